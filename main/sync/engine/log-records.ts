@@ -8,18 +8,31 @@ import type {
   ChangeRecord,
   CkRecord,
   DkRecord,
+  GivenBackCopy,
   LeftRecord,
   LogRecord,
   ShareRule,
 } from "./types.ts";
 
 export function emitPersonal(
-  { database, vaultKey }: EngineContext,
+  engine: EngineContext,
   docId: string,
   changes: Uint8Array[],
-  sealed = sealChanges(vaultKey, docId, changes),
+  sealed?: Uint8Array[],
 ): void {
-  for (const record of sealed) database.queue(docId, record);
+  const { database, vaultKey } = engine;
+  const broughtBy = onceBroughtBy(engine, docId);
+  const records = sealed && !broughtBy ? sealed : sealChanges(vaultKey, docId, changes, broughtBy);
+  for (const record of records) database.queue(docId, record);
+}
+
+/**
+ * With another key of the account, what others had shared has become a copy of its own. A device
+ * that didn't know where that came from would refuse it when they share it again.
+ */
+function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
+  const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";
+  return database.get<{ collection_id: string }>(sql, docId)?.collection_id;
 }
 
 export function sealChanges(
@@ -52,8 +65,12 @@ export function emitDkRecord(
   queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk) });
 }
 
-export function emitLeftRecord(engine: EngineContext, collectionId: string): void {
-  queue(engine, collectionId, { leftCollection: collectionId });
+export function emitLeftRecord(
+  engine: EngineContext,
+  collectionId: string,
+  copy?: GivenBackCopy,
+): void {
+  queue(engine, collectionId, { leftCollection: collectionId, copy });
 }
 
 function queue({ database, vaultKey }: EngineContext, id: string, record: LogRecord): void {
@@ -67,7 +84,7 @@ export type OpenedRecord = { log: unknown } & (
   | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
-  | { kind: "left"; collectionId: string }
+  | { kind: "left"; collectionId: string; copy?: GivenBackCopy }
 );
 
 /** Fails on anything that no device of ours would have written. */
@@ -92,7 +109,9 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
     return { log, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
   }
-  if (isLeftRecord(record)) return { log, kind: "left", collectionId: text(record.leftCollection) };
+  if (isLeftRecord(record)) {
+    return { log, kind: "left", collectionId: text(record.leftCollection), copy: record.copy };
+  }
   return {
     log,
     kind: "change",

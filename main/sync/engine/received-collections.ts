@@ -18,9 +18,10 @@ import {
 } from "./collection-keys.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "../merging/crdt-document.ts";
-import { emitLeftRecord } from "./log-records.ts";
+import { changesOf, countChanges } from "../merging/crdt-document.ts";
+import { emitLeftRecord, emitPersonal } from "./log-records.ts";
 import { receivedThrough, routeGrantee } from "./routing.ts";
+import type { GivenBackCopy } from "./types.ts";
 
 /** True when this account may now read or write something else than before. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
@@ -129,6 +130,8 @@ export function isOfAnotherOwner(
 }
 
 const LEAVING = "leaving:";
+/** The ids of a collection's documents that were here before it, as the account's own copy. */
+const COPY = "copy:";
 /** A memo, for the user to read: what this collection brought is shared no longer. */
 const ENDED = "memo:ended:";
 const WHY_KEPT =
@@ -159,10 +162,55 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  emitLeftRecord(engine, id);
+  emitLeftRecord(engine, id, givenBackCopy(engine, id));
   keepTakenOut(engine, id);
   forgetLeft(engine, id);
   engine.database.deleteMeta(LEAVING + id);
+}
+
+function givenBackCopy(engine: EngineContext, id: string): GivenBackCopy | undefined {
+  const { database } = engine;
+  const copied = database.getMeta(COPY + id);
+  if (copied === undefined) return undefined;
+  const going = new Set(documentsOnlyOf(engine, id));
+  const copy: GivenBackCopy = {};
+  for (const docId of JSON.parse(copied) as string[]) {
+    const saved = going.has(docId) && database.readState(docId);
+    if (saved) copy[docId] = countChanges(saved.state);
+  }
+  return copy;
+}
+
+/**
+ * The copy stays in the partition's log, and so comes to devices that never had the share it went
+ * back into. It goes there too, unless something was written in it that whoever gave it back had
+ * not seen. Then it stays, and that device gets it again.
+ */
+export function dropCopy(
+  engine: EngineContext,
+  id: string,
+  copy: GivenBackCopy,
+  capture: (document: Document) => boolean,
+): void {
+  const { database, store, underWay } = engine;
+  if (collectionRow(engine, id)) return;
+  const ids = documentsOnlyOf(engine, id).filter((docId) => Object.hasOwn(copy, docId));
+  const hasMore = (docId: string) => {
+    const document = store.get(docId);
+    if (!document) return false;
+    const isCaptured = database.behind(docId) === undefined && capture(document);
+    const saved = database.readState(docId);
+    if (!isCaptured || underWay.has(docId) || !saved) return true;
+    const counts = Object.entries(countChanges(saved.state));
+    return counts.some(([writer, count]) => count > (copy[docId]![writer] ?? 0));
+  };
+  if (!ids.some(hasMore)) return forgetDocuments(engine, ids);
+  database.transaction(() => {
+    for (const docId of ids) {
+      const saved = database.readState(docId);
+      if (saved) emitPersonal(engine, docId, changesOf(saved.state));
+    }
+  });
 }
 
 /** Another device of the account gave it back, perhaps long ago, and may have it again since. */
@@ -266,6 +314,8 @@ function takeGrant(
       role,
       wrapDocumentKey(ck, vaultKey),
     );
+    const copied = before ? [] : documentsOf(engine, collectionId);
+    if (copied.length > 0) database.setMeta(COPY + collectionId, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
     database.deleteMeta(ENDED + collectionId);
     // What was edited while it could not be sent is what later edits build on.
@@ -305,6 +355,13 @@ export function documentsOf({ database }: EngineContext, collectionId: string): 
   return rows.map((row) => row.doc_id);
 }
 
+function documentsOnlyOf(engine: EngineContext, collectionId: string): string[] {
+  const isElsewhere = "SELECT 1 FROM doc_membership WHERE doc_id = ? AND collection_id <> ?";
+  return documentsOf(engine, collectionId).filter(
+    (id) => !engine.database.get(isElsewhere, id, collectionId),
+  );
+}
+
 /** What others have shared here, and have taken out again one by one. */
 export function documentsTakenOut({ database }: EngineContext): string[] {
   const rows = database.all<{ doc_id: string }>(
@@ -333,11 +390,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
   const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
   if (database.get(isWaiting, collectionId)) return;
 
-  const isElsewhere = "SELECT 1 FROM doc_membership WHERE doc_id = ? AND collection_id <> ?";
-  forgetDocuments(
-    engine,
-    documentsOf(engine, collectionId).filter((id) => !database.get(isElsewhere, id, collectionId)),
-  );
+  forgetDocuments(engine, documentsOnlyOf(engine, collectionId));
   // Last, so that what is cut off is begun again.
   database.transaction(() => {
     database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
@@ -349,6 +402,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     database.deleteMeta(`col:${collectionId}`);
     database.deleteMeta(`colepoch:${collectionId}`);
     database.deleteMeta(ENDED + collectionId);
+    database.deleteMeta(COPY + collectionId);
     forgetOwner(engine, collectionId);
   });
 }

@@ -5,7 +5,7 @@
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import { emitPersonal, sealChanges, UNNAMED } from "./log-records.ts";
+import { emitPersonal, UNNAMED } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
 import { receivedThrough } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -56,7 +56,7 @@ export async function refillGapIfDue(engine: EngineContext): Promise<void> {
  * the number of changes queued.
  */
 async function reemitAll(engine: EngineContext): Promise<number> {
-  const { database, vaultKey } = engine;
+  const { database } = engine;
   const ids = database.stateIds();
   const owed = database.getMeta("reemitAfter");
   let queued = 0;
@@ -70,8 +70,7 @@ async function reemitAll(engine: EngineContext): Promise<number> {
         // the account would take it for private, and never let it into the share.
         if (!saved || receivedThrough(engine, docId).length > 0) continue;
         const changes = changesOf(saved.state);
-        const sealed = sealChanges(vaultKey, docId, changes, onceBroughtBy(engine, docId));
-        emitPersonal(engine, docId, changes, sealed);
+        emitPersonal(engine, docId, changes);
         queued += changes.length;
       } while (next < ids.length && performance.now() < until);
     });
@@ -82,13 +81,4 @@ async function reemitAll(engine: EngineContext): Promise<number> {
   if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
   if (queued > 0) engine.options.onLocalChange?.();
   return queued;
-}
-
-/**
- * With another key of the account, what others had shared has become a copy of its own. A device
- * that didn't know where that came from would refuse it when they share it again.
- */
-function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
-  const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";
-  return database.get<{ collection_id: string }>(sql, docId)?.collection_id;
 }
