@@ -471,6 +471,33 @@ test.each([
   await haveAll([ada, ...bens], ["Beds"], word ?? "");
 });
 
+test("a note that was left with its folder, and edited out of a backup, merges when invited again", async () => {
+  const { kind, ada, restore } = await guestWithBackup("");
+  const backup = join(folder, `backup-${count}`);
+  const ben = await restore();
+  const inviteAgain = async () => {
+    await ada.device.page.sharesReconcile();
+    await kind.share(ada, ben);
+    await kind.join(ben);
+  };
+  await inviteAgain();
+  await kind.write(ben, "Before");
+  await eventually(async () => expect(await kind.read(ada)).toContain("Before"));
+  const [share] = await ada.device.page.sharesList();
+  await ben.device.page.shareLeave(share!.collectionId);
+  await ben.device.page.syncNow();
+  await ben.device.page.syncImportBackup(backup);
+  await kind.write(ben, "After");
+
+  await inviteAgain();
+  await eventually(async () => {
+    for (const one of [ada, ben]) {
+      expect(await kind.read(one)).toContain("Before");
+      expect(await kind.read(one)).toContain("After");
+    }
+  });
+});
+
 /** As people begin: the key is made on this computer. */
 async function beginner(email: string): Promise<Person> {
   const home = household(server, startHost, email);

@@ -28,7 +28,7 @@ export class EngineContext {
   readonly vaultKey: Uint8Array;
   readonly shared: SharedPartition | undefined;
   readonly isLostEpoch: SyncEngineOptions["isLostEpoch"];
-  readonly actor: string;
+  actor: string;
   readonly now: Clock;
   readonly echoes = new EchoGuard();
   readonly documents = new OpenDocuments();

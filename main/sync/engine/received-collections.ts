@@ -424,8 +424,11 @@ const DOCUMENT_TABLES = [
  * Removes documents from this device only. Their sync state goes first: left alone, it would
  * read as a deletion made here, while a document left alone is only captured again.
  */
-export function forgetDocuments({ database, store, echoes }: EngineContext, ids: string[]): void {
+export function forgetDocuments(engine: EngineContext, ids: string[]): void {
+  const { database, store, echoes } = engine;
   if (ids.length === 0) return;
+  // They may come back as they were earlier, and their changes be counted from there again.
+  engine.actor = engine.freshActor();
   database.transaction(() => {
     for (const id of ids) {
       for (const table of DOCUMENT_TABLES)
