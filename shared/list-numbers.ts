@@ -5,8 +5,8 @@
 /** Stands for a number that follows from the item before; nobody types it. */
 export const NEXT = "\u{10FFFD}";
 /** An empty item has no blank behind its number. */
-const ITEM = /^([ \t]*)(\d{1,9}|\u{10FFFD})([.)])(?!\S)/u;
-const NEXT_OR_ITEM = /^[ \t]*(?:\d|\u{10FFFD})/mu;
+const ITEM = /^([ \t>]*)(\d{1,9}|\u{10FFFD})([.)])(?!\S)/u;
+const NEXT_OR_ITEM = /^[ \t>]*(?:\d|\u{10FFFD})/mu;
 
 /** A number that was taken out, by where its stand-in is. */
 export interface TakenNumber {
@@ -57,26 +57,28 @@ function renumbered(
   numberOf: (written: string, next: number, at: number) => string,
 ): string {
   if (!NEXT_OR_ITEM.test(text)) return text;
-  /** The last number at each depth. */
-  const last = new Map<number, number>();
-  const leaveBelow = (depth: number) => {
-    for (const known of last.keys()) if (known > depth) last.delete(known);
-  };
+  /** The last number of each open list, by the blanks and quote marks in front of it. */
+  const last = new Map<string, number>();
   let result = "";
   for (const [index, line] of text.split("\n").entries()) {
     if (index > 0) result += "\n";
     const [marker, indent, written, sign] = ITEM.exec(line) ?? [];
-    if (marker === undefined) {
-      if (/\S/.test(line)) leaveBelow(line.search(/\S/) - 1);
+    const list = indent?.replaceAll("\t", " ");
+    for (const open of last.keys()) if (open !== list && !isInItem(line, open)) last.delete(open);
+    if (list === undefined) {
       result += line;
       continue;
     }
-    const depth = indent!.length;
-    leaveBelow(depth);
-    const next = (last.get(depth) ?? 0) + 1;
-    const number = numberOf(written!, next, result.length + depth);
-    last.set(depth, written === NEXT || number === NEXT ? next : Number(written));
-    result += indent! + number + sign! + line.slice(marker.length);
+    const next = (last.get(list) ?? 0) + 1;
+    const number = numberOf(written!, next, result.length + list.length);
+    last.set(list, written === NEXT || number === NEXT ? next : Number(written));
+    result += indent! + number + sign! + line.slice(marker!.length);
   }
   return result;
+}
+
+/** A blank line belongs to the item above, unless it ends the quote that the list is in. */
+function isInItem(line: string, list: string): boolean {
+  const start = line.slice(0, list.length + 1).replace(/\s/g, " ");
+  return start.padEnd(list.length + 1) === `${list} `;
 }

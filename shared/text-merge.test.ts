@@ -78,6 +78,14 @@ test("an item that is still empty counts in a numbered list", () => {
   ).toBe("1. Ham\n2. Milk\n3. Tea\n4. Eggs");
 });
 
+test("a numbered list in a quote counts on, and by itself", () => {
+  const note = (...items: string[]) =>
+    `1. Shop\n${items.map((item, at) => `   > ${at + 1}. ${item}\n   >\n`).join("")}\n   > 1. Bus\n2. Cook`;
+  expect(
+    mergeKeepingAll(note("Milk", "Eggs"), note("Milk", "Tea", "Eggs"), note("Ham", "Milk", "Eggs")),
+  ).toBe(note("Ham", "Milk", "Tea", "Eggs"));
+});
+
 test("no word that either side has written is lost", () => {
   let seed = 7;
   const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;

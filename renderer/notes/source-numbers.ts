@@ -83,7 +83,7 @@ export function numbersOf(tr: Transaction, others: Words): TextChange[] {
     .filter(({ from, to, insert }) => insert !== tr.newDoc.sliceString(from, to));
 }
 
-const NO_NUMBER = /^[ \t]*(?=[.)](?!\S))/gm;
+const NO_NUMBER = /^[ \t>]*(?=[.)](?!\S))/gm;
 
 /** The numbers that others wrote and that counted up, by where they stand after the step. */
 function othersNumbers({ startState, changes, newDoc }: Transaction, others: Words) {
@@ -106,7 +106,7 @@ function othersNumbers({ startState, changes, newDoc }: Transaction, others: Wor
       return isOnlyNumber ? [{ from, to, isLeft: true }] : [];
     }
     const to = changes.mapPos(sign, 1);
-    const [, digits] = /^[ \t]*(\d+)$/.exec(newDoc.sliceString(newDoc.lineAt(to).from, to)) ?? [];
+    const [, digits] = /^[ \t>]*(\d+)$/.exec(newDoc.sliceString(newDoc.lineAt(to).from, to)) ?? [];
     return digits ? [{ from: to - digits.length, to, isLeft: false }] : [];
   });
 }

@@ -151,12 +151,14 @@ test.each([
   { name: "below", before: 1, theirs: ["Bread", "Apples"] },
   { name: "above, making it the tenth", before: 8, theirs: ["Apples", "Bread"] },
   { name: "below, as the tenth", before: 8, theirs: ["Bread", "Apples"] },
+  { name: "above, in a quote", before: 1, theirs: ["Apples", "Bread"], quote: "> " },
+  { name: "below, in a quote", before: 1, theirs: ["Bread", "Apples"], quote: "> " },
 ])(
   "an item of the source goes and comes with its number when others add one $name",
-  ({ before, theirs }) => {
+  ({ before, theirs, quote = "" }) => {
     const list = (...items: string[]) =>
       [...Array.from({ length: before }, () => "Milk"), ...items, "Zed"]
-        .map((item, at) => `${at + 1}. ${item}\n`)
+        .map((item, at) => `${quote}${at + 1}. ${item}\n`)
         .join("");
     const view = new EditorView({
       doc: list(),
@@ -184,7 +186,7 @@ test.each([
     }
 
     // An item put in above the numbers that others wrote.
-    view.dispatch({ selection: { anchor: "1. Milk".length } });
+    view.dispatch({ selection: { anchor: `${quote}1. Milk`.length } });
     pressEnter();
     sourceUndo(view);
     expect(text()).toBe(list(...theirs));
