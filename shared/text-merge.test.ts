@@ -86,6 +86,23 @@ test("a numbered list in a quote counts on, and by itself", () => {
   ).toBe(note("Ham", "Milk", "Tea", "Eggs"));
 });
 
+test.each([
+  { base: "  * Tea", one: "- Tea", other: "  - Tea bags", lines: ["- Tea bags"] },
+  { base: "* [ ] Tea", one: "- [x] Tea", other: "   1. [ ] Tea", lines: ["- [x] Tea"] },
+  { base: "- [x] Tea", one: "* [ ] Tea", other: "   1. [x] Tea", lines: ["* [ ] Tea"] },
+  {
+    base: "* [ ] Buy some tea. Ask Anna.",
+    one: "- [x] Buy some tea. Ask Anna.",
+    other: "1. [ ] Buy some tea. Ask Ben.",
+    lines: ["- [x] Buy some tea. Ask Ben."],
+  },
+  { base: "* Rome", one: "1990. Rome", other: "# Rome", lines: ["# Rome", "1990. Rome"] },
+  { base: "* [ ] Tea", one: "- [x] Tea", other: "1. Ham", lines: ["- [x] Tea", "1. Ham"] },
+])("both change the marks of $base: $one and $other", ({ base, one, other, lines }) => {
+  expect(mergeKeepingAll(base, one, other).split("\n").sort()).toEqual(lines);
+  expect(mergeKeepingAll(base, other, one).split("\n").sort()).toEqual(lines);
+});
+
 test("no word that either side has written is lost", () => {
   let seed = 7;
   const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;

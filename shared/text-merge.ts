@@ -278,7 +278,7 @@ function mergeLines(was: string, my: string, their: string): TextChange[] {
   // Of a long paragraph that both have worded anew somewhere, only that sentence stays twice.
   // Letter by letter, a very long one would take too long.
   return sentences.every(({ length }) => length > 2) &&
-    (was.length > LONG_LINE || !mergeLetters(was, my, their))
+    (was.length > LONG_LINE || !(mergeLetters(was, my, their) ?? mergeBehindMarks(was, my, their)))
     ? mergePieces(...sentences, mergeSentences)
     : mergePlace(was, my, their);
 }
@@ -307,7 +307,7 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
   if (!their && my !== was) return [];
   if (!my) return [{ from: 0, to: 0, insert: their }];
 
-  const changes = mergeLetters(was, my, their);
+  const changes = mergeLetters(was, my, their) ?? mergeBehindMarks(was, my, their);
   if (changes) return changes;
   const holds = (whole: string, part: string) =>
     whole.startsWith(part) && !(part.startsWith(was) && endsWithinWord(part, whole));
@@ -316,6 +316,40 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
     return [{ from: my.length, to: my.length, insert: their.slice(my.length) }];
   }
   return [{ from: 0, to: 0, insert: their }];
+}
+
+const LINE_MARKS = /^\n\s*(?:(?:[-*+>]|#+|\u{10FFFD}[.)]) +(?:\[[ xX]\] +)?)*(?:&#x20;)?/u;
+
+/** Both can have changed what kind of line it is. It is still one line, of one of these kinds. */
+function mergeBehindMarks(...texts: [was: string, my: string, their: string]) {
+  type Three = typeof texts;
+  const marks = texts.map((text) => LINE_MARKS.exec(text)?.[0] ?? "") as Three;
+  const rests = texts.map((text, at) => text.slice(marks[at]!.length)) as Three;
+  if (marks.includes("") || rests.some((rest) => rest.includes("\n"))) return undefined;
+  // A number that does not count up may be a word, as a year, and must not give way to a mark.
+  if (rests.some((rest) => /^\d+[.)](?!\S)/.test(rest))) return undefined;
+  // With no word left it may be another line, which must not get this one's tick.
+  const [was, my, their] = rests.map((rest) => new Set(rest.match(WORD)));
+  if (was!.intersection(my!).isDisjointFrom(their!)) return undefined;
+  const changes = mergeLetters(...rests);
+  if (!changes) return undefined;
+
+  const [before, mine, theirs] = marks;
+  const lead = weightOf(theirs, before) - weightOf(mine, before);
+  const isTheirs = lead ? lead > 0 : isLonger(theirs, mine);
+  return [
+    ...(isTheirs ? [{ from: 1, to: mine.length, insert: theirs.slice(1) }] : []),
+    ...changes.map(({ from, to, insert }) => {
+      return { from: from + mine.length, to: to + mine.length, insert };
+    }),
+  ];
+}
+
+/** A tick counts most, then a box that is newly empty. Another bullet is only an editor's habit. */
+function weightOf(marks: string, before: string): number {
+  const [box, boxBefore] = [marks, before].map((text) => /\[(.)\]/.exec(text)?.[1]?.toLowerCase());
+  if (box && box !== boxBefore) return box === "x" ? 3 : 2;
+  return marks.replace(/[*+]/g, "-") === before.replace(/[*+]/g, "-") ? 0 : 1;
 }
 
 /** Undefined when both have written the same words anew. */
