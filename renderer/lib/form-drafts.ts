@@ -14,8 +14,10 @@ let kept: Drafts | undefined;
 let workspace = 0;
 /** The id under which the host knows it. */
 let workspaceId: string | null = null;
-/** By workspace: what was typed while it was closing, too late for the host. */
-const unsent = new Map<string | null, Drafts>();
+/** With its account: the first workspace of every account has the same id. */
+let fullId = "";
+/** By full id: what was typed while a workspace was closing, too late for the host. */
+const unsent = new Map<string, Drafts>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 const KEEP_PAUSE_MS = 2000;
@@ -23,21 +25,23 @@ const KEEP_PAUSE_MS = 2000;
 /** For the frame of a workspace, when it opens. What was typed meanwhile counts. */
 export async function readFormDrafts(): Promise<void> {
   const opened = workspace;
-  const [stored, { activeId }] = await Promise.all([
+  const [stored, { activeId }, { accountId }] = await Promise.all([
     assistant.formDraftsGet(),
     assistant.workspaceState(),
+    assistant.accountStatus(),
   ]);
   if (opened !== workspace) return;
   kept = stored;
   workspaceId = activeId;
-  const earlier = unsent.get(activeId) ?? stored;
-  unsent.delete(activeId);
+  fullId = `${accountId} ${activeId}`;
+  const earlier = unsent.get(fullId) ?? stored;
+  unsent.delete(fullId);
   store.set((typed) => (Object.keys(typed).length ? { ...earlier, ...typed } : earlier));
 }
 
 /** What was typed in one workspace must not turn up in the next. */
 export function clearFormDrafts(): void {
-  if (kept && kept !== store.getSnapshot()) unsent.set(workspaceId, store.getSnapshot());
+  if (kept && kept !== store.getSnapshot()) unsent.set(fullId, store.getSnapshot());
   workspace++;
   kept = undefined;
   store.set({});

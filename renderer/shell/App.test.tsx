@@ -202,6 +202,26 @@ test("words typed to the assistant while a workspace closes wait there, and only
   expect(words()).toBe("");
 });
 
+test("words typed during a sign-out are not shown to the next account", async () => {
+  const chat = "[aria-label='Message the assistant']";
+  const words = () => document.querySelector<HTMLTextAreaElement>(chat)!.value;
+  bridge.answer({ workspaceState: () => open("default"), formDraftsGet: () => ({}) });
+  const page = await mountPage(<App />, bridge);
+  const first = await assistant.accountStatus();
+  const changeTo = async (accountId: string | null) => {
+    for (const signedIn of [false, true]) {
+      const status = { ...first, signedIn, accountId: signedIn ? accountId : null };
+      bridge.answer({ accountStatus: () => status });
+      await page.settle(() => bridge.push({ type: "account-changed" }));
+    }
+  };
+  await page.type(chat, "My PIN is 4711");
+  await changeTo("another");
+  expect(words()).toBe("");
+  await changeTo(first.accountId);
+  expect(words()).toBe("My PIN is 4711");
+});
+
 test("a question of a script waits behind the lock screen of another workspace", async () => {
   const request: GrantRequest = {
     scriptName: "weather",
