@@ -90,7 +90,13 @@ async function liveThrough(seed: number): Promise<void> {
       const id = pick(ids);
       const document = device.store.get(id)!;
       if (chance(0.1)) {
-        if (device.store.delete(id)) expected.deleted.add(id);
+        if (!device.store.delete(id)) return;
+        expected.deleted.add(id);
+        // Sync may never have seen what only the deleter had, should the document come back.
+        const elsewhere = JSON.stringify(devices.map((other) => other.store.get(id)));
+        for (const map of [expected.words, expected.keys, expected.items]) {
+          map.set(id, map.get(id)?.filter((text) => elsewhere.includes(text)) ?? []);
+        }
       } else if (chance(0.6)) {
         const at = pick([0, ...Array.from(document.body.matchAll(WORD_START), (m) => m.index)]);
         const body = document.body.slice(0, at) + word + document.body.slice(at);
