@@ -70,11 +70,17 @@ function asVersion(before: CrdtDocument, after: CrdtDocument, options = AS_READ)
   return isNew ? after : Automerge.emptyChange(after, options);
 }
 
+interface BringOptions {
+  isMerge?: boolean;
+  deleted?: boolean;
+  time?: number;
+}
+
 /** One change that leaves the plain content equal to the snapshot. */
 export function bringTo(
   state: CrdtDocument,
   snapshot: DocSnapshot,
-  { isMerge = false, ...time }: { isMerge?: boolean; time?: number } = {},
+  { isMerge = false, deleted = false, ...time }: BringOptions = {},
 ): CrdtDocument {
   const old = shapeOf(state);
   const options = { ...time, ...AS_READ };
@@ -90,8 +96,8 @@ export function bringTo(
       doc[field] = snapshot[field];
       isEdited = true;
     }
-    if (old.deleted) {
-      doc.deleted = false;
+    if (old.deleted !== deleted) {
+      doc.deleted = deleted;
       isEdited = true;
     }
     for (const field of ["title", "body"] as const) {
@@ -113,10 +119,11 @@ export function bringTo(
 }
 
 export function markDeleted(state: CrdtDocument): CrdtDocument {
-  const deleted = Automerge.change(state, AS_READ, (doc) => {
+  // It is a version like any other, and may come back: it must say what its deleter saw.
+  if (headsOf(state).length > 1) return bringTo(state, fromCrdtDoc(state), { deleted: true });
+  return Automerge.change(state, AS_READ, (doc) => {
     doc.deleted = true;
   });
-  return asVersion(state, deleted);
 }
 
 /**

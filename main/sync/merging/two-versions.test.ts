@@ -486,6 +486,30 @@ test("who deleted a note is told when somebody's new words bring it back, and on
   expect(returned).toEqual(["aTrip"]);
 });
 
+test("a note that was deleted while two versions of it stood side by side comes back as it was read", async () => {
+  const server = new LogServer();
+  const devices = ["a", "b", "c"].map((name) => new TestDevice(name, server));
+  for (const device of devices) device.start();
+  const [a, b, c] = devices as [TestDevice, TestDevice, TestDevice];
+  const { id } = a.store.create(note(boxes("", "Milk", "Eggs")));
+  await rest(devices);
+  for (const { store } of [a, b]) store.update(id, { body: boxes("x", "Milk", "Eggs", "Tea") });
+  // Each sends its own and hears nothing, so the third has both as they were written.
+  for (const writer of [a, b]) {
+    writer.line = "drops answers";
+    await writer.engine!.syncNow();
+    writer.line = "up";
+  }
+  await c.engine!.syncNow();
+  c.store.delete(id);
+  await rest([a, b]);
+  a.store.update(id, { body: boxes("x", "Milk", "Eggs", "Tea", "Cheese") });
+  await rest(devices);
+  for (const { store } of devices) {
+    expect(store.get(id)?.body).toBe(boxes("x", "Milk", "Eggs", "Tea", "Cheese"));
+  }
+});
+
 test("a tick, a move or a new name alone does not bring back what was deleted", async () => {
   const server = new LogServer();
   const devices = ["a", "b"].map((name) => new TestDevice(name, server));
