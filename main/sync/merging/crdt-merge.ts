@@ -175,6 +175,8 @@ function typeIn(document: Backend): string {
 function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): boolean {
   const heads = document.getHeads();
   if (heads.length < 2 || shape.deleted) return false;
+  // The other writer makes the same change, and what waits for theirs would come in unread.
+  if (document.getMissingDeps([]).length > 0) return false;
   if (!heads.some((hash) => document.getChangeMetaByHash(hash)!.actor.startsWith(actorId))) {
     return false;
   }
