@@ -471,6 +471,47 @@ test.each([
   await haveAll([ada, ...bens], ["Beds"], word ?? "");
 });
 
+test.each([
+  { name: "as a viewer", role: "viewer", isLate: false },
+  { name: "before another computer had sent it", role: "editor", isLate: true },
+] as const)(
+  "what a guest wrote in their copy of a folder outlasts leaving, when they joined again $name",
+  async ({ role, isLate }) => {
+    const { kind, ada, restore } = await guestWithBackup("");
+    const ben = await restore();
+    const second = { ...ben, device: await ben.home.device("second", { withKey: false }) };
+    await second.device.page.vaultRequestAsk();
+    const [request] = await ben.device.page.vaultRequestsList();
+    await ben.device.page.vaultRequestApprove(request!.id);
+    await second.device.page.vaultRequestAwait();
+    await eventually(async () => expect(await second.device.titles()).toEqual(["Beds"]));
+    const failure = { times: 1e9, device: second.device.deviceId };
+    const recover = server.fail(/shared-with-me/, { status: 503 }, failure);
+    const hasWord = (one: Person, word: string) =>
+      eventually(async () => {
+        await one.device.page.syncNow();
+        expect(await kind.read(one)).toContain(word);
+      });
+
+    if (!isLate) await kind.write(ben, "Mine");
+    await ada.device.page.sharesReconcile();
+    const { collectionId } = await waiting(() => ada.device.page.sharesList());
+    await ada.device.page.shareAddPerson(collectionId, { email: ben.email, role });
+    await kind.join(ben);
+    await kind.write(ada, "Joined");
+    await hasWord(ben, "Joined");
+    if (isLate) await kind.write(second, "Mine");
+    await hasWord(ben, "Mine");
+    await ben.device.page.shareLeave(collectionId);
+    recover();
+
+    for (const one of [ben, second]) {
+      await hasWord(one, "Joined");
+      await hasWord(one, "Mine");
+    }
+  },
+);
+
 test("a note that was left with its folder, and edited out of a backup, merges when invited again", async () => {
   const { kind, ada, restore } = await guestWithBackup("");
   const backup = join(folder, `backup-${count}`);

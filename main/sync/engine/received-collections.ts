@@ -20,7 +20,7 @@ import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, countChanges } from "../merging/crdt-document.ts";
 import { emitLeftRecord, emitPersonal } from "./log-records.ts";
-import { receivedThrough, routeGrantee } from "./routing.ts";
+import { receivedThrough, routedTo, routeGrantee } from "./routing.ts";
 import type { GivenBackCopy } from "./types.ts";
 
 /** True when this account may now read or write something else than before. */
@@ -162,8 +162,10 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  emitLeftRecord(engine, id, givenBackCopy(engine, id));
-  keepTakenOut(engine, id);
+  const copy = givenBackCopy(engine, id);
+  // Before the other devices hear of it, and drop theirs.
+  keepUnseen(engine, id, copy);
+  emitLeftRecord(engine, id, copy);
   forgetLeft(engine, id);
   engine.database.deleteMeta(LEAVING + id);
 }
@@ -246,8 +248,11 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
   dropQueued(engine, collectionId);
 }
 
-/** Its owner has not seen what was written here since, and the user was told that it stays. */
-function keepTakenOut(engine: EngineContext, collectionId: string): void {
+/**
+ * Its owner has not seen what was written in a document since it was taken out, and the user was
+ * told that it stays. Nor what was written in the account's copy and never got into the share.
+ */
+function keepUnseen(engine: EngineContext, collectionId: string, copy: GivenBackCopy = {}): void {
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsOf(engine, collectionId)) {
     const isUnsent = engine.database.get(
@@ -256,7 +261,8 @@ function keepTakenOut(engine: EngineContext, collectionId: string): void {
       collectionId,
       docId,
     );
-    if (!takenOut.has(docId) || isUnsent) continue;
+    const isAhead = Object.hasOwn(copy, docId) && !routedTo(engine, docId).includes(collectionId);
+    if (!(takenOut.has(docId) || isAhead) || isUnsent) continue;
     const { title, body } = engine.store.get(docId) ?? {};
     keepCopy(engine, docId, JSON.stringify([collectionId, docId, title, body]));
   }

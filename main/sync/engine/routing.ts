@@ -142,10 +142,14 @@ function catchUp(
 ): void {
   const { sources, isChanged } = arrival;
   const before = routedTo(engine, docId);
-  const isBehind = (id: string) => isChanged && received.length > 1 && !sources.includes(id);
+  // The partition's log brings what a device wrote for which it was still a copy of its own.
+  const hasOtherLogs = received.length > 1 || sources.includes(PERSONAL);
+  const isBehind = (id: string) => isChanged && hasOtherLogs && !sources.includes(id);
   const known = before.filter((id) => !isBehind(id));
-  const fresh = lacking(engine, docId, received, before).filter((row) =>
-    sources.includes(row.collection_id),
+  const staysBehind = (row: CollectionRow) =>
+    !canPush(row) && arrival.before.length > 0 && missingFrom(arrival).length > 0;
+  const fresh = lacking(engine, docId, received, before).filter(
+    (row) => sources.includes(row.collection_id) && !staysBehind(row),
   );
   if (fresh.length === 0) return void setRouted(engine, docId, known);
   setRouted(engine, docId, [...known, ...fresh.map((row) => row.collection_id)]);
