@@ -406,70 +406,67 @@ test("a guest with another key joins a folder again, on each of their computers"
 });
 
 test.each([
-  { name: "is on no later computer", word: undefined },
-  { name: "stays, everywhere, when a computer that was away has written in it", word: "Away" },
-  { name: "comes back with what such a computer could only just send", word: "Away", isCut: true },
-])("the copy of a folder that its guest joined again and left $name", async ({ word, isCut }) => {
-  const { kind, ada, ben: lost, restore } = await guestWithBackup("");
-  const ben = await restore();
-  const further = async (name: string): Promise<Person> => {
-    const device = await lost.home.device(name, { withKey: false });
-    await device.page.vaultRequestAsk();
-    const [request] = await ben.device.page.vaultRequestsList();
-    await ben.device.page.vaultRequestApprove(request!.id);
-    await device.page.vaultRequestAwait();
-    await eventually(async () => expect(await device.titles()).toContain("Own"));
-    return { ...ben, device };
-  };
-  const haveAll = (people: Person[], titles: string[], words: string) =>
-    eventually(async () => {
-      for (const one of people) {
-        await one.device.page.syncNow();
-        expect(await one.device.titles()).toEqual(expect.arrayContaining(titles));
-        expect(await kind.read(one)).toContain(words);
-      }
-    });
-  const inviteAgain = async () => {
-    await ada.device.page.sharesReconcile();
-    await kind.share(ada, ben);
-    await kind.join(ben);
-    await waiting(() => ben.device.page.sharedWithMe());
-  };
-  const [beds] = await ben.device.page.docsList({ type: "note" });
-  await ben.device.page.docsCreate({ type: "note", title: "Own" });
-  const away = await further("away");
-  await haveAll([away], ["Beds"], "");
-  const failure = { times: 1e9, device: away.device.deviceId };
-  const recover = server.fail(/\/v1\//, { status: 503 }, failure);
-  if (word) await away.device.page.docsUpdate(beds!.id, { body: word });
-  await away.device.quit();
-  recover();
+  { name: "that nobody has written in", word: undefined },
+  { name: "in which a computer that was away has written", word: "Away" },
+  { name: "whose words such a computer could only just send", word: "Away", isCut: true },
+])(
+  "a folder that its guest joined again and left comes together with a copy $name",
+  async ({ word, isCut }) => {
+    const { kind, ada, ben: lost, restore } = await guestWithBackup("");
+    const ben = await restore();
+    const further = async (name: string): Promise<Person> => {
+      const device = await lost.home.device(name, { withKey: false });
+      await device.page.vaultRequestAsk();
+      const [request] = await ben.device.page.vaultRequestsList();
+      await ben.device.page.vaultRequestApprove(request!.id);
+      await device.page.vaultRequestAwait();
+      await eventually(async () => expect(await device.titles()).toContain("Own"));
+      return { ...ben, device };
+    };
+    const haveAll = (people: Person[], titles: string[], words: string) =>
+      eventually(async () => {
+        for (const one of people) {
+          await one.device.page.syncNow();
+          expect(await one.device.titles()).toEqual(expect.arrayContaining(titles));
+          expect(await kind.read(one)).toContain(words);
+        }
+      });
+    const inviteAgain = async () => {
+      await ada.device.page.sharesReconcile();
+      await kind.share(ada, ben);
+      await kind.join(ben);
+      await waiting(() => ben.device.page.sharedWithMe());
+    };
+    const [beds] = await ben.device.page.docsList({ type: "note" });
+    await ben.device.page.docsCreate({ type: "note", title: "Own" });
+    const away = await further("away");
+    await haveAll([away], ["Beds"], "");
+    const failure = { times: 1e9, device: away.device.deviceId };
+    const recover = server.fail(/\/v1\//, { status: 503 }, failure);
+    if (word) await away.device.page.docsUpdate(beds!.id, { body: word });
+    await away.device.quit();
+    recover();
 
-  await inviteAgain();
-  await kind.write(ada, "Joined");
-  await haveAll([ben], ["Beds"], "Joined");
-  const [share] = await ada.device.page.sharesList();
-  await ben.device.page.shareLeave(share!.collectionId);
-  await ben.device.page.syncNow();
-  const bens = [ben, await further("later"), away];
-  const cut = isCut ? server.fail(/changes\?since/, { status: 503 }, failure) : undefined;
-  await away.device.start();
-  if (cut) {
+    await inviteAgain();
+    await kind.write(ada, "Joined");
+    await haveAll([ben], ["Beds"], "Joined");
+    const [share] = await ada.device.page.sharesList();
+    await ben.device.page.shareLeave(share!.collectionId);
+    await ben.device.page.syncNow();
+    const bens = [ben, await further("later"), away];
+    const cut = isCut ? server.fail(/changes\?since/, { status: 503 }, failure) : undefined;
+    await away.device.start();
     for (const { device } of [away, ben]) await device.page.syncNow();
-  } else if (word) await haveAll(bens, ["Beds"], word);
-  else {
-    for (const { device } of bens) {
-      await device.page.syncNow();
-      expect(await device.titles()).toEqual(["Own"]);
-    }
-  }
+    // The copy stays in the account's log. No computer drops it on another's word: it may hold more.
+    if (word && !cut) await haveAll([bens[1]!], ["Beds"], word);
 
-  await inviteAgain();
-  await haveAll([ben], ["Beds"], word ?? "");
-  cut?.();
-  await haveAll([ada, ...bens], ["Beds"], "Joined");
-  await haveAll([ada, ...bens], ["Beds"], word ?? "");
-});
+    await inviteAgain();
+    await haveAll([ben], ["Beds"], word ?? "");
+    cut?.();
+    await haveAll([ada, ...bens], ["Beds"], "Joined");
+    await haveAll([ada, ...bens], ["Beds"], word ?? "");
+  },
+);
 
 test.each([
   { name: "as a viewer", role: "viewer", isLate: false },

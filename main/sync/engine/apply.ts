@@ -10,7 +10,7 @@ import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
-import { dropCopy, followLeaving } from "./received-collections.ts";
+import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import type { NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
@@ -107,17 +107,7 @@ export async function ingestChanges(
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk")
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
-      else {
-        if (record.copy) {
-          // What stands before it in the log must be here, to go with the rest.
-          await Promise.all(engine.late.values());
-          await applyRemote(engine, documents, [PERSONAL]);
-          documents.clear();
-          const isCaptured = (document: Document) => captureFirst(engine, document);
-          dropCopy(engine, record.collectionId, record.copy, isCaptured);
-        }
-        await followLeaving(engine, record.collectionId);
-      }
+      else await followLeaving(engine, record.collectionId);
     }
     if (performance.now() > until) {
       await nextTurn();

@@ -8,7 +8,6 @@ import type {
   ChangeRecord,
   CkRecord,
   DkRecord,
-  GivenBackCopy,
   LeftRecord,
   LogRecord,
   ShareRule,
@@ -65,12 +64,8 @@ export function emitDkRecord(
   queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk) });
 }
 
-export function emitLeftRecord(
-  engine: EngineContext,
-  collectionId: string,
-  copy?: GivenBackCopy,
-): void {
-  queue(engine, collectionId, { leftCollection: collectionId, copy });
+export function emitLeftRecord(engine: EngineContext, collectionId: string): void {
+  queue(engine, collectionId, { leftCollection: collectionId });
 }
 
 function queue({ database, vaultKey }: EngineContext, id: string, record: LogRecord): void {
@@ -84,7 +79,7 @@ export type OpenedRecord = { log: unknown } & (
   | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
-  | { kind: "left"; collectionId: string; copy?: GivenBackCopy }
+  | { kind: "left"; collectionId: string }
 );
 
 /** Fails on anything that no device of ours would have written. */
@@ -109,9 +104,7 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
     return { log, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
   }
-  if (isLeftRecord(record)) {
-    return { log, kind: "left", collectionId: text(record.leftCollection), copy: record.copy };
-  }
+  if (isLeftRecord(record)) return { log, kind: "left", collectionId: text(record.leftCollection) };
   return {
     log,
     kind: "change",

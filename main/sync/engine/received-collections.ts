@@ -18,10 +18,9 @@ import {
 } from "./collection-keys.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf, countChanges } from "../merging/crdt-document.ts";
-import { emitLeftRecord, emitPersonal } from "./log-records.ts";
+import { changesOf } from "../merging/crdt-document.ts";
+import { emitLeftRecord } from "./log-records.ts";
 import { receivedThrough, routedTo, routeGrantee } from "./routing.ts";
-import type { GivenBackCopy } from "./types.ts";
 
 /** True when this account may now read or write something else than before. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
@@ -162,57 +161,11 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  const copy = givenBackCopy(engine, id);
   // Before the other devices hear of it, and drop theirs.
-  keepUnseen(engine, id, copy);
-  emitLeftRecord(engine, id, copy);
+  keepUnseen(engine, id);
+  emitLeftRecord(engine, id);
   forgetLeft(engine, id);
   engine.database.deleteMeta(LEAVING + id);
-}
-
-function givenBackCopy(engine: EngineContext, id: string): GivenBackCopy | undefined {
-  const { database } = engine;
-  const copied = database.getMeta(COPY + id);
-  if (copied === undefined) return undefined;
-  const going = new Set(documentsOnlyOf(engine, id));
-  const copy: GivenBackCopy = {};
-  for (const docId of JSON.parse(copied) as string[]) {
-    const saved = going.has(docId) && database.readState(docId);
-    if (saved) copy[docId] = countChanges(saved.state);
-  }
-  return copy;
-}
-
-/**
- * The copy stays in the partition's log, and so comes to devices that never had the share it went
- * back into. It goes there too, unless something was written in it that whoever gave it back had
- * not seen. Then it stays, and that device gets it again.
- */
-export function dropCopy(
-  engine: EngineContext,
-  id: string,
-  copy: GivenBackCopy,
-  capture: (document: Document) => boolean,
-): void {
-  const { database, store, underWay } = engine;
-  if (collectionRow(engine, id)) return;
-  const ids = documentsOnlyOf(engine, id).filter((docId) => Object.hasOwn(copy, docId));
-  const hasMore = (docId: string) => {
-    const document = store.get(docId);
-    if (!document) return false;
-    const isCaptured = database.behind(docId) === undefined && capture(document);
-    const saved = database.readState(docId);
-    if (!isCaptured || underWay.has(docId) || !saved) return true;
-    const counts = Object.entries(countChanges(saved.state));
-    return counts.some(([writer, count]) => count > (copy[docId]![writer] ?? 0));
-  };
-  if (!ids.some(hasMore)) return forgetDocuments(engine, ids);
-  database.transaction(() => {
-    for (const docId of ids) {
-      const saved = database.readState(docId);
-      if (saved) emitPersonal(engine, docId, changesOf(saved.state));
-    }
-  });
 }
 
 /** Another device of the account gave it back, perhaps long ago, and may have it again since. */
@@ -252,7 +205,9 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
  * Its owner has not seen what was written in a document since it was taken out, and the user was
  * told that it stays. Nor what was written in the account's copy and never got into the share.
  */
-function keepUnseen(engine: EngineContext, collectionId: string, copy: GivenBackCopy = {}): void {
+function keepUnseen(engine: EngineContext, collectionId: string): void {
+  const copied = JSON.parse(engine.database.getMeta(COPY + collectionId) ?? "[]") as string[];
+  const ofCopy = new Set(copied).intersection(new Set(documentsOnlyOf(engine, collectionId)));
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsOf(engine, collectionId)) {
     const isUnsent = engine.database.get(
@@ -261,7 +216,7 @@ function keepUnseen(engine: EngineContext, collectionId: string, copy: GivenBack
       collectionId,
       docId,
     );
-    const isAhead = Object.hasOwn(copy, docId) && !routedTo(engine, docId).includes(collectionId);
+    const isAhead = ofCopy.has(docId) && !routedTo(engine, docId).includes(collectionId);
     if (!(takenOut.has(docId) || isAhead) || isUnsent) continue;
     const { title, body } = engine.store.get(docId) ?? {};
     keepCopy(engine, docId, JSON.stringify([collectionId, docId, title, body]));

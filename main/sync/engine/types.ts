@@ -217,12 +217,7 @@ export interface DkRecord {
 /** Tells the account's other devices that it gave back what somebody else shared. */
 export interface LeftRecord {
   leftCollection: string;
-  /** Of its documents that were the account's own copy before: how far they had come by then. */
-  copy?: GivenBackCopy;
 }
-
-/** By document, the number of changes of each writer. */
-export type GivenBackCopy = Record<string, Record<string, number>>;
 
 export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 

@@ -305,16 +305,6 @@ export function release(state: CrdtDocument): void {
 
 export const hashOf = (change: Uint8Array): string => Automerge.decodeChange(change).hash;
 
-/** How many changes of each writer a document holds. */
-export function countChanges(saved: Uint8Array): Record<string, number> {
-  const state = loadCrdtDoc(saved);
-  const changes = Automerge.getBackend(state).getChangesMeta([]);
-  release(state);
-  const counts: Record<string, number> = {};
-  for (const { actor } of changes) counts[actor] = (counts[actor] ?? 0) + 1;
-  return counts;
-}
-
 export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDocument {
   return Automerge.applyChanges(state, changes)[0];
 }
