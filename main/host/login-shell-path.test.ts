@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { applyLoginShellPath } from "./login-shell-path.ts";
 
 const cases = [
@@ -20,7 +23,12 @@ for (const { name, prints, path } of cases) {
 }
 
 test("a real shell is asked for its PATH", () => {
+  const folder = mkdtempSync(join(tmpdir(), "login-shell-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const shell = join(folder, "shell");
+  // The machine's own start-up files can take longer than the application waits.
+  writeFileSync(shell, '#!/bin/sh\nexec /bin/bash --noprofile --norc "$@"\n', { mode: 0o755 });
   const environment = { PATH: "" };
-  applyLoginShellPath({ platform: "linux", shell: "/bin/bash" }, environment);
+  applyLoginShellPath({ platform: "linux", shell }, environment);
   expect(environment.PATH).toContain("/usr/bin");
 });
