@@ -4,7 +4,7 @@ import type { AssistantBridge } from "../../bridge/api.ts";
 import { openVirtualDisplay } from "../stand-ins/display.ts";
 import { openPointer } from "../stand-ins/pointer.ts";
 import { randomFrom } from "../stand-ins/random.ts";
-import { openApplication, startServer } from "./application.ts";
+import { openApplication, startServer, waitFor } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -68,7 +68,18 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
       const start = await placeOf(grip(rows.nth(from)));
       const target = await placeOf(rows.nth(to));
       await pointer.move(start.x, start.y, 5);
+      const drag = await page.evaluateHandle(() => {
+        const seen = { isBegun: false };
+        addEventListener("dragover", () => (seen.isBegun = true), { once: true, capture: true });
+        return seen;
+      });
       pointer.down();
+      // A hand goes on when it sees the row come along: a browser that is held up begins late.
+      const sway = Math.sign(target.y - start.y);
+      await waitFor(async () => {
+        for (const by of [8, 6]) await pointer.move(start.x, start.y + by * sway, 2);
+        return drag.evaluate(({ isBegun }) => isBegun || undefined);
+      });
       await pointer.move(start.x, target.y, 30);
       // At rest, or trembling.
       for (let rest = upTo(8); rest > 0; rest--) {
