@@ -30,8 +30,6 @@ export interface AccountStatus {
   pairing?: PairingProgress;
   /** Names of devices with another key: what they write does not arrive here, nor the reverse. */
   otherKeyDevices?: string[];
-  /** Names of devices with an earlier version: what they write arrives once they are updated. */
-  outdatedDevices?: string[];
 }
 
 export interface AccountSyncStatus {

@@ -43,7 +43,7 @@ export async function hasNewWords(
   if (running?.engine.unsentDocuments().some(isWritten)) return true;
 
   const seen = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
-  // An earlier version said nothing.
+  // Its maker could not tell.
   if (!seen) return false;
   if (lastTalkMs - account.clock.aheadMs > seen.at) return true;
   const { workspace, shared, isLostEpoch } = plans.of(workspaceId);

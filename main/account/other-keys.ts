@@ -1,12 +1,11 @@
 // Which devices of the account hold another key than this one, so that neither receives what
-// the other writes, and which have to be updated before what they write is taken. Only those
-// that are still signed in count: nothing more comes from the rest.
+// the other writes. Only those that are still signed in count: nothing more comes from the rest.
 
 import type { AccountStatus } from "../../shared/account.ts";
 import type { AccountContext } from "./context.ts";
 import { backfillSharingKey } from "./vault.ts";
 
-type Names = Pick<AccountStatus, "otherKeyDevices" | "outdatedDevices">;
+type Names = Pick<AccountStatus, "otherKeyDevices">;
 
 export class OtherKeys {
   readonly #account: AccountContext;
@@ -23,25 +22,22 @@ export class OtherKeys {
 
   /** Whether the device seals what it writes under another key. */
   has(deviceId: string): boolean {
-    return this.#deviceIds("otherKeyDevices").has(deviceId);
+    return this.#deviceIds().has(deviceId);
   }
 
   /** Never fails. Called whenever an engine or the list of devices may have changed. */
   async refresh(): Promise<void> {
     const { transport, onError } = this.#account;
-    const lists = ["otherKeyDevices", "outdatedDevices"] as const;
     const names: Names = {};
     try {
-      if (transport && lists.some((list) => this.#deviceIds(list).size > 0)) {
+      if (transport && this.#deviceIds().size > 0) {
         const devices = await transport.listDevices();
         if (this.#account.transport !== transport) return;
-        for (const list of lists) {
-          const ids = this.#deviceIds(list);
-          const found = devices.filter(
-            (device) => ids.has(device.id) && !device.current && device.refreshExpiresAt,
-          );
-          if (found.length) names[list] = found.map(({ name }) => name);
-        }
+        const ids = this.#deviceIds();
+        const found = devices.filter(
+          (device) => ids.has(device.id) && !device.current && device.refreshExpiresAt,
+        );
+        if (found.length) names.otherKeyDevices = found.map(({ name }) => name);
       }
     } catch (error) {
       // The end of the failing rounds asks again.
@@ -54,8 +50,8 @@ export class OtherKeys {
     void backfillSharingKey(this.#account);
   }
 
-  #deviceIds(list: keyof Names): Set<string> {
+  #deviceIds(): Set<string> {
     const running = this.#account.engines.all();
-    return new Set(running.flatMap(({ engine }) => engine.status()[list]));
+    return new Set(running.flatMap(({ engine }) => engine.status().otherKeyDevices));
   }
 }

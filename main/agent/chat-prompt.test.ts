@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
-import { toWire } from "./wire.ts";
 import { chatSystemPrompt, memoryBlock, openDocLabel } from "./chat-prompt.ts";
 
 const now = Date.parse("2026-12-21T12:00:00Z");
@@ -65,9 +64,4 @@ test("names the open note by its folders, also when they lie in a circle", () =>
   store.update(work.id, { data: { parentId: work.id } });
   const label = openDocLabel(store, { kind: "note", id: note.id }) ?? "";
   expect(label.split("/")).toHaveLength(33);
-});
-
-test("a conversation that was once told its first day as today's is told none", () => {
-  const old = "Be concise. Today's date is Monday, December 21, 2026 (Europe/Berlin).\n\nMemories";
-  expect(toWire({ role: "system", content: old }).content).toBe("Be concise.\n\nMemories");
 });

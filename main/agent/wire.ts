@@ -8,7 +8,6 @@ import type { ContentPart, ProviderMessage } from "./types.ts";
 
 /** The message with its stamps and retrieved context folded into the text. */
 export function toWire(message: TaskMessage): TaskMessage {
-  if (message.role === "system") return { ...message, content: withoutDay(message.content) };
   const { context, sentAt, openInApp, ...rest } = message;
   if (context === undefined && sentAt === undefined && openInApp === undefined) return message;
 
@@ -17,11 +16,6 @@ export function toWire(message: TaskMessage): TaskMessage {
   if (openInApp !== undefined) text += `\n\n[User has open: ${openInApp}]`;
   if (context && context.hits.length > 0) text = applyContext(text, context);
   return { ...rest, content: text };
-}
-
-/** Conversations of earlier versions were told the day they began on as today's. */
-function withoutDay(content: string | null): string | null {
-  return content && content.replace(/ Today's date is [A-Z][^.()]*\([^)]*\)\./, "");
 }
 
 function applyContext(text: string, context: RetrievedContext): string {

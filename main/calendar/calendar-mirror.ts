@@ -7,7 +7,7 @@ import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { nextTurn } from "../lib/async.ts";
 import { isRecent, systemClock, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
-import { clearCalendarSource, publishCalendarSource } from "./calendar-sources.ts";
+import { publishCalendarSource } from "./calendar-sources.ts";
 import {
   callToolWithRetry,
   canListCalendars,
@@ -26,7 +26,7 @@ import {
   type MirrorSource,
   type NormalizedEvent,
 } from "./mirror-documents.ts";
-import { calendarSourceKey, earlierSourceKey, type ConnectedHere } from "./mirror-ids.ts";
+import { calendarSourceKey, type ConnectedHere } from "./mirror-ids.ts";
 import { acquireMirrorLease } from "./mirror-lease.ts";
 
 const WINDOW_BEHIND_MS = 31 * DAY_MS;
@@ -244,14 +244,11 @@ export class CalendarMirror {
     }
 
     return store.transaction(() => {
-      const earlierKey = earlierSourceKey(calendars, serverId);
-      const { written, removed, adopted } = mirrorCalendarEvents(
-        store,
-        { ...source, earlierKey },
-        events,
-        { prune, unread, covers },
-      );
-      if (earlierKey !== sourceKey) clearCalendarSource(store, earlierKey);
+      const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, {
+        prune,
+        unread,
+        covers,
+      });
       return hasNew || written + removed + adopted > 0;
     });
   }

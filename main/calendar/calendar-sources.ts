@@ -19,7 +19,7 @@ export type CalendarSourceData = {
   serverId: string;
   /** Who announced it; empty when announced while signed out, which claims nothing. */
   accountId: string;
-  /** Some connection has ended. A source from before they were named has none either. */
+  /** Some connection has ended. */
   hasLeft?: true;
   /**
    * A connection of an installation, and the account and device that this is at present. Each
@@ -123,16 +123,11 @@ export function hasEnded(source: Document): boolean {
 
 /** A connection of this device has ended. Whatever nobody else is connected to goes. */
 export function leaveCalendarSources(store: SyncableStore, connection: ConnectionHere): void {
-  const { serverId, accountId, deviceId } = connection;
-  const isFromBefore = (source: SourceDocument) =>
-    connectionsOf(source).length === 0 &&
-    !hasEnded(source) &&
-    source.data.serverId === serverId &&
-    !(isAccount(source.data.accountId) && source.data.accountId !== accountId);
+  const { serverId, deviceId } = connection;
   store.transaction(() => {
     for (const source of sources(store)) {
       const field = fieldOf(connection);
-      if (!Object.hasOwn(source.data, field) && !isFromBefore(source)) continue;
+      if (!Object.hasOwn(source.data, field)) continue;
       releaseMirrorLease(store, source.data.sourceKey, deviceId);
       keepConnections(
         store,
@@ -207,11 +202,6 @@ export function clearEndedSources(store: SyncableStore): void {
       ended.map(({ data }) => data.sourceKey),
     ),
   );
-}
-
-/** Under this name nothing is connected any more, nor will be. */
-export function clearCalendarSource(store: SyncableStore, sourceKey: string): void {
-  deleteAll(store, [...copiesFrom(store, [sourceKey]), sourceId(sourceKey)]);
 }
 
 /** The ids of their events and leases. */

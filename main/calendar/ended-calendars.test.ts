@@ -1,10 +1,6 @@
 import { expect, test } from "vitest";
 import { DocumentStore } from "../documents/document-store.ts";
-import {
-  clearCalendarSource,
-  leaveCalendarSources,
-  publishCalendarSource,
-} from "./calendar-sources.ts";
+import { leaveCalendarSources, publishCalendarSource } from "./calendar-sources.ts";
 import { EndedCalendars } from "./ended-calendars.ts";
 
 test("says which calendar nobody is connected to any more, until somebody is again", () => {
@@ -25,7 +21,7 @@ test("says which calendar nobody is connected to any more, until somebody is aga
   expect(ended.notice()).toContain("“Work” is not connected");
   // The same calendar under another key is not gone.
   connect("club again", "Club");
-  clearCalendarSource(store, "club");
+  leaveCalendarSources(store, { ...here, serverId: "club" });
   expect(ended.notice()).not.toContain("Club");
   connect("work", "Work");
   expect(ended.notice()).toBe("");

@@ -26,8 +26,6 @@ export interface MirrorSource {
   sourceKey: string;
   /** Whose connection it is; empty while signed out. */
   accountId: string;
-  /** What it was called before: its events are taken over. */
-  earlierKey?: string;
 }
 
 export interface Listing {
@@ -92,13 +90,11 @@ function writeListing(
   events: readonly NormalizedEvent[],
   { prune = true, unread = new Set(), covers = () => true }: Listing,
 ): MirrorCounts {
-  const { serverId, sourceKey, earlierKey = sourceKey } = source;
+  const { serverId, sourceKey } = source;
   const existing = store
     .list({ type: CALENDAR_TYPE })
     .filter(({ data }) =>
-      data.sourceKey
-        ? data.sourceKey === sourceKey || data.sourceKey === earlierKey
-        : data.serverId === serverId,
+      data.sourceKey ? data.sourceKey === sourceKey : data.serverId === serverId,
     );
   const byId = new Map(existing.map((copy) => [copy.id, copy]));
   const copies = Map.groupBy(existing, ({ data }) => data.uid);

@@ -43,12 +43,6 @@ export function calendarSourceKey(
 /** Shorter ids than this are names such as "home" or "1". */
 const TELLING_LENGTH = 16;
 
-/** From before: two different calendars could have the same one. */
-export function earlierSourceKey(calendars: readonly RemoteCalendar[], serverId: string): string {
-  const calendar = primaryOf(calendars);
-  return calendar ? `cal:${calendar.id.toLowerCase()}` : `server:${serverId}`;
-}
-
 /** A program, or a server on this computer, is another one on each; a sign-in leads to one's own calendar. */
 function placeOf({ id, transport, auth }: McpServerConfig, here: ConnectedHere): string {
   const url = transport.type === "http" ? URL.parse(transport.url) : null;

@@ -76,11 +76,3 @@ test("a picture is kept for as long as a note has it", () => {
   new DocumentStore(database);
   expect(kept()).toBe(0);
 });
-
-test("notes of an earlier version keep their pictures, and so does what it writes later", () => {
-  const { id } = store.create({ type: "note", title: "Trip", body: noteWith("a") });
-  database.prepare("UPDATE documents SET body = ?").run(noteWith("earlier"));
-  expect(store.get(id)?.body).toBe(noteWith("earlier"));
-  store.update(id, { body: noteWith("later") });
-  expect(store.get(id)?.body).toBe(noteWith("later"));
-});

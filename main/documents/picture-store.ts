@@ -3,8 +3,8 @@
 //
 // A large picture lies there in parts, which can be written one by one ahead of their text.
 //
-// A text's row says where its pictures belong. Whoever writes a body without knowing of that,
-// as an earlier version of the application does, removes the note of it by the same write.
+// A text's row says where its pictures belong. Writing the body removes that row, so that the
+// places in an old text never count for a new one.
 
 import { createHash } from "node:crypto";
 import { joinParts, joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";

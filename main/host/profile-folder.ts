@@ -11,7 +11,7 @@ export function profileFolder(packaged: boolean): string {
   return join(applicationData(), packaged ? "velmora" : "velmora-development");
 }
 
-/** What lies in it is its user's alone, also where an earlier version left it open to others. */
+/** What lies in it is its user's alone, also where it was made open to others. */
 export function makePrivateFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });
   if (process.platform === "win32" || !(statSync(path).mode & 0o077)) return;

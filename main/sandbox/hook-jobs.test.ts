@@ -101,18 +101,6 @@ test.each([
   },
 );
 
-test("a plugin from before any device was named stays where its jobs are", () => {
-  const { store, jobs, timersOn, change } = storeWith(
-    [{ impl: "boil", everySeconds: 60 }],
-    on("old"),
-  );
-  settleTimerJobs(store, on("old"), 0);
-  const before = jobs();
-  change({ timersOn: undefined });
-  settleTimerJobs(store, on("laptop"), 0);
-  expect([jobs(), timersOn()]).toEqual([before, on("laptop")]);
-});
-
 const cases = [
   { name: "one that is off keeps them", from: on("desk"), to: on("desk") },
   { name: "one that has left the account loses them", from: on("lost"), to: on("laptop") },

@@ -105,14 +105,7 @@ function nextRunOf(store: DocumentStore, wanted: PluginTimer, nowMs: number): st
 export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: number): void {
   store.transaction(() => {
     const jobs = store.list({ type: JOB_TYPE });
-    const plugins = installedPlugins(store).map((plugin) => {
-      const { timersOn, manifest } = plugin.data;
-      // From before a device was named: it is the one whose jobs these are.
-      const isFromBefore =
-        !timersOn && jobs.some(({ data }) => (data as JobData).hook?.pluginId === manifest.id);
-      return isFromBefore ? runTimersHere(store, plugin, here) : plugin;
-    });
-    const missing = plugins.flatMap((plugin) => timersOf(plugin, here));
+    const missing = installedPlugins(store).flatMap((plugin) => timersOf(plugin, here));
     for (const { id, data } of jobs) {
       if (!(data as JobData).hook) continue;
       const at = missing.findIndex((wanted) => isJobOf(wanted, data as JobData));

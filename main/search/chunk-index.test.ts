@@ -75,23 +75,14 @@ test.each([
   expect(found(query, { types: ["memory"] })).toEqual([]);
 });
 
-test.each(["a new", "an older"])(
-  "a Latin word inside such a clause is found in %s index",
-  (age) => {
-    const text = "家里的WiFi密码是abc，电话5550123";
-    put("network", text);
-    put("サーバーIP", "メモ");
-    if (age === "an older") {
-      database.exec(`UPDATE chunks_fts SET (title, text) =
-      (SELECT title, text FROM chunks WHERE id = chunks_fts.rowid)`);
-      database.exec("DELETE FROM search_meta WHERE key = 'words_parted'");
-      index = open();
-    }
-    for (const query of ["wifi", "ABC", "5550123"]) expect(found(query)).toEqual(["network"]);
-    expect([found("ip"), found("fi")]).toEqual([["サーバーIP"], []]);
-    expect(index.keywordSearch("wifi", {}, 1)[0]?.snippet).toContain(text);
-  },
-);
+test("a Latin word inside such a clause is found", () => {
+  const text = "家里的WiFi密码是abc，电话5550123";
+  put("network", text);
+  put("サーバーIP", "メモ");
+  for (const query of ["wifi", "ABC", "5550123"]) expect(found(query)).toEqual(["network"]);
+  expect([found("ip"), found("fi")]).toEqual([["サーバーIP"], []]);
+  expect(index.keywordSearch("wifi", {}, 1)[0]?.snippet).toContain(text);
+});
 
 test("a word found inside a long clause is shown with what stands around it", () => {
   const text = `${"天气很好".repeat(70)}周三看牙医${"天气很好".repeat(20)}`;

@@ -123,7 +123,6 @@ export class ChunkIndex {
       this.#database.exec("PRAGMA journal_mode = WAL;");
       this.#database.exec(SCHEMA);
       this.#ensureHashAlgorithm(options.contentHashAlgorithm ?? contentHashAlgorithm());
-      this.#partOlderPassages();
       this.#hasVectors = this.#loadVectorExtension(options.vectorExtensionPath);
       const width = Number(this.#meta("vec_dimensions"));
       if (this.#hasVectors && width > 0) {
@@ -554,24 +553,6 @@ export class ChunkIndex {
       id,
       ...[title, text, tags].map(parted),
     );
-  }
-
-  /** Once, for an index from before words were parted: no sweep writes unchanged passages. */
-  #partOlderPassages(): void {
-    if (this.#meta("words_parted")) return;
-    type Row = { id: number; title: string; text: string; tags: string };
-    const rows = this.#database.prepare("SELECT rowid AS id, title, text, tags FROM chunks_fts");
-    const mixed: Row[] = [];
-    for (const row of rows.iterate() as Iterable<Row>) {
-      if ([row.title, row.text, row.tags].some((text) => parted(text) !== text)) mixed.push(row);
-    }
-    this.#database.transaction(() => {
-      for (const { id, title, text, tags } of mixed) {
-        this.#run("DELETE FROM chunks_fts WHERE rowid = ?", id);
-        this.#indexWords(id, title, text, tags);
-      }
-      this.#setMeta("words_parted", "1");
-    });
   }
 
   #loadVectorExtension(path: string | undefined): boolean {

@@ -195,9 +195,8 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
 export function parseSeen(value: unknown): Seen | undefined {
   if (!isRecord(value)) return undefined;
   const { upTo, by } = value;
-  // An earlier version didn't say when.
-  const at = instantOf(value.at) ?? Infinity;
-  return Number.isSafeInteger(upTo) && typeof by === "string"
+  const at = instantOf(value.at);
+  return Number.isSafeInteger(upTo) && typeof by === "string" && at !== undefined
     ? { upTo: upTo as number, by, at }
     : undefined;
 }

@@ -11,7 +11,7 @@ import { BlockedSenders } from "./people/BlockedSenders.tsx";
 import { DeviceRequestsPanel } from "./devices/DeviceRequests.tsx";
 import { DevicesSection } from "./devices/DevicesSection.tsx";
 import { BootstrapBanner, FullSyncRequest, useOnAccountScreen } from "./full-copy.tsx";
-import { hasOtherKey, OtherKeyBanner, OutdatedBanner } from "./OtherKey.tsx";
+import { hasOtherKey, OtherKeyBanner } from "./OtherKey.tsx";
 import { phaseLabel } from "./devices/pairing-texts.ts";
 import { ReceivedShares } from "./people/ReceivedShares.tsx";
 import { ScheduledDeletionBanner } from "./ScheduledDeletionBanner.tsx";
@@ -78,7 +78,6 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       )}
       {isStranded(status) && <BootstrapBanner />}
       {hasOtherKey(status) && <OtherKeyBanner status={status} />}
-      {status.outdatedDevices && <OutdatedBanner status={status} />}
       {notice && (
         <Notice
           tone="ok"

@@ -88,20 +88,6 @@ export function hasOtherKey(status: AccountStatus | null): boolean {
   return status?.otherKeyDevices !== undefined || status?.keyReplaced === true;
 }
 
-/** A device of an earlier version has the same key: only its own words are missing here. */
-export function OutdatedBanner({ status, onDismiss }: OtherKeyBannerProps) {
-  const names = quotedNames(status.outdatedDevices ?? [], "and");
-  return (
-    <AccountBar
-      tone="warn"
-      title={`Update Velmora on ${names}`}
-      actions={onDismiss && <BannerDismiss onDismiss={onDismiss} />}
-    >
-      <p>An earlier version runs there. What you write on {names} appears here after the update.</p>
-    </AccountBar>
-  );
-}
-
 /** Above the application, unless the account screen says the same. */
 export function OtherKeyBar() {
   const { status } = useAccountStatus();
@@ -111,14 +97,6 @@ export function OtherKeyBar() {
     id: "device",
     label: "Two devices have different keys",
   }));
-  const outdated = useVisibleInterrupts(
-    "outdated",
-    status?.outdatedDevices ? [status] : [],
-    () => ({
-      id: "device",
-      label: "Another device needs an update",
-    }),
-  );
   if (isOnAccountScreen) return null;
   return (
     <>
@@ -127,13 +105,6 @@ export function OtherKeyBar() {
           key="device"
           status={status}
           onDismiss={() => dismissInterrupt("other-key", "device")}
-        />
-      ))}
-      {outdated.map((status) => (
-        <OutdatedBanner
-          key="device"
-          status={status}
-          onDismiss={() => dismissInterrupt("outdated", "device")}
         />
       ))}
     </>

@@ -5,8 +5,7 @@
 import { useEffect } from "react";
 import { createStore, useStore } from "./store.ts";
 
-export type InterruptKind =
-  "device-request" | "other-key" | "outdated" | "sync-bootstrap" | "vault-key-request";
+export type InterruptKind = "device-request" | "other-key" | "sync-bootstrap" | "vault-key-request";
 
 export interface InterruptEntry {
   kind: InterruptKind;

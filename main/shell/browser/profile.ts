@@ -11,8 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { homedir } from "node:os";
-import { join, relative } from "node:path";
+import { join } from "node:path";
 import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
 import { pollUntil } from "../../lib/poll-until.ts";
 import type { ThemeSource } from "../types.ts";
@@ -76,7 +75,6 @@ export function prepareBrowserProfile(userData: string, theme: ThemeSource): voi
   removeForeignLock(userData);
   deleteIfForgotten(userData);
   keepNoSessions(join(userData, "Default"));
-  removeCache(userData);
   const file = join(userData, "Default", "Preferences");
   const scheme = COLOR_SCHEMES[theme];
   const stored = readPreferences(file);
@@ -158,27 +156,6 @@ function keepNoSessions(folder: string): void {
     if (statSync(place, { throwIfNoEntry: false })?.isFile()) continue;
     rmSync(place, { recursive: true, force: true });
     writeFileSync(place, "");
-  }
-}
-
-/** What earlier versions left. On some systems the browser keeps it apart from the profile. */
-function removeCache(userData: string): void {
-  const home = homedir();
-  const { XDG_CONFIG_HOME, XDG_CACHE_HOME } = process.env;
-  const apart: Partial<Record<NodeJS.Platform, [settings: string, caches: string]>> = {
-    linux: [XDG_CONFIG_HOME || join(home, ".config"), XDG_CACHE_HOME || join(home, ".cache")],
-    darwin: [join(home, "Library/Application Support"), join(home, "Library/Caches")],
-  };
-  const places = [userData];
-  const [settings, caches] = apart[process.platform] ?? [];
-  const within = settings && relative(settings, userData);
-  if (caches && within && !within.startsWith("..")) places.push(join(caches, within));
-  for (const place of places) {
-    try {
-      rmSync(join(place, "Default", "Cache"), { recursive: true, force: true });
-    } catch {
-      // Another browser may be writing there. The next start tries again.
-    }
   }
 }
 

@@ -17,7 +17,6 @@ import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkKey, checkLog, openRecord, type OpenedRecord } from "./log-records.ts";
-import { readEarlierCopy } from "./earlier-copies.ts";
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened, type Opened } from "./other-keys.ts";
 import { noteReceived, PERSONAL, relay, route } from "./routing.ts";
@@ -84,8 +83,8 @@ export async function ingestChanges(
       // Kept, a key that does not open would fail whoever needs it, the next round among them.
       if (keyEpoch === undefined) {
         // Whoever sealed it has this key, whatever becomes of it.
-        opened.set(change, found.log === undefined ? "unnamed" : "refused");
-        checkLog(engine, found, seq);
+        opened.set(change, "refused");
+        checkLog(engine, found);
         checkKey(engine.vaultKey, found);
       }
       record = found;
@@ -253,7 +252,6 @@ function mergeRemote(
   ahead?: MergedAhead,
 ): MergedWrite[] {
   const { database, store } = engine;
-  readEarlierCopy(engine, docId);
   const document = store.get(docId);
   const isKnown = database.storedState(docId) !== undefined;
   const deleted = database.isDeleted(docId) ? database.readState(docId) : undefined;

@@ -7,7 +7,6 @@ import { isDeepStrictEqual } from "node:util";
 import { nextTurn } from "../../lib/async.ts";
 import type { StoredBytes } from "../../store/long-values.ts";
 import type { EditUnderWay, EngineContext } from "./context.ts";
-import { readEarlierCopy } from "./earlier-copies.ts";
 import { isLong } from "./engine-thread.ts";
 import type { Edit } from "../merging/open-documents.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
@@ -71,11 +70,6 @@ export function captureDocument(engine: EngineContext, document: Document): void
   engine.database.transaction(() => take(engine, editOf(engine, document.id, document)));
 }
 
-function newestState(engine: EngineContext, docId: string): Uint8Array | undefined {
-  readEarlierCopy(engine, docId);
-  return engine.database.readState(docId)?.state;
-}
-
 interface FoundEdit extends Edit {
   /** Of the store's copy, and where that stood. */
   digest?: string;
@@ -87,7 +81,7 @@ function editOf(
   engine: EngineContext,
   docId: string,
   document: Document | undefined,
-  saved = newestState(engine, docId),
+  saved = engine.database.readState(docId)?.state,
 ): FoundEdit | undefined {
   const { database, actor } = engine;
   const behind = database.behind(docId);
@@ -167,7 +161,6 @@ async function editOnThread(
   // Whoever writes the document goes on at once.
   await nextTurn();
   if (engine.isClosed) return;
-  readEarlierCopy(engine, docId);
   const before = database.storedState(docId);
   const saved = before === undefined ? before : await database.readInTurns(before);
   if (engine.isClosed) return;

@@ -10,15 +10,13 @@
 import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
-import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
     doc_id TEXT PRIMARY KEY,
     state BLOB NOT NULL,
-    is_deleted INTEGER NOT NULL DEFAULT 0,
-    is_earlier INTEGER NOT NULL DEFAULT 0
+    is_deleted INTEGER NOT NULL DEFAULT 0
   );
   CREATE TABLE IF NOT EXISTS doc_digests (doc_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS outbox (
@@ -115,7 +113,6 @@ const READ_POSITION = [
   "renumberedUntil",
   "ownUntil",
   "unopened",
-  "outdated",
 ];
 
 /** Names the log that a read position belongs to. */
@@ -149,37 +146,21 @@ export class EngineStore {
     // What was pushed must not be forgotten by a power cut: captured once more, the same
     // edit would count twice.
     this.#database.exec("PRAGMA synchronous = FULL;");
-    this.transaction(() => this.#database.exec(SCHEMA));
+    this.transaction(() => {
+      this.#dropOtherMake();
+      this.#database.exec(SCHEMA);
+    });
     this.#long = new LongValues(this.#database, { crdt_docs: "state", outbox: "data" });
-    this.transaction(() => this.#addColumns());
   }
 
-  /** Tables that an earlier version made know less. */
-  #addColumns(): void {
-    const has = (table: string, column: string) =>
-      this.get("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", table, column) !== undefined;
-    if (!has("crdt_docs", "is_earlier")) {
-      this.run("ALTER TABLE crdt_docs ADD COLUMN is_earlier INTEGER NOT NULL DEFAULT 1");
-    }
-    if (!has("doc_membership", "out_since")) {
-      this.run("ALTER TABLE doc_membership ADD COLUMN out_since INTEGER NOT NULL DEFAULT 0");
-    }
-    if (!has("crdt_docs", "is_deleted")) {
-      this.run("ALTER TABLE crdt_docs ADD COLUMN is_deleted INTEGER NOT NULL DEFAULT 0");
-      for (const id of this.stateIds()) {
-        const state = loadCrdtDoc(this.readState(id)!.state);
-        if (state.deleted === true) {
-          this.run("UPDATE crdt_docs SET is_deleted = 1 WHERE doc_id = ?", id);
-        }
-        release(state);
-      }
-    }
-    if (!has("parked", "collection_id")) {
-      // Which share they came from is not known: they are read again.
-      this.run("DROP TABLE parked");
-      this.run("DELETE FROM meta WHERE key GLOB 'col:*'");
-      this.#database.exec(SCHEMA);
-    }
+  /**
+   * A profile of an old layout may bring a database whose tables know less. The documents are in
+   * the store, and the rest is in the log: both are read again.
+   */
+  #dropOtherMake(): void {
+    const columns = this.all<{ name: string }>("SELECT name FROM pragma_table_info('crdt_docs')");
+    if (columns.length === 0 || columns.some(({ name }) => name === "is_deleted")) return;
+    for (const table of TABLES) this.#database.exec(`DROP TABLE IF EXISTS ${table}`);
   }
 
   close(): void {
@@ -340,19 +321,13 @@ export class EngineStore {
 
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
     this.run(
-      `INSERT INTO crdt_docs (doc_id, state, is_deleted, is_earlier) VALUES (?, ?, ?, 0)
+      `INSERT INTO crdt_docs (doc_id, state, is_deleted) VALUES (?, ?, ?)
        ON CONFLICT (doc_id) DO UPDATE SET
-         state = excluded.state, is_deleted = excluded.is_deleted, is_earlier = 0`,
+         state = excluded.state, is_deleted = excluded.is_deleted`,
       docId,
       this.#long.stored(docId, state),
       isDeleted ? 1 : 0,
     );
-  }
-
-  /** Whether an earlier version of the application wrote its state. */
-  isEarlier(docId: string): boolean {
-    const sql = "SELECT 1 FROM crdt_docs WHERE doc_id = ? AND is_earlier = 1";
-    return this.get(sql, docId) !== undefined;
   }
 
   isDeleted(docId: string): boolean {

@@ -72,9 +72,6 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
   database.queue(id, encryptJson(vaultKey, record));
 }
 
-/** Records of earlier versions name no log; those up to this place in it count all the same. */
-export const UNNAMED = "unnamedUntil";
-
 export type OpenedRecord = { log: unknown } & (
   | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
@@ -114,13 +111,8 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   };
 }
 
-export function checkLog(
-  { database, workspaceId }: EngineContext,
-  { log }: OpenedRecord,
-  seq: number,
-): void {
-  if (log === workspaceId || (log === undefined && seq <= database.getCursor(UNNAMED))) return;
-  throw new Error(log === undefined ? "names no log" : "belongs to another log");
+export function checkLog({ workspaceId }: EngineContext, { log }: OpenedRecord): void {
+  if (log !== workspaceId) throw new Error("belongs to another log");
 }
 
 export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {

@@ -1,13 +1,10 @@
 // Two devices of one account can end up with different keys, as when one was set up anew while
 // the other was away. Each then skips what the other writes, and neither would ever notice.
-// A device of an earlier version has the same key, and its changes wait until it is updated.
 
 import type { RemoteChange } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
 
 const META = "unopened";
-/** Ids of devices whose last record opened and names no log, as earlier versions write them. */
-const OUTDATED = "outdated";
 /** One alone may be damaged. */
 const ENOUGH = 2;
 
@@ -15,7 +12,7 @@ const ENOUGH = 2;
 type Unopened = Record<string, number[]>;
 
 /** "refused": sealed under this very key, and not taken. A record that is not listed did not open. */
-export type Opened = Map<RemoteChange, "taken" | "unnamed" | "refused">;
+export type Opened = Map<RemoteChange, "taken" | "refused">;
 
 /** Takes note of whose records open; a device that is understood again is forgotten here. */
 export function noteUnopened(
@@ -29,15 +26,11 @@ export function noteUnopened(
   if (since === undefined || shared) return;
   const before = database.getMeta(META);
   const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
-  const outdatedBefore = database.getMeta(OUTDATED) ?? "[]";
-  const outdated = new Set(JSON.parse(outdatedBefore) as string[]);
   for (const change of changes) {
     const { seq, deviceId } = change;
     const state = opened.get(change);
     if (state) unopened.delete(deviceId);
-    if (state === "taken") outdated.delete(deviceId);
-    else if (state === "unnamed") outdated.add(deviceId);
-    else if (!state && seq > Number(since)) {
+    else if (seq > Number(since)) {
       const known = unopened.get(deviceId) ?? [];
       // Read once more after a failure, it is still the same record.
       if (!known.includes(seq)) unopened.set(deviceId, [...known, seq].slice(-ENOUGH));
@@ -45,17 +38,10 @@ export function noteUnopened(
   }
   const after = JSON.stringify(Object.fromEntries(unopened));
   if (after !== (before ?? "{}")) database.setMeta(META, after);
-  const outdatedAfter = JSON.stringify([...outdated]);
-  if (outdatedAfter !== outdatedBefore) database.setMeta(OUTDATED, outdatedAfter);
 }
 
 /** Devices that seal what they write under another key. */
 export function devicesWithOtherKey({ database }: EngineContext): string[] {
   const unopened = JSON.parse(database.getMeta(META) ?? "{}") as Unopened;
   return Object.keys(unopened).filter((deviceId) => unopened[deviceId]!.length >= ENOUGH);
-}
-
-/** Devices of an earlier version: what they write is taken once they are updated. */
-export function outdatedDevices({ database }: EngineContext): string[] {
-  return JSON.parse(database.getMeta(OUTDATED) ?? "[]") as string[];
 }

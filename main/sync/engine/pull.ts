@@ -7,7 +7,7 @@ import type { ChangePage } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
 import { PERSONAL } from "./routing.ts";
-import { requestReemit, settleUnnamed } from "./resend.ts";
+import { requestReemit } from "./resend.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
   const { database, transport, workspaceId, shared } = engine;
@@ -33,7 +33,6 @@ export async function pull(engine: EngineContext): Promise<void> {
       engine.sentSince = 0;
     }
     engine.lastFloor = page.floor;
-    settleUnnamed(engine, page.latest);
 
     if (page.floor > cursor || page.latest < cursor) {
       await Promise.all(engine.late.values());

@@ -4,7 +4,6 @@
 
 import { captureDeletion, captureFound, isUnknown } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
-import { readEarlierCopies } from "./earlier-copies.ts";
 import { inSlices } from "./slices.ts";
 import { isDeletedHere, settleStore } from "./store-copy.ts";
 
@@ -44,7 +43,6 @@ export async function reconcile(engine: EngineContext): Promise<void> {
       else database.setBehind(id, []);
     });
   });
-  await readEarlierCopies(engine);
   await settleStore(engine, { isLogRead: true });
   if (!engine.isClosed) database.setMeta("storeId", store.storeId());
 }

@@ -5,7 +5,7 @@
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import { emitPersonal, UNNAMED } from "./log-records.ts";
+import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
 import { receivedThrough } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
@@ -13,18 +13,6 @@ import { SLICE_MS } from "./slices.ts";
 /** Owed in the database, so that a crash or time offline only puts it off. */
 export function requestReemit({ database }: EngineContext, afterSeq: number): void {
   database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
-}
-
-/**
- * What was in the log when this version came may lack the log's name. A device that begins to read
- * later takes nothing without one: it gets all of that once more.
- */
-export function settleUnnamed(engine: EngineContext, latest: number): void {
-  const { database } = engine;
-  if (database.getMeta(UNNAMED) !== undefined) return;
-  const isNewHere = database.getCursor("changeCursor") === 0;
-  database.setCursor(UNNAMED, isNewHere ? 0 : latest);
-  if (!isNewHere) requestReemit(engine, latest);
 }
 
 export async function reemitIfDue(engine: EngineContext): Promise<void> {

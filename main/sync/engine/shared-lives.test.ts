@@ -4,10 +4,6 @@
 //
 //   LIFE=calm:1234 npx vitest run main/sync/engine/shared-lives.test.ts
 //   LIVES=1000 npx vitest run main/sync/engine/shared-lives.test.ts
-//
-// With the path of an earlier version's clone in EARLIER_VERSION, packages included, one device
-// begins as one of that and is updated at the end. Then no word may be missing. (Two of them
-// can take an item from each other that one deletes and the other rewords, as they always did.)
 
 import { expect, test } from "vitest";
 import { randomFrom } from "../../../tests/stand-ins/random.ts";
@@ -18,12 +14,6 @@ type Kind = "calm" | "wild";
 const [ONE_KIND, ONE_SEED] = process.env.LIFE?.split(":") ?? [];
 const LIVES = Number(process.env.LIVES ?? 20);
 const FIRST = Number(process.env.FIRST_LIFE ?? 1);
-const { EARLIER_VERSION } = process.env;
-const Earlier = EARLIER_VERSION
-  ? ((await import(
-      /* @vite-ignore */ `${EARLIER_VERSION}/tests/stand-ins/sync-devices.ts`
-    )) as typeof import("../../../tests/stand-ins/sync-devices.ts"))
-  : undefined;
 
 for (const kind of ["calm", "wild"] as const) {
   if (ONE_KIND && ONE_KIND !== kind) continue;
@@ -37,7 +27,6 @@ for (const kind of ["calm", "wild"] as const) {
       try {
         await (kind === "calm" ? life.meetings() : life.anyOrder());
         await life.rest();
-        if (Earlier) await life.update();
         life.check();
       } catch (error) {
         failures.push(`LIFE=${kind}:${seed}\n${life.deeds.join("\n")}\n${String(error)}`);
@@ -76,7 +65,7 @@ class Life {
   readonly #random: () => number;
   readonly #server = new LogServer();
   readonly #devices: TestDevice[];
-  readonly #newDevice: (name: string, Device?: typeof TestDevice) => TestDevice;
+  readonly #newDevice: (name: string) => TestDevice;
   readonly #written = new Map<string, string>();
   readonly #erased = new Set<string>();
   readonly #names = new Set(["Weekend"]);
@@ -87,14 +76,12 @@ class Life {
     this.#random = randomFrom(seed * 7919 + (kind === "calm" ? 0 : 1));
     const names = kind === "calm" ? ["a", "b"] : ["a", "b", "c", "d"].slice(0, 3 + this.#below(2));
     let runs = 0;
-    this.#newDevice = (name, Device = TestDevice) =>
-      new Device(name, this.#server, {
+    this.#newDevice = (name) =>
+      new TestDevice(name, this.#server, {
         now: () => (this.#time += 1),
         nextRunId: () => String(++runs).padStart(8, "0"),
       });
-    this.#devices = names.map((name, at) =>
-      this.#newDevice(name, at === 1 ? Earlier?.TestDevice : undefined),
-    );
+    this.#devices = names.map((name) => this.#newDevice(name));
     for (const device of this.#devices) device.start();
   }
 
@@ -133,7 +120,8 @@ class Life {
         await device.engine!.syncNow();
       } else if (dice < 0.95) {
         this.deeds.push(`${device.name} is killed`);
-        this.#restart(device);
+        device.kill();
+        device.start();
       } else {
         const cursors = this.#devices.map(({ engine }) => engine!.status().changeCursor);
         this.#server.prune(Math.min(...cursors));
@@ -153,28 +141,6 @@ class Life {
       for (const { engine } of this.#devices) await engine!.syncNow();
     }
     this.deeds.push("all have synced");
-  }
-
-  /** Until then the others take nothing from it, and say so. */
-  async update(): Promise<void> {
-    for (const device of [...this.#devices]) {
-      device.reports.length = 0;
-      if (!(device instanceof TestDevice)) this.#restart(device);
-    }
-    this.deeds.push("all are updated");
-    await this.rest();
-  }
-
-  /** One of the earlier version comes back as one of this, on the same disks. */
-  #restart(old: TestDevice): void {
-    old.kill();
-    const { name, documents, syncState } = old;
-    const device = old instanceof TestDevice ? old : this.#newDevice(name);
-    Object.assign(device, { documents, syncState }).openStore();
-    device.start();
-    this.#devices[this.#devices.indexOf(old)] = device;
-    // Somebody writes in it at once, before it has looked through its documents.
-    if (device !== old) this.#doAnything(device, this.#random(), this.#newWord());
   }
 
   check(): void {
@@ -197,11 +163,9 @@ class Life {
       const counts = count(texts[document]!, word).filter((found) => found > 0);
       const context = `${word} in ${JSON.stringify(texts[document], null, 1)}`;
       if (!this.#erased.has(key)) expect(counts, `lost: ${context}`).not.toEqual([]);
-      if (Earlier) continue;
       // Two lines with it: both had worded that line anew.
       expect(Math.max(0, ...counts), `doubled: ${context}`).toBeLessThan(2);
     }
-    if (Earlier) return;
     const lines = texts[NOTE]!;
     const written = lines.filter((line) => /\p{L}/u.test(line));
     expect(new Set(written).size, `a line is there twice: ${body}`).toBe(written.length);

@@ -186,28 +186,19 @@ test("two computers with copies of one profile get what the other writes", async
   for (const { store } of [a, copy, b]) expect(store.list()).toHaveLength(3);
 });
 
-test("a sync database from before its tables grew goes on where it stood", async () => {
-  const { server, a } = pair();
+test("a sync database of another make, as an old profile brings, is begun anew without loss", async () => {
+  const { a, b } = pair();
   const [kept, gone] = [a.store.create(aNote("Kept")), a.store.create(aNote("Gone"))];
   a.store.delete(gone.id);
-  await sync(a);
+  await sync(a, b);
   a.kill();
-  const database = a.syncState.open();
-  database.exec("ALTER TABLE crdt_docs DROP COLUMN is_deleted");
-  database.exec("ALTER TABLE parked DROP COLUMN collection_id");
-  database.exec("ALTER TABLE parked DROP COLUMN is_own");
-  database.exec("INSERT INTO parked (doc_id, gen, data) VALUES ('shared', 1, x'00')");
-  database.exec("INSERT INTO meta VALUES ('col:c', '7')");
-
-  const { latest } = server;
+  a.syncState.open().exec("ALTER TABLE crdt_docs DROP COLUMN is_deleted");
+  a.store.update(kept.id, { body: "Written offline" });
   a.start();
-  await sync(a);
-  expect(server.latest).toBe(latest);
-  expect(a.engine!.isDeleted(gone.id)).toBe(true);
-  expect(a.engine!.isDeleted(kept.id)).toBe(false);
-  // What waited for its key is read again, now with the share that it came from.
-  expect(database.prepare("SELECT * FROM parked").all()).toEqual([]);
-  expect(database.prepare("SELECT * FROM meta WHERE key = 'col:c'").all()).toEqual([]);
+  await sync(a, b, a);
+  for (const { store } of [a, b]) {
+    expect(store.list()).toMatchObject([{ id: kept.id, body: "Written offline" }]);
+  }
 });
 
 test("a book edited elsewhere holds nobody up, and what is written in it meanwhile stays", async () => {
@@ -354,20 +345,6 @@ test("a record carried over from another log of the account is refused", async (
   await sync(a, b);
   expect(b.store.list()).toHaveLength(1);
   expect(a.store.list()).toHaveLength(1);
-});
-
-test("a device of an earlier version is named as such, and not as one with another key", async () => {
-  const { server, a, b } = pair();
-  a.store.create(aNote("One"));
-  await a.engine!.syncNow();
-  const record = decryptJson(VAULT_KEY, server.read("b", 0, false).changes[0]!.data) as object;
-  const unnamed = (docId: string) => encryptJson(VAULT_KEY, { ...record, docId, log: undefined });
-  server.push("a", [unnamed("x"), unnamed("y")]);
-  await b.engine!.syncNow();
-  expect(b.engine!.status()).toMatchObject({ otherKeyDevices: [], outdatedDevices: ["a"] });
-  a.store.create(aNote("Updated"));
-  await sync(a, b);
-  expect(b.engine!.status()).toMatchObject({ otherKeyDevices: [], outdatedDevices: [] });
 });
 
 test("a record that the server refuses holds up neither the rest nor the reading", async () => {

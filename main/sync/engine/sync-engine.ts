@@ -26,7 +26,7 @@ import {
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
 import { readSaved, readVersions } from "../merging/crdt-reading.ts";
-import { devicesWithOtherKey, outdatedDevices } from "./other-keys.ts";
+import { devicesWithOtherKey } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
@@ -142,7 +142,6 @@ export class SyncEngine implements Engine {
       bootstrapRequired: strandedFloor > changeCursor,
       strandedFloor,
       otherKeyDevices: devicesWithOtherKey(this.#engine),
-      outdatedDevices: outdatedDevices(this.#engine),
     };
   }
 
@@ -488,8 +487,8 @@ export class SyncEngine implements Engine {
 
   /** What a banner is raised on, and what may only be read. */
   #stickySignature(): string {
-    const { bootstrapRequired, lastError, otherKeyDevices, outdatedDevices } = this.status();
-    const lists = [otherKeyDevices, outdatedDevices, this.documentsTakenOut()];
+    const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
+    const lists = [otherKeyDevices, this.documentsTakenOut()];
     return [bootstrapRequired, lastError !== null, ...lists].join("|");
   }
 }

@@ -163,8 +163,6 @@ export interface SyncEngineStatus {
   strandedFloor: number;
   /** Devices whose changes are sealed under another key, and do not arrive. */
   otherKeyDevices: string[];
-  /** Devices of an earlier version, whose changes wait until they are updated. */
-  outdatedDevices: string[];
 }
 
 export type ReadToEnd = "read" | "stranded" | "failed";
@@ -203,7 +201,7 @@ export interface CkRecord {
   collectionId: string;
   ckWrap: string;
   rule: ShareRule;
-  /** The latest key counts, in whatever order they are read. Earlier versions don't say. */
+  /** The latest key counts, in whatever order they are read. */
   madeAt?: number;
 }
 

@@ -1,4 +1,4 @@
-import { change, from, ImmutableString } from "@automerge/automerge";
+import { from, ImmutableString } from "@automerge/automerge";
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import {
@@ -11,8 +11,8 @@ import {
   saveCrdtDoc,
   withChanges,
 } from "./crdt-document.ts";
-import { mergeChanges, readAnew } from "./crdt-merge.ts";
-import { fromCrdtDoc, readSaved } from "./crdt-reading.ts";
+import { mergeChanges } from "./crdt-merge.ts";
+import { fromCrdtDoc } from "./crdt-reading.ts";
 import type { CrdtDocument } from "./crdt-shape.ts";
 
 interface Item {
@@ -48,27 +48,6 @@ test("what another writer has put in an unusual form can be read and edited", ()
   expect(fromCrdtDoc(state)).toMatchObject({ title: "Food", data: {}, tags: [] });
   const next = { ...list([open("Milk")]), tags: ["shop"] };
   expect(fromCrdtDoc(applySnapshot(state, next))).toMatchObject(next);
-});
-
-test("what an earlier version wrote on a plain merge gets back the words that were run together", () => {
-  const start = initCrdtDoc(list([open("Milk")]), "aa");
-  const heads = headsOf(start);
-  const here = applySnapshot(forkAt(start, heads, "b0"), { ...list([]), title: "Greek summer" });
-  const there = change(forkAt(start, heads, "c0"), (doc) => {
-    doc.title = "Holiday";
-    (doc.data!.items as Item[])[0]!.text = "Milk for Anna";
-  });
-  const edited = change(withChanges(there, changesSince(here, heads)), (doc) => {
-    doc.body = "Pack the tent";
-  });
-  expect(fromCrdtDoc(edited).data).toEqual({ items: [] });
-  const { written } = readAnew(saveCrdtDoc(edited))!;
-  expect(readSaved(written.saved)).toMatchObject({
-    title: expect.stringMatching(/^(Greek summer \/ Holiday|Holiday \/ Greek summer)$/) as string,
-    body: "Pack the tent",
-    data: { items: [open("Milk for Anna")] },
-  });
-  expect(readAnew(written.saved)).toBeUndefined();
 });
 
 test("what two people do to one checklist at once is all there", () => {

@@ -16,7 +16,6 @@ import { piecesOf } from "../../../shared/long-addresses.ts";
 import { alignItems, textSpan } from "../../../shared/text-diff.ts";
 import { fromCrdtDoc } from "./crdt-reading.ts";
 import {
-  AS_READ,
   plain,
   sameContent,
   sameJson,
@@ -64,7 +63,11 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
  * Whoever edits a merged document saw its reading. Their version must be on record also when
  * it happens to be what plain merging had left there, where there is nothing to write.
  */
-function asVersion(before: CrdtDocument, after: CrdtDocument, options = AS_READ): CrdtDocument {
+function asVersion(
+  before: CrdtDocument,
+  after: CrdtDocument,
+  options: Automerge.ChangeOptions<CrdtFields> = {},
+): CrdtDocument {
   const heads = headsOf(before);
   const isNew = heads.length < 2 || !sameStringArray(heads, headsOf(after));
   return isNew ? after : Automerge.emptyChange(after, options);
@@ -80,10 +83,9 @@ interface BringOptions {
 export function bringTo(
   state: CrdtDocument,
   snapshot: DocSnapshot,
-  { isMerge = false, deleted = false, ...time }: BringOptions = {},
+  { isMerge = false, deleted = false, ...options }: BringOptions = {},
 ): CrdtDocument {
   const old = shapeOf(state);
-  const options = { ...time, ...AS_READ };
   const edited = Automerge.change(state, options, (doc) => {
     // Without its first change, or made by another writer, the document may have nothing there
     // that could be edited in place.
@@ -121,7 +123,7 @@ export function bringTo(
 export function markDeleted(state: CrdtDocument): CrdtDocument {
   // It is a version like any other, and may come back: it must say what its deleter saw.
   if (headsOf(state).length > 1) return bringTo(state, fromCrdtDoc(state), { deleted: true });
-  return Automerge.change(state, AS_READ, (doc) => {
+  return Automerge.change(state, (doc) => {
     doc.deleted = true;
   });
 }
@@ -337,11 +339,6 @@ function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
     if (saved[start + 8] !== WHOLE_DOCUMENT) yield saved.subarray(start, end);
     start = end;
   }
-}
-
-/** Read from the bytes alone: the document begins with its writers. */
-export function countWriters(saved: Uint8Array): number {
-  return saved[8] === WHOLE_DOCUMENT ? numberAt(saved, numberAt(saved, 9).end).value : 0;
 }
 
 /** In groups of seven bits, the lowest first. */

@@ -6,7 +6,6 @@ import {
   bringTo,
   changesSince,
   hashOf,
-  loadCrdtDoc,
   release,
   saveCrdtDoc,
   withChanges,
@@ -39,7 +38,11 @@ export interface MergedDocument {
   before: Heads;
   /** False when the document held all of it already, or can't use it yet. */
   isChanged: boolean;
-  /** The same with what it says written down, for devices that only merge plainly. */
+  /**
+   * The same with the merged reading written down as a version of its own. Later merges begin
+   * from there: without it, each reads all that two writers ever wrote at the same time, and
+   * takes longer every time.
+   */
   settled?: NewState;
 }
 
@@ -123,36 +126,6 @@ export function mergeChanges(
     return result;
   } finally {
     if (!result.state) document.free();
-  }
-}
-
-/**
- * An earlier version showed several newest versions as the library merges them, and wrote on
- * from there, since it could not read what this one wrote beside it. Writes down what it
- * showed, as a version of its own for edits of that to count from, and after it what the
- * document says. Undefined when that is the same.
- */
-export function readAnew(saved: Uint8Array): { shown: Heads; written: NewState } | undefined {
-  let state = stateOf(saved);
-  try {
-    const document = Automerge.getBackend(state);
-    const heads = document.getHeads();
-    const reader = readerOf(document);
-    const shape = reader.readMended(heads);
-    const plainly = reader.readPlainly(heads);
-    if (shape.deleted || (!plainly.deleted && sameContent(shape, plainly))) return undefined;
-
-    document.resetDiffCursor();
-    state = withChanges(state, []);
-    const version = plainly.deleted ? undefined : settled(state, plainly);
-    const shown = version ? loadCrdtDoc(version.saved) : state;
-    const written = settled(shown, shape)!;
-    const changes = [...(version?.changes ?? []), ...written.changes];
-    const result = { shown: Automerge.getHeads(shown), written: { ...written, changes } };
-    if (version) release(shown);
-    return result;
-  } finally {
-    release(state);
   }
 }
 

@@ -5,7 +5,6 @@
 
 import * as Automerge from "@automerge/automerge";
 import {
-  AS_READ,
   sameStringArray,
   shapeOf,
   type CrdtDocShape,
@@ -53,8 +52,6 @@ const DEEPEST = 8;
 
 export interface Reader {
   read: (heads: Heads) => CrdtDocShape;
-  /** The same with the words put right also where one version alone is the newest. */
-  readMended: (heads: Heads) => CrdtDocShape;
   /** What the library's own merge leaves there. */
   readPlainly: (heads: Heads) => CrdtDocShape;
 }
@@ -62,12 +59,6 @@ export interface Reader {
 export function readerOf(document: Backend): Reader {
   const readings = new Map<string, CrdtDocShape>();
   const changeOf = changeFinder(document);
-  let plainEdits: ReadonlySet<string> | undefined;
-  const isPlainEdit = (hash: string) => {
-    const { deps, message } = changeOf(hash);
-    if (message === AS_READ.message || deps.length === 0) return false;
-    return (plainEdits ??= plainEditsIn(document)).has(hash);
-  };
   const orderOf = (hash: string) => changeOf(hash).actor + hash;
 
   const readPlainly = (heads: Heads): CrdtDocShape => {
@@ -80,18 +71,9 @@ export function readerOf(document: Backend): Reader {
     const key = [heads.length > 1 ? depth : "", ...heads.toSorted()].join();
     const known = readings.get(key);
     if (known) return known;
-    const shape = heads.length === 1 ? readVersion(heads[0]!) : merge(heads, depth);
+    const shape = heads.length === 1 ? readPlainly(heads) : merge(heads, depth);
     readings.set(key, shape);
     return shape;
-  };
-  const readVersion = (hash: string): CrdtDocShape => {
-    const version = readPlainly([hash]);
-    if (!isPlainEdit(hash)) return version;
-    let { deps } = changeOf(hash);
-    while (deps.length === 1 && isPlainEdit(deps[0]!)) ({ deps } = changeOf(deps[0]!));
-    if (deps.length < 2) return version;
-    const base = readPlainly(deps);
-    return mergeVersions({ base, one: readAt(deps, 0), other: version, plainly: version });
   };
   const merge = (heads: Heads, depth: number): CrdtDocShape => {
     const [first, ...others] = heads.toSorted((a, b) => (orderOf(a) < orderOf(b) ? -1 : 1));
@@ -108,25 +90,7 @@ export function readerOf(document: Backend): Reader {
     }
     return shape;
   };
-  const readMended = (heads: Heads) => readAt(heads, 0);
-  const read = (heads: Heads) => (heads.length === 1 ? readPlainly(heads) : readMended(heads));
-  return { read, readMended, readPlainly };
-}
-
-/**
- * What an earlier version wrote after it had taken in changes of this one. Its writer saw what
- * the library's own merge leaves.
- */
-function plainEditsIn(document: Backend): Set<string> {
-  /** What this version wrote, and all that builds on it. */
-  const after = new Set<string>();
-  const plainEdits = new Set<string>();
-  for (const { hash, deps, message } of document.getChangesMeta([])) {
-    if (message !== AS_READ.message && !deps.some((dep) => after.has(dep))) continue;
-    after.add(hash);
-    if (message !== AS_READ.message) plainEdits.add(hash);
-  }
-  return plainEdits;
+  return { read: (heads) => readAt(heads, 0), readPlainly };
 }
 
 interface Change {
@@ -134,7 +98,6 @@ interface Change {
   /** Never lower than that of a change it builds on; the same only after an empty one. */
   startOp: number;
   deps: Heads;
-  message: string | null;
 }
 
 function changeFinder(document: Backend): (hash: string) => Change {

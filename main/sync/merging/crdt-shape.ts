@@ -11,9 +11,6 @@ import type { DocSnapshot } from "../engine/types.ts";
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
 export type Heads = Automerge.Heads;
 
-/** Marks the edits of who saw the reading of a document; earlier versions showed plain merges. */
-export const AS_READ = { message: "read" };
-
 /** Any field may be missing: a change can arrive before the one that made the document. */
 export interface CrdtFields {
   space?: string;

@@ -3,7 +3,6 @@
 
 import { describe, expect, test } from "vitest";
 import type { DocumentPatch, DocumentInput } from "../../../shared/documents.ts";
-import { snapshotDigest, toSnapshot } from "./crdt-shape.ts";
 import { LogServer, TestDevice } from "../../../tests/stand-ins/sync-devices.ts";
 
 interface Case {
@@ -524,39 +523,4 @@ test("a tick, a move or a new name alone does not bring back what was deleted", 
   b.store.update(ids[2]!, { title: "Groceries" });
   await rest(devices);
   expect(devices.flatMap(({ store }) => store.list())).toEqual([]);
-});
-
-test("what an earlier version left scrambled in the store is read anew, once, before any edit", async () => {
-  const server = new LogServer();
-  // Without a name of its own it settles nothing.
-  const devices = ["a", "b"].map((name) => new TestDevice(name, server, { actorId: undefined }));
-  for (const device of devices) device.start();
-  const [a, b] = devices as [TestDevice, TestDevice];
-  const ids = [1, 2].map(
-    () => a.store.create({ type: "list", title: "Shop", data: items("Milk", "Eggs") }).id,
-  );
-  await rest(devices);
-  for (const id of ids) {
-    a.store.update(id, { data: items("Eggs") });
-    b.store.update(id, { data: items("Milk for Anna", "Eggs") });
-  }
-  await rest(devices);
-  a.kill();
-  const database = a.syncState.open();
-  for (const id of ids) {
-    const copy = a.store.update(id, { data: items("Eggs") });
-    const digest = snapshotDigest(toSnapshot(copy));
-    database.prepare("UPDATE doc_digests SET digest = ? WHERE doc_id = ?").run(digest, id);
-  }
-  database.exec("ALTER TABLE crdt_docs DROP COLUMN is_earlier");
-  database.exec("DELETE FROM meta WHERE key = 'readAnew'");
-  a.start();
-  a.store.update(ids[1]!, { data: items("Eggs", "Tea") });
-  await rest(devices);
-  for (const { store } of [a, b]) {
-    expect(ids.map((id) => store.get(id)!.data)).toEqual([
-      items("Milk for Anna", "Eggs"),
-      items("Milk for Anna", "Eggs", "Tea"),
-    ]);
-  }
 });
