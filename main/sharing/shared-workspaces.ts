@@ -26,6 +26,7 @@ import {
   openWorkspaceKey,
   wrapWorkspaceKey,
 } from "../sync/client/workspace-keyring.ts";
+import type { Memo } from "../sync/engine/marks.ts";
 import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
@@ -99,9 +100,9 @@ export class SharedWorkspaces {
     const engine = engineFor(id);
     if (!engine) throw new Error("Open the workspace before sharing it");
     await this.#refuseNested(engine);
-    this.#deps.memos.keepMemo(UNSHARE + id);
+    this.#deps.memos.keepMemo(`${UNSHARE}${id}`);
     const { memos, underWay } = this.#deps;
-    const key = SHARE + id;
+    const key: Memo = `${SHARE}${id}`;
     underWay.add(key);
     memos.keepMemo(key, id);
     try {
@@ -249,7 +250,7 @@ export class SharedWorkspaces {
   async unshare(id: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id);
-    await this.#untilKilled(UNSHARE + id, String(sent), () => this.#makePrivate(id));
+    await this.#untilKilled(`${UNSHARE}${id}`, String(sent), () => this.#makePrivate(id));
   }
 
   // The member
@@ -292,7 +293,7 @@ export class SharedWorkspaces {
     const { workspace, name, icon } = payload;
     const ownerEmail = invite.fromEmail ?? undefined;
     const join: Join = { owner, ownerEmail, workspace, inviteId, name, icon, keepsCopyApart };
-    const key = JOIN + inviteId;
+    const key: Memo = `${JOIN}${inviteId}`;
     underWay.add(key);
     memos.keepMemo(key, JSON.stringify(join));
     try {
@@ -316,7 +317,7 @@ export class SharedWorkspaces {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.role !== "member") throw new Error("Only a member can leave a shared workspace");
     const { inviteId = "" } = sharing;
-    await this.#untilKilled(LEAVE + id, inviteId, () => this.#goOut(id, sharing));
+    await this.#untilKilled(`${LEAVE}${id}`, inviteId, () => this.#goOut(id, sharing));
   }
 
   /** The user has read that the sharing of this workspace ended. */
@@ -333,7 +334,7 @@ export class SharedWorkspaces {
    * missed a time of sharing, past which its log could not be read: the next `reconcile` asks.
    */
   noteReturned(id: string): void {
-    this.#deps.memos.keepMemo(RETURNED + id, id);
+    this.#deps.memos.keepMemo(`${RETURNED}${id}`, id);
   }
 
   // Both
@@ -343,7 +344,7 @@ export class SharedWorkspaces {
     const { registry, transport, hasReplacedKey, onError } = this.#deps;
     const joins = this.#left(JOIN);
     const isUnsure = (id: string) =>
-      hasReplacedKey || this.#isOwed(SHARE + id) || this.#isOwed(RETURNED + id);
+      hasReplacedKey || this.#isOwed(`${SHARE}${id}`) || this.#isOwed(`${RETURNED}${id}`);
     const watched = registry
       .list()
       .filter(({ id, shared }) => shared !== undefined || isUnsure(id));
@@ -380,20 +381,20 @@ export class SharedWorkspaces {
     const { accountId, transport, memos, wasShared, onError } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     if (!row) {
-      memos.keepMemo(RETURNED + id);
-      return memos.keepMemo(SHARE + id);
+      memos.keepMemo(`${RETURNED}${id}`);
+      return memos.keepMemo(`${SHARE}${id}`);
     }
     const isActive = row.status === "active";
     if (isActive && shared?.status !== "active") {
       // What the user never shared stays private, whatever the server says: it can seal a key
       // of its own to anybody, and would read all that is sent under it.
-      if (!this.#isOwed(SHARE + id)) return;
+      if (!this.#isOwed(`${SHARE}${id}`)) return;
       this.#adoptShare(id, row);
     }
     if (!isActive) {
       // Taken at its word that it was shared once, the server could write into it under that key.
-      if (!shared && !this.#isOwed(SHARE + id) && !wasShared(id)) return;
-      memos.keepMemo(UNSHARE + id);
+      if (!shared && !this.#isOwed(`${SHARE}${id}`) && !wasShared(id)) return;
+      memos.keepMemo(`${UNSHARE}${id}`);
       if (shared?.status !== "unshared") {
         // Not by another device of this account, whose word would come with the list: with its
         // earlier key, the account has lost all that it shared.
@@ -407,11 +408,11 @@ export class SharedWorkspaces {
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
       return;
     }
-    const sentBefore = this.#owed(UNSHARE + id);
+    const sentBefore = this.#owed(`${UNSHARE}${id}`);
     if (sentBefore !== undefined) {
       const isMeant = !(await this.#isInvitedSince(sentBefore, id));
       if (isMeant) await this.#makePrivate(id);
-      memos.keepMemo(UNSHARE + id);
+      memos.keepMemo(`${UNSHARE}${id}`);
       if (isMeant) return;
     }
 
@@ -453,11 +454,11 @@ export class SharedWorkspaces {
     const { registry, transport } = this.#deps;
     const shared = registry.get(id)?.shared;
     if (!shared) return;
-    const left = this.#owed(LEAVE + id);
+    const left = this.#owed(`${LEAVE}${id}`);
     if (left !== undefined) {
       const isIn = isLive(left, rows);
       if (isIn) await this.#goOut(id, shared);
-      this.#deps.memos.keepMemo(LEAVE + id);
+      this.#deps.memos.keepMemo(`${LEAVE}${id}`);
       if (isIn) return;
     }
     if (placeOf(shared, rows) === shared.status) return;
@@ -567,7 +568,7 @@ export class SharedWorkspaces {
     const { engineFor, accountId, memos } = this.#deps;
     engineFor(id)?.requestReemit(sharedFromSeq);
     this.#setBinding(id, { owner: accountId, workspace: id, role: "owner", status: "active" });
-    memos.keepMemo(SHARE + id);
+    memos.keepMemo(`${SHARE}${id}`);
   }
 
   async #refuseNested(engine: Engine): Promise<void> {
@@ -661,7 +662,7 @@ export class SharedWorkspaces {
   }
 
   /** Accepted in an earlier run, which did not live to list the workspace. */
-  async #finishJoin(key: string, join: Join, rows: SharedWorkspaceRow[]): Promise<void> {
+  async #finishJoin(key: Memo, join: Join, rows: SharedWorkspaceRow[]): Promise<void> {
     const { registry, memos } = this.#deps;
     const isListed = registry
       .list()
@@ -714,7 +715,7 @@ export class SharedWorkspaces {
     if (!join || !copy || copy.shared) return false;
     const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
     const { name, icon } = join;
-    const key = JOIN + inviteId;
+    const key: Memo = `${JOIN}${inviteId}`;
     // Killed between the two steps, the next start joins once more.
     memos.keepMemo(key, JSON.stringify({ owner, ownerEmail, workspace, inviteId, name, icon }));
     const isBack = registry.removeJoined(joinId);
@@ -758,7 +759,7 @@ export class SharedWorkspaces {
   // Small things
 
   /** Only a kill leaves the memo: whoever is told of a failure decides what comes next. */
-  async #untilKilled(key: string, text: string, work: () => Promise<void>): Promise<void> {
+  async #untilKilled(key: Memo, text: string, work: () => Promise<void>): Promise<void> {
     const { memos, underWay } = this.#deps;
     underWay.add(key);
     memos.keepMemo(key, text);
@@ -771,16 +772,16 @@ export class SharedWorkspaces {
   }
 
   /** What an earlier run has begun and not ended. */
-  #left(prefix: string): { key: string; text: string }[] {
+  #left(prefix: Memo): { key: Memo; text: string }[] {
     const { memos, underWay } = this.#deps;
     return memos.memos(prefix).filter(({ key }) => !underWay.has(key));
   }
 
-  #owed(key: string): string | undefined {
+  #owed(key: Memo): string | undefined {
     return this.#left(key).find((memo) => memo.key === key)?.text;
   }
 
-  #isOwed(key: string): boolean {
+  #isOwed(key: Memo): boolean {
     return this.#owed(key) !== undefined;
   }
 

@@ -31,7 +31,9 @@ import type { SerialQueue } from "../lib/async.ts";
 import { SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
-import type { Engine, ShareRule, SyncedStore } from "../sync/engine/types.ts";
+import type { Memo as EngineMemo } from "../sync/engine/marks.ts";
+import type { Engine, SyncedStore } from "../sync/engine/types.ts";
+import type { ShareRule } from "../sync/records/log-record.ts";
 import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.ts";
 
 export interface SharingManagerOptions {
@@ -604,7 +606,7 @@ export class SharingManager {
   /** Under an earlier key of this account it was somebody else's; what was in it is a copy now. */
   async #endReceived({ collectionId }: ShareView): Promise<void> {
     const { engine, transport } = this.#options;
-    const key = `ended:${collectionId}`;
+    const key: EngineMemo = `ended:${collectionId}`;
     if (engine.memo(key) !== undefined || !engine.memo(`from:${collectionId}`)) return;
     const entries = await transport.listSharedWithMe();
     if (!entries.some((entry) => entry.collectionId === collectionId)) engine.keepMemo(key, UNREAD);
@@ -843,20 +845,20 @@ export class SharingManager {
   }
 
   #keep(memo: Memo): void {
-    this.#options.engine.keepMemo(`share:${memo.inviteId}`, JSON.stringify(memo));
+    this.#options.engine.keepMemo(`invite:${memo.inviteId}`, JSON.stringify(memo));
   }
 
   #forget(inviteId: string): void {
-    this.#options.engine.keepMemo(`share:${inviteId}`);
+    this.#options.engine.keepMemo(`invite:${inviteId}`);
   }
 
   #memo(inviteId: string): Memo | undefined {
-    const text = this.#options.engine.memo(`share:${inviteId}`);
+    const text = this.#options.engine.memo(`invite:${inviteId}`);
     return text === undefined ? undefined : (JSON.parse(text) as Memo);
   }
 
   #memos(): Memo[] {
-    return this.#options.engine.memos("share:").map(({ text }) => JSON.parse(text) as Memo);
+    return this.#options.engine.memos("invite:").map(({ text }) => JSON.parse(text) as Memo);
   }
 }
 

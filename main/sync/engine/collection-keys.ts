@@ -13,7 +13,7 @@ import { generateDocumentKey } from "../../crypto/keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitDkRecord } from "./log-records.ts";
-import type { ShareRule } from "./types.ts";
+import type { ShareRule } from "../records/log-record.ts";
 
 export interface CollectionRow {
   collection_id: string;
@@ -40,18 +40,18 @@ const OWNER = "colowner:";
 
 /** The account that shares a received collection, once the server has named it. */
 export function ownerOf({ database }: EngineContext, collectionId: string): string | undefined {
-  return database.getMeta(OWNER + collectionId);
+  return database.getMeta(`${OWNER}${collectionId}`);
 }
 
 /** A collection never changes hands, so the first answer stays. */
 export function keepOwner(engine: EngineContext, collectionId: string, owner: string): void {
   if (ownerOf(engine, collectionId) === undefined) {
-    engine.database.setMeta(OWNER + collectionId, owner);
+    engine.database.setMeta(`${OWNER}${collectionId}`, owner);
   }
 }
 
 export function forgetOwner({ database }: EngineContext, collectionId: string): void {
-  database.deleteMeta(OWNER + collectionId);
+  database.deleteMeta(`${OWNER}${collectionId}`);
 }
 
 export function canPush(row: CollectionRow | undefined): boolean {
@@ -291,7 +291,7 @@ const MADE_AT = "ckmade:";
 const GRANTS_DUE = "memo:regrant:";
 
 export function keyMadeAt({ database }: EngineContext, collectionId: string): number {
-  return database.getCursor(MADE_AT + collectionId);
+  return database.getCursor(`${MADE_AT}${collectionId}`);
 }
 
 export function setKeyMadeAt(
@@ -299,7 +299,7 @@ export function setKeyMadeAt(
   collectionId: string,
   madeAt: number,
 ): void {
-  database.setCursor(MADE_AT + collectionId, madeAt);
+  database.setCursor(`${MADE_AT}${collectionId}`, madeAt);
 }
 
 interface NewKey {
@@ -338,7 +338,7 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
       loadCk(engine, collectionId),
       unwrapDocumentKey(ckWrap, engine.vaultKey),
     );
-    if (isOther) database.setMeta(GRANTS_DUE + collectionId, "1");
+    if (isOther) database.setMeta(`${GRANTS_DUE}${collectionId}`, "1");
     // Of two that were made at once, both devices must keep the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
     if (lead < 0) return;

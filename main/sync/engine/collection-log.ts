@@ -21,6 +21,7 @@ import {
   type CollectionRow,
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
+import type { Mark } from "./marks.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner } from "./received-collections.ts";
@@ -148,7 +149,7 @@ function isRetryable(error: unknown): error is SyncApiError {
  */
 async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   const { database, refilled } = engine;
-  const due = database.all<{ key: string; value: string }>(
+  const due = database.all<{ key: Mark; value: string }>(
     `SELECT key, value FROM meta WHERE key GLOB '${REFILL}*' ORDER BY key`,
   );
   for (const { key, value } of due) {
@@ -203,7 +204,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
         database.setCursor(`colepoch:${id}`, page.epoch);
         database.setCursor(`col:${id}`, 0);
         database.run("DELETE FROM parked WHERE collection_id = ?", id);
-        database.setMeta(REFILL + id, ALL);
+        database.setMeta(`${REFILL}${id}`, ALL);
       });
       engine.refilled.set(id, new Set());
       continue;
@@ -235,7 +236,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
   let wasOut = false;
   if (row.own === 1) {
-    const out = `${OUT}${id} ${record.docId}`;
+    const out: Mark = `${OUT}${id} ${record.docId}`;
     if (isOwn && record.kind === "out") database.setMeta(out, String(record.gen));
     const outSince = Number(database.getMeta(out) ?? 0);
     if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);

@@ -24,7 +24,7 @@ import type { EngineContext } from "./context.ts";
 import { emitCkRecord } from "./log-records.ts";
 import { reconcileMembership } from "./routing.ts";
 import { inSlices } from "./slices.ts";
-import type { ShareRule } from "./types.ts";
+import type { ShareRule } from "../records/log-record.ts";
 
 /** Repeatable: a share whose creation on the server failed is completed by the next call. */
 export async function ensureOwnedCollection(

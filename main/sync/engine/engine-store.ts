@@ -11,6 +11,7 @@ import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
+import type { Mark } from "./marks.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
@@ -105,7 +106,7 @@ const SEALED = [
   "parked",
 ];
 
-const READ_POSITION = [
+const READ_POSITION: Mark[] = [
   "changeCursor",
   "strandedFloor",
   "snapshotHydrated",
@@ -261,23 +262,23 @@ export class EngineStore {
 
   // Marks
 
-  getMeta(key: string): string | undefined {
+  getMeta(key: Mark): string | undefined {
     return this.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", key)?.value;
   }
 
-  setMeta(key: string, value: string): void {
+  setMeta(key: Mark, value: string): void {
     this.run("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)", key, value);
   }
 
-  deleteMeta(key: string): void {
+  deleteMeta(key: Mark): void {
     this.run("DELETE FROM meta WHERE key = ?", key);
   }
 
-  getCursor(key: string): number {
+  getCursor(key: Mark): number {
     return Number(this.getMeta(key) ?? 0);
   }
 
-  setCursor(key: string, value: number): void {
+  setCursor(key: Mark, value: number): void {
     this.setMeta(key, String(value));
   }
 

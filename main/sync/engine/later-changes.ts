@@ -3,7 +3,7 @@
 
 import { epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
-import { openRecord } from "./log-records.ts";
+import { openRecord } from "../records/log-record.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared" | "isLostEpoch">;
 

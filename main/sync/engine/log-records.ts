@@ -1,17 +1,9 @@
-// The records of a partition's log, sealed under the vault key while they wait. Every device
-// of the account reads them, so their members and their order of recognition are fixed.
+// Puts records for a partition's log into the queue, sealed under the vault key.
 
-import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
-import { decryptJson, encryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
+import { toBase64 } from "../../crypto/encodings.ts";
+import { encryptJson } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
-import type {
-  ChangeRecord,
-  CkRecord,
-  DkRecord,
-  LeftRecord,
-  LogRecord,
-  ShareRule,
-} from "./types.ts";
+import type { LogRecord, OpenedRecord, ShareRule } from "../records/log-record.ts";
 
 export function emitPersonal(
   engine: EngineContext,
@@ -72,69 +64,6 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
   database.queue(id, encryptJson(vaultKey, record));
 }
 
-export type OpenedRecord = { log: unknown } & (
-  | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
-  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
-  | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
-  | { kind: "left"; collectionId: string }
-);
-
-/** Fails on anything that no device of ours would have written. */
-export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
-  const record = decryptJson(key, data) as LogRecord | null;
-  if (typeof record !== "object" || record === null) throw new Error("not a sync record");
-  const { log } = record as { log?: unknown };
-  if (isCkRecord(record)) {
-    const { collectionId, ckWrap, rule, madeAt } = record;
-    if (madeAt !== undefined && !Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
-    return {
-      log,
-      kind: "ck",
-      collectionId: text(collectionId),
-      ckWrap: fromBase64(text(ckWrap)),
-      rule,
-      madeAt,
-    };
-  }
-  if (isDkRecord(record)) {
-    const { docId, gen, dkWrap } = record;
-    if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
-    return { log, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
-  }
-  if (isLeftRecord(record)) return { log, kind: "left", collectionId: text(record.leftCollection) };
-  return {
-    log,
-    kind: "change",
-    docId: text(record.docId),
-    change: fromBase64(text(record.change)),
-    ...(typeof record.broughtBy === "string" && { broughtBy: record.broughtBy }),
-  };
-}
-
 export function checkLog({ workspaceId }: EngineContext, { log }: OpenedRecord): void {
   if (log !== workspaceId) throw new Error("belongs to another log");
-}
-
-export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {
-  if (record.kind === "dk") unwrapDocumentKey(record.dkWrap, vaultKey);
-  if (record.kind !== "ck") return;
-  unwrapDocumentKey(record.ckWrap, vaultKey);
-  if (typeof record.rule !== "object") throw new Error("not a sync record");
-}
-
-function isCkRecord(record: LogRecord): record is CkRecord {
-  return "ckWrap" in record;
-}
-
-function isDkRecord(record: LogRecord): record is DkRecord {
-  return "dkWrap" in record;
-}
-
-function isLeftRecord(record: LogRecord): record is LeftRecord {
-  return "leftCollection" in record;
-}
-
-function text(value: ChangeRecord["docId"]): string {
-  if (typeof value !== "string" || value === "") throw new Error("not a sync record");
-  return value;
 }

@@ -42,7 +42,7 @@ export async function pull(engine: EngineContext): Promise<void> {
       else if (!skipGap(engine, cursor, page.floor)) return;
       continue;
     }
-    for (const mark of ["snapshotHydrated", "strandedFloor"]) {
+    for (const mark of ["snapshotHydrated", "strandedFloor"] as const) {
       if (database.getCursor(mark) > 0) database.setCursor(mark, 0);
     }
 

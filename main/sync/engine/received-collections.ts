@@ -33,7 +33,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   }
   let isChanged = false;
   for (const { collection_id: id } of received) {
-    if (engine.database.getMeta(LEAVING + id) === undefined) continue;
+    if (engine.database.getMeta(`${LEAVING}${id}`) === undefined) continue;
     await giveBack(engine, id);
     if (engine.isClosed) return false;
     forgetGivenBack(engine, id);
@@ -124,7 +124,7 @@ export function isOfAnotherOwner(
   if (through.includes(collectionId)) return false;
   const owner = ownerOf(engine, collectionId);
   // An owner whose account was erased comes back under another one.
-  const live = through.filter((id) => engine.database.getMeta(ENDED + id) === undefined);
+  const live = through.filter((id) => engine.database.getMeta(`${ENDED}${id}`) === undefined);
   return live.some((id) => ![undefined, owner].includes(ownerOf(engine, id)));
 }
 
@@ -140,12 +140,12 @@ const WHY_KEPT =
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
   const { database } = engine;
   if (collectionRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
-  database.setMeta(LEAVING + id, "1");
+  database.setMeta(`${LEAVING}${id}`, "1");
   try {
     await giveBack(engine, id);
   } catch (error) {
     // The user is told, and may want to stay by the time the server can be reached.
-    if (!engine.isClosed) database.deleteMeta(LEAVING + id);
+    if (!engine.isClosed) database.deleteMeta(`${LEAVING}${id}`);
     throw error;
   }
   if (!engine.isClosed) forgetGivenBack(engine, id);
@@ -165,7 +165,7 @@ function forgetGivenBack(engine: EngineContext, id: string): void {
   keepUnseen(engine, id);
   emitLeftRecord(engine, id);
   forgetLeft(engine, id);
-  engine.database.deleteMeta(LEAVING + id);
+  engine.database.deleteMeta(`${LEAVING}${id}`);
 }
 
 /** Another device of the account gave it back, perhaps long ago, and may have it again since. */
@@ -206,7 +206,7 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
  * told that it stays. Nor what was written in the account's copy and never got into the share.
  */
 function keepUnseen(engine: EngineContext, collectionId: string): void {
-  const copied = JSON.parse(engine.database.getMeta(COPY + collectionId) ?? "[]") as string[];
+  const copied = JSON.parse(engine.database.getMeta(`${COPY}${collectionId}`) ?? "[]") as string[];
   const ofCopy = new Set(copied).intersection(new Set(documentsOnlyOf(engine, collectionId)));
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsOf(engine, collectionId)) {
@@ -276,9 +276,9 @@ function takeGrant(
       wrapDocumentKey(ck, vaultKey),
     );
     const copied = before ? [] : documentsOf(engine, collectionId);
-    if (copied.length > 0) database.setMeta(COPY + collectionId, JSON.stringify(copied));
+    if (copied.length > 0) database.setMeta(`${COPY}${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
-    database.deleteMeta(ENDED + collectionId);
+    database.deleteMeta(`${ENDED}${collectionId}`);
     // What was edited while it could not be sent is what later edits build on.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
@@ -297,8 +297,8 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
 
 /** The server takes nothing more from here and lists no grant: edits stay on the device. */
 function stopWriting({ database }: EngineContext, collectionId: string): boolean {
-  if (database.getMeta(ENDED + collectionId) !== undefined) return false;
-  database.setMeta(ENDED + collectionId, "1");
+  if (database.getMeta(`${ENDED}${collectionId}`) !== undefined) return false;
+  database.setMeta(`${ENDED}${collectionId}`, "1");
   const sql = "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ?";
   database.run(sql, collectionId);
   return true;
@@ -362,8 +362,8 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.deleteMeta(`col:${collectionId}`);
     database.deleteMeta(`colepoch:${collectionId}`);
-    database.deleteMeta(ENDED + collectionId);
-    database.deleteMeta(COPY + collectionId);
+    database.deleteMeta(`${ENDED}${collectionId}`);
+    database.deleteMeta(`${COPY}${collectionId}`);
     forgetOwner(engine, collectionId);
   });
 }

@@ -32,7 +32,7 @@ import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
 import { inSlices } from "./slices.ts";
-import type { ShareRule } from "./types.ts";
+import type { ShareRule } from "../records/log-record.ts";
 
 type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
 

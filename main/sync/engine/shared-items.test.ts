@@ -10,7 +10,7 @@ import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { SyncTransport } from "../client/transport.ts";
 import { decodeRecord, type CollectionRecord } from "./collection-keys.ts";
-import { openRecord } from "./log-records.ts";
+import { openRecord } from "../records/log-record.ts";
 import { SyncEngine } from "./sync-engine.ts";
 
 interface Member {

@@ -26,6 +26,7 @@ import {
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
 import { readSaved, readVersions } from "../merging/crdt-reading.ts";
+import type { Memo } from "./marks.ts";
 import { devicesWithOtherKey } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
@@ -47,14 +48,13 @@ import type {
   ParkedChanges,
   ReadPosition,
   ReadToEnd,
-  ShareRule,
   SnapshotInstall,
   SnapshotPayload,
   SyncEngineOptions,
   SyncEngineStatus,
 } from "./types.ts";
+import type { ShareRule } from "../records/log-record.ts";
 
-const MEMO = "memo:";
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
 const PATIENCE_MS = 1000;
@@ -390,24 +390,24 @@ export class SyncEngine implements Engine {
     this.forgetDocuments([docId]);
   }
 
-  keepMemo(key: string, text?: string): void {
+  keepMemo(key: Memo, text?: string): void {
     const { database } = this.#engine;
-    if (text === undefined) database.deleteMeta(MEMO + key);
-    else database.setMeta(MEMO + key, text);
+    if (text === undefined) database.deleteMeta(`memo:${key}`);
+    else database.setMeta(`memo:${key}`, text);
   }
 
-  memo(key: string): string | undefined {
-    return this.#engine.database.getMeta(MEMO + key);
+  memo(key: Memo): string | undefined {
+    return this.#engine.database.getMeta(`memo:${key}`);
   }
 
-  memos(prefix: string): { key: string; text: string }[] {
-    const start = MEMO + prefix;
+  memos(prefix: Memo): { key: Memo; text: string }[] {
+    const start = `memo:${prefix}`;
     const rows = this.#engine.database.all<{ key: string; value: string }>(
       "SELECT key, value FROM meta WHERE substr(key, 1, ?) = ? ORDER BY key",
       start.length,
       start,
     );
-    return rows.map(({ key, value }) => ({ key: key.slice(MEMO.length), text: value }));
+    return rows.map(({ key, value }) => ({ key: key.slice("memo:".length) as Memo, text: value }));
   }
 
   #readPartition(): Promise<void> {

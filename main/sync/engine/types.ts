@@ -29,6 +29,8 @@ import type { OnError } from "../../lib/errors.ts";
 import type { Clock, Timers } from "../../lib/clock.ts";
 import type { SqlDriver } from "../../store/sqlite.ts";
 import type { RemoteChange, SyncTransport } from "../client/transport.ts";
+import type { Memo } from "./marks.ts";
+import type { ShareRule } from "../records/log-record.ts";
 
 export interface SyncEngineOptions {
   /** The engine's own database, as an open handle or a path; one of them is needed. */
@@ -167,58 +169,6 @@ export interface SyncEngineStatus {
 
 export type ReadToEnd = "read" | "stranded" | "failed";
 
-/** Which documents a shared collection covers. */
-export type ShareRule = { collectionId: string } & (
-  | { kind: "folder"; rootId: string }
-  | { kind: "list"; docId: string }
-  | { kind: "tag"; tag: string }
-);
-
-/** What sync carries of a document; its id is the key it is kept under. */
-export interface DocSnapshot {
-  space: string;
-  type: string;
-  title: string;
-  body: string;
-  data: DocumentData;
-  tags: string[];
-  createdAt: string;
-  updatedAt?: string;
-}
-
-// Records of the partition's log, each sealed as a whole.
-
-/** `change` is base64 of one CRDT change. */
-export interface ChangeRecord {
-  docId: string;
-  change: string;
-  /** A collection of somebody else's that had brought the document, under an earlier key. */
-  broughtBy?: string;
-}
-
-/** Hands a collection's key to the owner's other devices. */
-export interface CkRecord {
-  collectionId: string;
-  ckWrap: string;
-  rule: ShareRule;
-  /** The latest key counts, in whatever order they are read. */
-  madeAt?: number;
-}
-
-/** Hands a document's key to the owner's other devices. */
-export interface DkRecord {
-  docId: string;
-  gen: number;
-  dkWrap: string;
-}
-
-/** Tells the account's other devices that it gave back what somebody else shared. */
-export interface LeftRecord {
-  leftCollection: string;
-}
-
-export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
-
 /** A whole partition as one device holds it; bytes are base64. */
 export interface SnapshotPayload {
   v: 1;
@@ -326,7 +276,7 @@ export interface Engine extends RemoteWrites {
    * What sharing has begun and not ended, kept on this device only, so that the next start
    * can end it. Without a text the memo goes.
    */
-  keepMemo(key: string, text?: string): void;
-  memo(key: string): string | undefined;
-  memos(prefix: string): { key: string; text: string }[];
+  keepMemo(key: Memo, text?: string): void;
+  memo(key: Memo): string | undefined;
+  memos(prefix: Memo): { key: Memo; text: string }[];
 }

@@ -24,8 +24,8 @@ import {
   type CrdtDocument,
   type CrdtFields,
   type Heads,
+  type DocSnapshot,
 } from "./crdt-shape.ts";
-import type { DocSnapshot } from "../engine/types.ts";
 
 export interface NewState {
   saved: Uint8Array;

@@ -12,8 +12,8 @@ import {
   textOf,
   type CrdtDocument,
   type Heads,
+  type DocSnapshot,
 } from "./crdt-shape.ts";
-import type { DocSnapshot } from "../engine/types.ts";
 
 /** How far back a document is searched; older copies than that are taken for edits. */
 const HISTORY = 300;

@@ -3,10 +3,9 @@
 import type * as Automerge from "@automerge/automerge";
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
-import type { Document } from "../../../shared/documents.ts";
+import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { partsOfText, piecesOf } from "../../../shared/long-addresses.ts";
 import { isRecord } from "../../../shared/json.ts";
-import type { DocSnapshot } from "../engine/types.ts";
 
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
 export type Heads = Automerge.Heads;
@@ -21,6 +20,18 @@ export interface CrdtFields {
   tags?: string[];
   deleted?: boolean;
   createdAt?: string;
+  updatedAt?: string;
+}
+
+/** What sync carries of a document; its id is the key it is kept under. */
+export interface DocSnapshot {
+  space: string;
+  type: string;
+  title: string;
+  body: string;
+  data: DocumentData;
+  tags: string[];
+  createdAt: string;
   updatedAt?: string;
 }
 

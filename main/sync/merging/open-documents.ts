@@ -20,8 +20,7 @@ import {
 } from "./crdt-document.ts";
 import { mergeChanges, type Merge, type MergedDocument } from "./crdt-merge.ts";
 import { isDeleted } from "./crdt-reading.ts";
-import type { CrdtDocument, Heads } from "./crdt-shape.ts";
-import type { DocSnapshot } from "../engine/types.ts";
+import type { CrdtDocument, Heads, DocSnapshot } from "./crdt-shape.ts";
 
 export interface Edit {
   docId: string;

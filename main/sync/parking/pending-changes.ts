@@ -7,6 +7,7 @@
 
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { RemoteChange, SyncTransport } from "../client/transport.ts";
+import type { ParkedMark } from "../engine/marks.ts";
 import type { ParkedChanges, ReadPosition } from "../engine/types.ts";
 
 const SCHEMA = `
@@ -21,8 +22,6 @@ const SCHEMA = `
     stamp TEXT NOT NULL
   );
 `;
-
-type MetaKey = "cursor" | "ownUntil" | "heldAfter" | "unsent";
 
 interface PendingRow {
   seq: number;
@@ -167,12 +166,12 @@ export class PendingChangeStore implements ParkedChanges {
     this.#db.close();
   }
 
-  #meta(key: MetaKey): number | undefined {
+  #meta(key: ParkedMark): number | undefined {
     const row = this.#db.prepare("SELECT value FROM pending_meta WHERE key = ?").get(key);
     return (row as { value: number } | undefined)?.value;
   }
 
-  #setMeta(key: MetaKey, value: number): void {
+  #setMeta(key: ParkedMark, value: number): void {
     this.#db.prepare("INSERT OR REPLACE INTO pending_meta VALUES (?, ?)").run(key, value);
   }
 }

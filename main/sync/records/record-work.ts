@@ -4,7 +4,7 @@ import { fromBase64, toBase64, utf8Decode } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
 import { isRecord } from "../../../shared/json.ts";
 import { causeCode, leadsOn, netFetch, SyncNetworkError } from "../client/net.ts";
-import { openRecord } from "../engine/log-records.ts";
+import { openRecord } from "./log-record.ts";
 
 export interface Parcel {
   url: string;

@@ -1,0 +1,106 @@
+// One record of a partition's log, sealed as a whole under the vault key. Every device of the
+// account reads them, so their members and their order of recognition are fixed.
+
+import { fromBase64 } from "../../crypto/encodings.ts";
+import { decryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
+
+/** Which documents a shared collection covers. */
+export type ShareRule = { collectionId: string } & (
+  | { kind: "folder"; rootId: string }
+  | { kind: "list"; docId: string }
+  | { kind: "tag"; tag: string }
+);
+
+/** `change` is base64 of one CRDT change. */
+export interface ChangeRecord {
+  docId: string;
+  change: string;
+  /** A collection of somebody else's that had brought the document, under an earlier key. */
+  broughtBy?: string;
+}
+
+/** Hands a collection's key to the owner's other devices. */
+export interface CkRecord {
+  collectionId: string;
+  ckWrap: string;
+  rule: ShareRule;
+  /** The latest key counts, in whatever order they are read. */
+  madeAt?: number;
+}
+
+/** Hands a document's key to the owner's other devices. */
+export interface DkRecord {
+  docId: string;
+  gen: number;
+  dkWrap: string;
+}
+
+/** Tells the account's other devices that it gave back what somebody else shared. */
+export interface LeftRecord {
+  leftCollection: string;
+}
+
+export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
+
+export type OpenedRecord = { log: unknown } & (
+  | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
+  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
+  | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
+  | { kind: "left"; collectionId: string }
+);
+
+/** Fails on anything that no device of ours would have written. */
+export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
+  const record = decryptJson(key, data) as LogRecord | null;
+  if (typeof record !== "object" || record === null) throw new Error("not a sync record");
+  const { log } = record as { log?: unknown };
+  if (isCkRecord(record)) {
+    const { collectionId, ckWrap, rule, madeAt } = record;
+    if (madeAt !== undefined && !Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
+    return {
+      log,
+      kind: "ck",
+      collectionId: text(collectionId),
+      ckWrap: fromBase64(text(ckWrap)),
+      rule,
+      madeAt,
+    };
+  }
+  if (isDkRecord(record)) {
+    const { docId, gen, dkWrap } = record;
+    if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
+    return { log, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
+  }
+  if (isLeftRecord(record)) return { log, kind: "left", collectionId: text(record.leftCollection) };
+  return {
+    log,
+    kind: "change",
+    docId: text(record.docId),
+    change: fromBase64(text(record.change)),
+    ...(typeof record.broughtBy === "string" && { broughtBy: record.broughtBy }),
+  };
+}
+
+export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {
+  if (record.kind === "dk") unwrapDocumentKey(record.dkWrap, vaultKey);
+  if (record.kind !== "ck") return;
+  unwrapDocumentKey(record.ckWrap, vaultKey);
+  if (typeof record.rule !== "object") throw new Error("not a sync record");
+}
+
+function isCkRecord(record: LogRecord): record is CkRecord {
+  return "ckWrap" in record;
+}
+
+function isDkRecord(record: LogRecord): record is DkRecord {
+  return "dkWrap" in record;
+}
+
+function isLeftRecord(record: LogRecord): record is LeftRecord {
+  return "leftCollection" in record;
+}
+
+function text(value: ChangeRecord["docId"]): string {
+  if (typeof value !== "string" || value === "") throw new Error("not a sync record");
+  return value;
+}
