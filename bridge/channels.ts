@@ -260,8 +260,6 @@ export interface BridgeCalls {
   consentReopen(): void;
   appearanceGet(): Appearance;
   appearanceSet(appearance: Appearance): void;
-  /** Where to fetch the parts of the PNG on the clipboard; none where the page has to read it. */
-  copiedPicture(): string[];
 }
 
 export type BridgeKey = keyof BridgeCalls;
@@ -419,7 +417,6 @@ export const IPC_CHANNELS = {
   consentReopen: "consent:reopen",
   appearanceGet: "appearance:get",
   appearanceSet: "appearance:set",
-  copiedPicture: "clipboard:picture",
 } as const satisfies Record<BridgeKey, string>;
 
 export type Channel = (typeof IPC_CHANNELS)[BridgeKey];

@@ -61,7 +61,7 @@ const NO_GOOGLE =
   "Google sign-in isn't configured in this build, and it is the only way in. Set it up from another device instead.";
 
 export function registerIpc(
-  shell: Pick<DesktopShell, "copiedPicture" | "dialogs" | "handle" | "windows">,
+  shell: Pick<DesktopShell, "dialogs" | "handle" | "windows">,
   targets: RequestTargets,
 ): void {
   const serve = (key: BridgeKey, handler: (...args: never[]) => unknown) =>
@@ -72,7 +72,7 @@ export function registerIpc(
 }
 
 function handlersFor(
-  shell: Pick<DesktopShell, "copiedPicture" | "dialogs" | "windows">,
+  shell: Pick<DesktopShell, "dialogs" | "windows">,
   targets: RequestTargets,
 ): Omit<Handlers, AppearanceKeys> {
   const { backend, settings, account, workspaces, updater, consent } = targets;
@@ -290,7 +290,6 @@ function handlersFor(
     consentPending: () => consent.pending(),
     consentCancel: () => consent.cancel(),
     consentReopen: () => consent.reopen(),
-    copiedPicture: () => shell.copiedPicture(),
   };
 }
 

@@ -28,12 +28,6 @@ export interface DesktopShell {
   /** Opens a web or mail address in the user's own browser; any other address is ignored. */
   openExternal(url: string): void;
 
-  /**
-   * The PNG on the clipboard, as the addresses at which a page can fetch its parts once. None
-   * where only the page can read it.
-   */
-  copiedPicture(): Promise<string[]>;
-
   /** Makes this application the one that opens links of these schemes ("velmora" for velmora://). */
   registerSchemes(schemes: string[]): Promise<void>;
 

@@ -24,15 +24,7 @@ export function readCopiedPicture(): Promise<Blob> | undefined {
   return isThere ? fetchPicture() : undefined;
 }
 
-/** From the host where it can read it: taken over in one piece, it still holds the window. */
 async function fetchPicture(): Promise<Blob> {
-  const parts: Blob[] = [];
-  for (const address of await assistant.copiedPicture()) {
-    const answer = await fetch(address);
-    if (!answer.ok) throw new Error(`A part of the picture did not arrive: ${answer.status}`);
-    parts.push(await answer.blob());
-  }
-  if (parts.length) return new Blob(parts);
   const [copy] = await navigator.clipboard.read();
   return copy!.getType(COPIED_PICTURE_TYPE);
 }

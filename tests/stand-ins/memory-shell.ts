@@ -129,10 +129,6 @@ export class MemoryShell implements DesktopShell {
     if (isExternalLink(url)) this.openedLinks.push(url);
   }
 
-  async copiedPicture(): Promise<string[]> {
-    return [];
-  }
-
   async registerSchemes(schemes: string[]): Promise<void> {
     this.schemes.push(...schemes);
   }

@@ -36,7 +36,6 @@ import type {
   WindowOptions,
 } from "../types.ts";
 import type { InstallingUpdateEngine } from "../update-engine.ts";
-import { readXClipboard } from "../x-clipboard.ts";
 import { BrowserWindow } from "./browser-window.ts";
 import {
   openFileDialog,
@@ -192,16 +191,6 @@ export class BrowserShell implements DesktopShell {
     launch(openCommand(url), () =>
       launch({ program: this.#options.browser, args: [...rootFlags(), url] }),
     );
-  }
-
-  async copiedPicture(): Promise<string[]> {
-    // A browser without windows has a clipboard of its own.
-    if (process.platform !== "linux" || this.#isHeadless()) return [];
-    const parts = await readXClipboard("image/png").catch((error: unknown) => {
-      debug("shell", () => `the clipboard is left to the browser: ${errorText(error)}`);
-      return [];
-    });
-    return parts.map((part) => this.#serveOnce(part, "application/octet-stream"));
   }
 
   async registerSchemes(schemes: string[]): Promise<void> {
