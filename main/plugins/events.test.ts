@@ -22,6 +22,7 @@ test("a repeating event is listed by occurrence within a range, once without", a
     end: "2026-05-03",
     location: "Sea",
     recur: "weekly",
+    source: "local",
   });
   expect(store.get(trip.id)?.data).not.toHaveProperty("recurInterval");
   await call("event_create", { title: "Call", start: "2026-05-08T09:00", recur: "none" });
@@ -297,7 +298,7 @@ test("impossible times and rules are refused, and nothing changes", async () => 
       "last longer than the repeat",
     ],
     ["event_update", { id, scope: "series", end: "2026-08-20" }, "last longer than the repeat"],
-    ["event_update", { id: "mirrored", location: "Z" }, "no event with id mirrored"],
+    ["event_update", { id: "mirrored", location: "Z" }, "mirrored event is missing serverId/uid"],
     ["event_list", { from: "then" }, 'from must be an ISO-8601 date/datetime, got "then"'],
   ];
   for (const [tool, args, message] of refusals)

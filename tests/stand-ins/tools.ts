@@ -5,6 +5,9 @@ import { randomUUID } from "node:crypto";
 import { ToolRegistry } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import type { PluginDefinition } from "../../main/tools/plugin-host.ts";
+import { CalendarFacade } from "../../main/calendar/calendar-facade.ts";
+import { wrapEventTools } from "../../main/host/backend/event-tools.ts";
+import { connectionsOf } from "./calendar-server.ts";
 import { createToolSet } from "../../main/plugins/tool-set.ts";
 
 export async function openTools(plugins: PluginDefinition[] = [], file = ":memory:") {
@@ -13,6 +16,22 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   const store = new DocumentStore(file, { now: () => (time += 1000) });
   const toolSet = await createToolSet({ store, plugins });
   const registry = new ToolRegistry(toolSet.tools);
+  const settings = {
+    get: () => ({ defaultCalendarHome: { kind: "local" } as const }),
+    update: () => {},
+  };
+  const facade = new CalendarFacade({
+    store,
+    host: connectionsOf([]),
+    settings,
+    sourceKeyOf: () => undefined,
+    connectedElsewhere: () => [],
+    resync: async () => {},
+    onDocsChanged: () => {},
+    onError: () => {},
+  });
+  // As the backend does.
+  wrapEventTools(registry, facade);
 
   const execute = async (name: string, args: object) => {
     const call = {
