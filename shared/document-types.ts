@@ -14,6 +14,10 @@ interface DocumentTypeRules {
   holdsWords: boolean;
   /** Written by calendars, alarms or the program itself: it comes again, or its time is over. */
   comesByItself: boolean;
+  /** People keep it: a backup brings it back when it was deleted since. */
+  isKept: boolean;
+  /** Fields of its data that mean something only as a whole: nobody gets half of two versions. */
+  together: readonly (readonly string[])[];
   /** Several fields of its data say one thing together, so it has a rule for merging them. */
   hasJoinedData: boolean;
   /** It is carried out: whoever may write one starts scripts or the assistant. */
@@ -29,11 +33,21 @@ const BY_DEFAULT = {
   isSharedSingly: false,
   holdsWords: false,
   comesByItself: false,
+  isKept: true,
+  together: [],
   hasJoinedData: false,
   runs: false,
   rings: false,
   searchScope: null,
 } as const satisfies DocumentTypeRules;
+
+/** Alarms would ring again, and connected calendars bring their own events. */
+const BY_ITSELF = { ...BY_DEFAULT, comesByItself: true, isKept: false } as const;
+
+const EVENT_FIELDS = [
+  ["start", "end", "allDay"],
+  ["recur", "recurInterval", "recurUntil", "recurZone"],
+] as const;
 
 const DOCUMENT_TYPES = {
   note: {
@@ -44,21 +58,42 @@ const DOCUMENT_TYPES = {
   },
   folder: { ...BY_DEFAULT, isSharedSingly: true },
   list: { ...BY_DEFAULT, isSharedSingly: true, holdsWords: true },
-  todo: { ...BY_DEFAULT, isSharedSingly: true, holdsWords: true, hasJoinedData: true },
-  tagShare: { ...BY_DEFAULT, comesByItself: true },
-  event: { ...BY_DEFAULT, hasJoinedData: true, searchScope: "notes+calendar" },
-  "calendar-event": { ...BY_DEFAULT, comesByItself: true, searchScope: "notes+calendar" },
-  "calendar-source": { ...BY_DEFAULT, comesByItself: true },
-  "mirror-lease": { ...BY_DEFAULT, comesByItself: true },
-  timer: { ...BY_DEFAULT, comesByItself: true, hasJoinedData: true, rings: true },
-  alarm: { ...BY_DEFAULT, comesByItself: true, hasJoinedData: true, rings: true },
+  todo: {
+    ...BY_DEFAULT,
+    isSharedSingly: true,
+    holdsWords: true,
+    hasJoinedData: true,
+    together: [["status", "completedAt"]],
+  },
+  tagShare: BY_ITSELF,
+  event: {
+    ...BY_DEFAULT,
+    hasJoinedData: true,
+    together: EVENT_FIELDS,
+    searchScope: "notes+calendar",
+  },
+  "calendar-event": { ...BY_ITSELF, together: EVENT_FIELDS, searchScope: "notes+calendar" },
+  "calendar-source": BY_ITSELF,
+  "mirror-lease": BY_ITSELF,
+  timer: { ...BY_ITSELF, hasJoinedData: true, rings: true },
+  alarm: {
+    ...BY_ITSELF,
+    together: [["hour", "minute", "second"]],
+    hasJoinedData: true,
+    rings: true,
+  },
   memory: { ...BY_DEFAULT, searchScope: "memory" },
-  spotlight: { ...BY_DEFAULT, comesByItself: true },
+  spotlight: BY_ITSELF,
   bookmark: BY_DEFAULT,
-  job: { ...BY_DEFAULT, syncs: false, runs: true },
+  job: { ...BY_DEFAULT, isKept: false, syncs: false, runs: true },
   script: { ...BY_DEFAULT, runs: true },
-  plugin: { ...BY_DEFAULT, runs: true },
-  workspace: { ...BY_DEFAULT, hasJoinedData: true },
+  plugin: { ...BY_DEFAULT, isKept: false, runs: true },
+  workspace: {
+    ...BY_DEFAULT,
+    isKept: false,
+    together: [["encrypted", "kdf", "verifier"]],
+    hasJoinedData: true,
+  },
 } as const satisfies Record<string, DocumentTypeRules>;
 
 type Types = typeof DOCUMENT_TYPES;

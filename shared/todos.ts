@@ -22,6 +22,8 @@ export const TAG_SHARE_TYPE = "tagShare";
 
 export const PRIORITIES = ["low", "medium", "high"] as const;
 export type Priority = (typeof PRIORITIES)[number];
+/** As people read them. */
+export const HIGHEST_FIRST = PRIORITIES.toReversed();
 
 export const FREQS = ["daily", "weekly", "monthly", "yearly"] as const;
 export type Freq = (typeof FREQS)[number];

@@ -1,6 +1,7 @@
 // What a backup has and this account has deleted or emptied since. Merging alone never brings
 // that back, since the deletion is the later word. So it is written anew, once the user says so.
 
+import { rulesOf } from "../../shared/document-types.ts";
 import type { SyncableStore } from "../../shared/documents.ts";
 import { fromBase64 } from "../crypto/encodings.ts";
 import { nextTurn } from "../lib/async.ts";
@@ -8,9 +9,6 @@ import { loadCrdtDoc, release } from "../sync/merging/crdt-document.ts";
 import { fromCrdtDoc } from "../sync/merging/crdt-reading.ts";
 import type { CrdtDocShape } from "../sync/merging/crdt-shape.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
-
-/** What people keep. Alarms would ring again, and connected calendars bring their own events. */
-const KEPT_TYPES = ["note", "folder", "list", "todo", "event", "bookmark", "memory", "script"];
 
 export interface BackupGap {
   id: string;
@@ -28,7 +26,7 @@ export async function gapsIn(
     const document = loadCrdtDoc(fromBase64(state));
     const backup = fromCrdtDoc(document);
     release(document);
-    const isOurs = !backup.deleted && KEPT_TYPES.includes(backup.type);
+    const isOurs = !backup.deleted && rulesOf(backup.type).isKept;
     if (isOurs && (!here || !isEmpty(backup))) gaps.push({ id, backup });
     await nextTurn();
   }

@@ -2,6 +2,7 @@
 // it did to each document; taking it back spares what others have changed since.
 
 import { isDeepStrictEqual } from "node:util";
+import { rulesOf } from "../../shared/document-types.ts";
 import type {
   Document,
   DocumentPatch,
@@ -74,13 +75,6 @@ function isAsMade(now: Document, made: Document): boolean {
   return isDeepStrictEqual(contentOf(now), contentOf(made));
 }
 
-/** Half of what somebody has set since, with half of what was there before, is what nobody meant. */
-const TOGETHER: readonly (readonly string[])[] = [
-  ["start", "end", "allDay"],
-  ["recur", "recurInterval", "recurUntil", "recurZone"],
-  ["status", "completedAt"],
-];
-
 /** Puts back what the deed wrote and nobody has changed since. */
 function patchBack(before: Document, after: Document, now: Document): DocumentPatch {
   const data = { ...now.data };
@@ -88,7 +82,8 @@ function patchBack(before: Document, after: Document, now: Document): DocumentPa
   for (const key of Object.keys({ ...before.data, ...after.data })) {
     const [old, made] = [before.data[key], after.data[key]];
     if (isDeepStrictEqual(old, made)) continue;
-    const group = TOGETHER.find((keys) => keys.includes(key)) ?? [key];
+    // Half of what somebody has set since, with half of what was there before, is what nobody meant.
+    const group = rulesOf(now.type).together.find((keys) => keys.includes(key)) ?? [key];
     const value = group.every(isAsWritten) ? old : numbersBack(old, made, data[key]);
     if (value === undefined) delete data[key];
     else data[key] = value;

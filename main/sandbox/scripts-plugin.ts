@@ -2,6 +2,7 @@
 // user, and run again without being written again.
 
 import type { JsonSchema } from "../../shared/agent.ts";
+import { PRIORITIES } from "../../shared/todos.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
@@ -86,8 +87,8 @@ const scriptDataSchema = {
   required: ["description", "paramsSchema", "source", "grant", "approvedGrant", "version"],
 };
 
-const DATA_OF_TYPES =
-  'Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: "low"|"medium"|"high"}; event {start, end?, location?}; list {items: [{text, done}]}; note {parentId?: its folder}. store_update replaces all of data: pass {...doc.data, status: "done"}. Alarms and timers only by their tools.';
+const PRIORITY = PRIORITIES.map((priority) => `"${priority}"`).join("|");
+const DATA_OF_TYPES = `Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: ${PRIORITY}}; event {start, end?, location?}; list {items: [{text, done}]}; note {parentId?: its folder}. store_update replaces all of data: pass {...doc.data, status: "done"}. Alarms and timers only by their tools.`;
 
 export const grantSchema = {
   type: "object",

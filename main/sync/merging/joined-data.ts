@@ -32,9 +32,7 @@ export function joinedData(type: string, merged: DocumentData, sides: Sides): Do
 const isJoined = (type: string): type is JoinedType => rulesOf(type).hasJoinedData;
 
 function joinEvent(merged: DocumentData, sides: Sides): DocumentData {
-  const timed = withWhole(["start", "end", "allDay"], merged, sides);
-  const rule = ["recur", "recurInterval", "recurUntil", "recurZone"];
-  return joinSkips(withWhole(rule, timed, sides), sides);
+  return joinSkips(withWhole(EVENT_TYPE, merged, sides), sides);
 }
 
 function joinAlarm(joined: DocumentData, sides: Sides): DocumentData {
@@ -45,7 +43,7 @@ function joinAlarm(joined: DocumentData, sides: Sides): DocumentData {
   const merged = withoutEndedRing(joined, sides, ["status", "nextFireAt"]);
   // Only somebody who wants it quiet turns a repeating one off; a ring elsewhere turned it on.
   const isTurnedOff = repeats(merged) && !isOff(sides.base) && (isOff(mine) || isOff(theirs));
-  const timed = withWhole(["hour", "minute", "second"], merged, sides);
+  const timed = withWhole("alarm", merged, sides);
   if (timed === merged && (!isTurnedOff || isOff(merged))) return merged;
   const alarm = isTurnedOff ? { ...timed, status: "disabled" } : timed;
   // Whoever watches it finds the next time anew.
@@ -112,15 +110,20 @@ function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
   if (!hasChanged(mine) || !hasChanged(theirs)) return merged;
   const [locked, ...others] = [mine, theirs].filter(({ encrypted }) => encrypted === true);
   if (!locked || others.length === 0) return locked ? withFieldsOf(merged, locked, LOCK) : merged;
-  const joined = withWhole(LOCK, merged, sides);
+  const joined = withWhole("workspace", merged, sides);
   const { kdf, verifier } = isDeepStrictEqual(lockOf(joined), lockOf(mine)) ? theirs : mine;
   return verifier === joined.verifier ? joined : { ...joined, rival: { kdf, verifier } };
 }
 
-const LOCK = ["encrypted", "kdf", "verifier"];
+const [LOCK = []] = rulesOf("workspace").together;
 
-/** Of fields that make sense only together, and were changed on both sides, one side's. */
-function withWhole(
+/** Where both sides have changed fields that make sense only together, one side's are taken whole. */
+function withWhole(type: JoinedType, merged: DocumentData, sides: Sides): DocumentData {
+  const { together } = rulesOf(type);
+  return together.reduce((data, fields) => withFieldsWhole(fields, data, sides), merged);
+}
+
+function withFieldsWhole(
   fields: readonly string[],
   merged: DocumentData,
   { base, mine, theirs }: Sides,

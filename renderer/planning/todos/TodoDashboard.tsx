@@ -1,6 +1,7 @@
 import { useContext, useMemo, type ReactNode } from "react";
 import { daysBetweenKeys } from "../../../shared/day-keys.ts";
 import { DAY_MS, localDateKey, type DayKey } from "../../../shared/time.ts";
+import { HIGHEST_FIRST } from "../../../shared/todos.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
 import { dueKey, dueMs, PRIO, prioKeyOf, timeText, type Todo } from "./order.ts";
@@ -45,7 +46,7 @@ export function TodoDashboard(props: TodoDashboardProps) {
 
   const latest = overdue[0];
   const days = latest ? daysBetweenKeys(dueKey(latest) as DayKey, todayKey) : 0;
-  const priorities = (["high", "medium", "low"] as const).map((key) => ({
+  const priorities = HIGHEST_FIRST.map((key) => ({
     label: PRIO[key].label,
     color: PRIO[key].color,
     count: open.filter((todo) => prioKeyOf(todo) === key).length,

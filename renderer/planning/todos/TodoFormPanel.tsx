@@ -4,6 +4,7 @@ import type { Document, DocumentStep } from "../../../shared/documents.ts";
 import { withSameChange } from "../../../shared/sets.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
 import {
+  HIGHEST_FIRST,
   isOpen,
   seriesIndexOf,
   TODO_TYPE,
@@ -53,7 +54,7 @@ const ENDS = [
   { value: "after", label: "After" },
 ] as const;
 
-const PRIORITIES = (["high", "medium", "low"] as const).map((value) => ({
+const PRIORITIES = HIGHEST_FIRST.map((value) => ({
   value,
   label: PRIO[value].label,
 }));

@@ -1,7 +1,7 @@
 import { useDeferredValue, useMemo, useState } from "react";
 import type { Document } from "../../../shared/documents.ts";
 import { localDateKey } from "../../../shared/time.ts";
-import { isOpen, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
+import { HIGHEST_FIRST, isOpen, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useHasDraft } from "../../lib/form-drafts.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
@@ -151,7 +151,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
             <Choices
               title="Priority"
               chosen={priority}
-              options={(["high", "medium", "low"] as const).map((value) => ({
+              options={HIGHEST_FIRST.map((value) => ({
                 value,
                 ...PRIO[value],
                 count: open.filter((todo) => todo.data.priority === value).length,

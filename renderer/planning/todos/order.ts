@@ -4,14 +4,14 @@
 
 import type { DocumentHead } from "../../../shared/documents.ts";
 import { isDateOnly, localDateKey, readMs, timeMs, type DayKey } from "../../../shared/time.ts";
-import { isOpen, type Priority, type TodoData } from "../../../shared/todos.ts";
+import { HIGHEST_FIRST, isOpen, type Priority, type TodoData } from "../../../shared/todos.ts";
 
 export type Todo = DocumentHead<TodoData>;
 export type Compare = (a: Todo, b: Todo) => number;
 
 export type PrioKey = Priority | "none";
 
-export const PRIO_KEYS: readonly PrioKey[] = ["high", "medium", "low", "none"];
+export const PRIO_KEYS: readonly PrioKey[] = [...HIGHEST_FIRST, "none"];
 
 export const PRIO: Record<PrioKey, { label: string; color: string }> = {
   high: { label: "High", color: "var(--bad)" },
@@ -103,8 +103,8 @@ export type PrioGroups = Record<PrioKey, Todo[]>;
 
 export function groupByPriority(open: readonly Todo[], order: Compare): PrioGroups {
   const sorted = open.toSorted(order);
-  const of = (key: PrioKey) => sorted.filter((todo) => prioKeyOf(todo) === key);
-  return { high: of("high"), medium: of("medium"), low: of("low"), none: of("none") };
+  const groups = PRIO_KEYS.map((key) => [key, sorted.filter((todo) => prioKeyOf(todo) === key)]);
+  return Object.fromEntries(groups) as PrioGroups;
 }
 
 /** Equal for equal arrangements. */
