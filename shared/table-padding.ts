@@ -55,25 +55,41 @@ function withNewColumns(texts: string[]): string[] {
     return text.replace(TABLE, () => {
       const versions = tables.map((all) => all[next]!);
       next++;
-      return widened(versions[at]!, versions);
+      return widened(versions, at);
     });
   });
 }
 
-function widened(table: string, [was, ...sides]: string[]): string {
-  const width = widthOf(was!);
-  const wide = sides.find((side) => widthOf(side) > width);
-  if (!wide || table === wide || sides.every((side) => widthOf(side) !== width)) return table;
-  const columns = columnsOf(wide);
-  const known = new Set(alignItems(columnsOf(was!), columns).values());
-  if (known.size < width) return table;
-  return table
-    .split("\n")
+/** The version at `own`, with a blank column wherever only another one has put one in. */
+function widened(versions: string[], own: number): string {
+  const columns = versions.map(columnsOf);
+  const width = columns[0]!.length;
+  const places = columns.map((version) => alignItems(columns[0]!, version));
+  if (places.some(({ size }) => size < width)) return versions[own]!;
+  /** Where each column stands in the versions that have it. */
+  const all: number[][] = [];
+  for (let at = 0; at <= width; at++) {
+    const added: { name: string; places: number[] }[] = [];
+    for (const [version, place] of places.entries()) {
+      const end = place.get(at) ?? columns[version]!.length;
+      for (let column = (place.get(at - 1) ?? -1) + 1; column < end; column++) {
+        const name = columns[version]![column]!.split("\n", 1)[0]!;
+        // Both sides can have it by now, and only the base lacks it.
+        let known = added.find((one) => one.name === name && one.places[version] === undefined);
+        if (!known) added.push((known = { name, places: [] }));
+        known.places[version] = column;
+      }
+    }
+    all.push(...added.map(({ places }) => places));
+    if (at < width) all.push(places.map((place) => place.get(at)!));
+  }
+  if (all.length === width) return versions[own]!;
+  return versions[own]!.split("\n")
     .map((row, at) => {
       const cells = cellsOf(row);
       const blank = at === 1 ? " --- " : " ";
-      const all = columns.map((_, column) => (known.has(column) && cells.shift()) || blank);
-      return `|${[...all, ...cells].join("|")}|`;
+      const wide = all.map((places) => cells[places[own] ?? -1] ?? blank);
+      return `|${[...wide, ...cells.slice(columns[own]!.length)].join("|")}|`;
     })
     .join("\n");
 }

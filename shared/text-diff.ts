@@ -159,6 +159,15 @@ export const STARTS_IN_WORD = new RegExp(`^${LETTER}`, "v");
 export const WORDS = new RegExp(`(?:${LETTER}|_){1,1000}|[^]`, "gv");
 const BLANK = /^\s$/;
 
+/** Whether what stands before a place and behind it is one word. */
+export const isWithinWord = (before: string, after: string): boolean =>
+  // With more, the pattern for ends would go through all of it.
+  ENDS_IN_WORD.test(before.slice(-2)) && STARTS_IN_WORD.test(after);
+
+/** How many letters behind a caret go on with the word in front of it. */
+export const restOfWord = (before: string, after: string): number =>
+  isWithinWord(before, after) ? after.match(WORDS)![0].length : 0;
+
 /**
  * An address, a link to a note, a price, a time, a day, or a picture made of several
  * signs: half of each is another one.

@@ -68,6 +68,44 @@ test("both add an item to a list whose bullets their editors write anew", () => 
   );
 });
 
+test.each([
+  {
+    name: "an empty item, which the live editor writes bare",
+    base: "-",
+    ends: [" Figs", " Tea"],
+    merged: "- Tea\n- Figs",
+  },
+  {
+    name: "half a word, one with its rest",
+    base: "On Sat",
+    ends: [" at noon", "urday"],
+    merged: "On Saturday at noon",
+  },
+  {
+    name: "a blank, each with a word",
+    base: "Thanks. ",
+    ends: ["Ada", "Ben"],
+    merged: "Thanks. Ada Ben",
+  },
+  {
+    name: "a blank, one with another blank",
+    base: "Call ",
+    ends: [" later", "Eva"],
+    merged: "Call Eva later",
+  },
+])("both go on behind $name", ({ base, ends: [mine, theirs], merged }) => {
+  expect(mergeKeepingAll(base, base + mine, base + theirs)).toBe(merged);
+});
+
+test("the blank of an empty item stays when somebody has written behind it", () => {
+  for (const [mine, theirs] of [
+    ["- [ ]", "- [ ] Tea"],
+    ["- [ ] Tea", "- [ ]"],
+  ] as const) {
+    expect(mergeKeepingAll("- [ ] ", mine, theirs)).toBe("- [ ] Tea");
+  }
+});
+
 test("an item that is still empty counts in a numbered list", () => {
   expect(
     mergeKeepingAll(

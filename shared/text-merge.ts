@@ -12,6 +12,7 @@ import {
   changedItems,
   changedLetters,
   ENDS_IN_WORD,
+  isWithinWord,
   offsetsOf,
   onlyWords,
   STARTS_IN_WORD,
@@ -31,6 +32,8 @@ export interface MergeResult {
   /** Whether edits made here live on beside the incoming ones. */
   kept: boolean;
 }
+
+type Three<Text = string> = [Text, Text, Text];
 
 /** Undefined when there is nothing to change. Without a base the incoming text wins whole. */
 export function mergeText(
@@ -104,16 +107,9 @@ function withNumbers(
 export function mergeKeepingAll(base: string, mine: string, theirs: string): string {
   if (base === theirs || mine === theirs) return mine;
   const addresses = new LongAddresses();
-  const [was, my, their] = [base, mine, theirs].map((text) => addresses.shorten(text)) as [
-    string,
-    string,
-    string,
-  ];
-  const merged = mergeUnpadded(
-    [was, their, my],
-    (was, their, my) => mergeText(was, my, their)?.text ?? my,
-  );
-  return addresses.restore(merged);
+  const texts = [base, theirs, mine].map((text) => addresses.shorten(text)) as Three;
+  const merge = (was: string, their: string, my: string) => mergeText(was, my, their)?.text ?? my;
+  return addresses.restore(mergeUnpadded(texts, merge));
 }
 
 function withChanges(text: string, changes: readonly TextChange[]): string {
@@ -133,7 +129,7 @@ function withChanges(text: string, changes: readonly TextChange[]): string {
 function incomingChanges(base: string, mine: string, theirs: string): TextChange[] {
   const [was, my, their] = [base, mine, theirs].map((text) =>
     text.split("\n").map((line) => `\n${line}`),
-  ) as [string[], string[], string[]];
+  ) as Three<string[]>;
   const changes = mergePieces(was, my, their, mergeLines);
   return changes.map((change) => withoutFirstEnding(change, mine.length));
 }
@@ -274,7 +270,7 @@ function followLines(changed: Hunk[]) {
 }
 
 function mergeLines(was: string, my: string, their: string): TextChange[] {
-  const sentences = [was, my, their].map(sentencesOf) as [string[], string[], string[]];
+  const sentences = [was, my, their].map(sentencesOf) as Three<string[]>;
   // Of a long paragraph that both have worded anew somewhere, only that sentence stays twice.
   // Letter by letter, a very long one would take too long.
   return sentences.every(({ length }) => length > 2) &&
@@ -321,8 +317,7 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
 const LINE_MARKS = /^\n\s*(?:(?:[-*+>]|#+|\u{10FFFD}[.)]) +(?:\[[ xX]\] +)?)*(?:&#x20;)?/u;
 
 /** Both can have changed what kind of line it is. It is still one line, of one of these kinds. */
-function mergeBehindMarks(...texts: [was: string, my: string, their: string]) {
-  type Three = typeof texts;
+function mergeBehindMarks(...texts: Three) {
   const marks = texts.map((text) => LINE_MARKS.exec(text)?.[0] ?? "") as Three;
   const rests = texts.map((text, at) => text.slice(marks[at]!.length)) as Three;
   if (marks.includes("") || rests.some((rest) => rest.includes("\n"))) return undefined;
@@ -375,19 +370,21 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
   // Words that the other side has deleted need no marks any more.
   if (marksOfDeleted(myEdits, edits).length) return undefined;
   const needless = marksOfDeleted(edits, myEdits);
-  const { theirs: theirEdits, left } = joinMarks(
-    myEdits,
-    edits.filter((edit) => !needless.includes(edit)),
-  );
-  const changes: TextChange[] = left.map((mine) => {
+  const needed = edits.filter((edit) => !needless.includes(edit));
+  const { theirs: theirEdits, left } = joinMarks(myEdits, needed);
+  // A blank that somebody has gone on behind parts two words by now, or a mark and a word.
+  const isNeeded = ({ from, to, insert }: Edit, others: Edit[]) =>
+    !insert &&
+    !/\S/.test(was.slice(from, to)) &&
+    others.some((one) => one.from === to && one.insert);
+  const undone = [...left, ...myEdits.filter((mine) => isNeeded(mine, theirEdits))];
+  const changes: TextChange[] = undone.map((mine) => {
     const before = myEdits.slice(0, myEdits.indexOf(mine));
     const from = before.reduce((at, edit) => at + growthOf(edit), mine.from);
-    return { from, to: from + mine.insert.length, insert: "" };
+    return { from, to: from + mine.insert.length, insert: was.slice(mine.from, mine.to) };
   });
   for (const theirs of theirEdits) {
-    // A blank that somebody has gone on behind parts two words by now.
-    const isBlank = !theirs.insert && !/\S/.test(was.slice(theirs.from, theirs.to));
-    if (isBlank && myEdits.some((mine) => mine.from === theirs.to && mine.insert)) continue;
+    if (isNeeded(theirs, myEdits)) continue;
     const inTheWay = myEdits.filter((mine) => collide(was, mine, theirs));
     if (inTheWay.length) {
       // Words that they deleted stay when somebody has written among them.
@@ -417,8 +414,11 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
           isThere = true;
           break;
         }
-        if (!isThere && areOneWord(was, mine, theirs)) return undefined;
-        if (!isThere && !goesOn(was, mine, theirs)) break;
+        if (isThere) break;
+        if (areOneWord(was, mine, theirs)) return undefined;
+        if (!goesOn(was, mine, theirs)) break;
+        // Both have gone on behind one blank.
+        if (isWithinWord(mine.insert, theirs.insert)) theirs.insert = ` ${theirs.insert}`;
       }
       from += growthOf(mine);
     }
@@ -484,8 +484,7 @@ const isOwnWord = (was: string, mine: Edit, theirs: Edit): boolean =>
   (/\s/.test(theirs.insert) || !ENDS_IN_WORD.test(letterBefore(was, theirs.from)));
 
 const endsWithinWord = (part: string, whole: string): boolean =>
-  ENDS_IN_WORD.test(letterBefore(part, part.length)) &&
-  STARTS_IN_WORD.test(whole.slice(part.length));
+  isWithinWord(part, whole.slice(part.length));
 
 /** A blank or an empty item is for their next word: it would run into one that took its place. */
 const isRoomForWords = (was: string, mine: Edit, theirs: Edit): boolean =>
@@ -504,22 +503,25 @@ function collide(was: string, a: Edit, b: Edit): boolean {
   // One takes letters away, the other adds some to the same word.
   const before = first.from < first.to ? was.slice(first.from, first.to) : first.insert;
   const after = second.from < second.to ? was.slice(second.from, second.to) : second.insert;
-  return ENDS_IN_WORD.test(before) && STARTS_IN_WORD.test(after);
+  return isWithinWord(before, after);
 }
 
 /** With more, the patterns for ends would go through all of it. */
 const letterBefore = (text: string, at: number): string => text.slice(Math.max(0, at - 2), at);
+
+/** The live editor leaves no blank behind the mark of an empty item. */
+const ONLY_MARKS = /^[ \t>]*(?:(?:[-*+]|[\d\u{10FFFD}]+[.)])(?: +\[[ xX]\])?|#+)?\s*$/u;
 
 /** Whether words written at one place, where nothing followed, would run into each other. */
 function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
   const [before, after] = [letterBefore(was, mine.from), was.slice(mine.from)];
   if (!theirs.insert || STARTS_IN_WORD.test(after)) return false;
   const isEmptyCell = /\|\s*$/.test(before) && /^[^\S\n]*\|/.test(after);
-  const isEmpty = isEmptyCell || (/(?:^|\s)$/.test(before) && /^(?:\n|$)/.test(after));
-  const edits = [mine.insert, theirs.insert];
-  return isEmpty
-    ? edits.every((insert) => !insert.startsWith("\n") && /\S/.test(insert))
-    : ENDS_IN_WORD.test(before) && edits.every((insert) => STARTS_IN_WORD.test(insert));
+  const line = was.slice(was.lastIndexOf("\n", mine.from - 1) + 1, mine.from);
+  const isEmpty = isEmptyCell || (ONLY_MARKS.test(line) && /^(?:\n|$)/.test(after));
+  return [mine.insert, theirs.insert].every((insert) =>
+    isEmpty ? !insert.startsWith("\n") && /\S/.test(insert) : isWithinWord(before, insert),
+  );
 }
 
 /** Whether both only put signs of markdown there. Those of both would be what neither meant. */
@@ -535,11 +537,9 @@ const isLonger = (one: string, other: string): boolean =>
 /** Whether the words typed here go on with what stood there, so that nothing may come between. */
 function goesOn(was: string, mine: Edit, theirs: Edit): boolean {
   const before = letterBefore(was, mine.from);
-  const isAtLineEnd = /^(?:\n|$)/.test(was.slice(mine.from));
-  if (isAtLineEnd && before && !before.endsWith("\n")) return !mine.insert.startsWith("\n");
-  return (
-    ENDS_IN_WORD.test(before) &&
-    STARTS_IN_WORD.test(mine.insert) &&
-    !STARTS_IN_WORD.test(theirs.insert)
+  const isAtLineEnd = /[^\n]$/.test(before) && /^(?:\n|$)/.test(was.slice(mine.from));
+  const [isMyWord, isTheirWord] = [mine, theirs].map(({ insert }) =>
+    isAtLineEnd ? STARTS_IN_WORD.test(insert) : isWithinWord(before, insert),
   );
+  return isMyWord === isTheirWord ? isAtLineEnd && !mine.insert.startsWith("\n") : isMyWord!;
 }

@@ -17,8 +17,8 @@ function mergeChanged(base: string, one: string, other: string): string {
   const ways = [
     () => mergeMoved(was, here, there),
     () => joined(base, one, other),
-    () => joined(agreedBase(was, here, there), one, other),
     () => joined(base, one, withoutTwins(was, here, there)),
+    () => joined(agreedBase(was, here, there), one, other),
     // The first side's "Buttermilk" takes the other's "Butter" for its own, half typed.
     () => joined(base, other, one),
   ];
@@ -55,13 +55,20 @@ function mergeMoved(was: string, here: string, there: string): string | undefine
   return joined(base!, one!, other!);
 }
 
-/** Leaves the lines that `mover` has moved only there, worded as the other side has them. */
+/** Leaves the lines that `mover` has moved only there, with what both sides made of them. */
 function takeAlong(before: string[], mover: string[], other: string[]): boolean {
   const still = matchItems(before, mover, (line) => /\S/.test(line));
-  const [from, to] = [before, mover].map(placesOfSingle);
-  const moved = [...from!].flatMap(([line, at]) => {
-    const place = still.has(at) || !/[\p{L}\p{N}]/u.test(line) ? undefined : to!.get(line);
-    return place === undefined ? [] : { at, to: place };
+  const stays = alignItems(before, mover);
+  const known = new Set(still.values());
+  const added = [...mover.entries()]
+    .filter(([to]) => !known.has(to))
+    .map(([to, line]) => ({ to, line: unticked(line) }));
+  const moved = [...placesOfSingle(before)].flatMap(([line, at]) => {
+    if (still.has(at) || !/[\p{L}\p{N}]/u.test(line)) return [];
+    const words = unticked(line);
+    // It may have been ticked as well, or gone on with.
+    const [place, ...more] = added.filter((one) => one.line.startsWith(words));
+    return !place || more.length || stays.get(at) === place.to ? [] : [{ at, to: place.to }];
   });
   if (!moved.length) return false;
   const became = alignItems(before, other);
@@ -72,7 +79,9 @@ function takeAlong(before: string[], mover: string[], other: string[]): boolean 
     const place = same >= 0 ? same : became.get(line.at);
     if (place !== undefined && !taken.has(place)) taken.set(place, line);
   }
-  for (const [place, { to }] of taken) mover[to] = other[place]!;
+  for (const [place, { at, to }] of taken) {
+    mover[to] = joined(before[at]!, mover[to]!, other[place]!);
+  }
   removeAt(
     before,
     [...taken.values()].map(({ at }) => at),

@@ -170,6 +170,42 @@ const cases: Case[] = [
     ],
   },
   {
+    name: "both put a column into one place of a table, and fill some of its cells",
+    before: note("| A | D |\n| --- | --- |\n| 1 | 4 |\n| 5 | 8 |\n"),
+    edits: [
+      { body: "| A | B | D |\n| --- | --- | --- |\n| 1 | 2 | 4 |\n| 5 | | 8 |\n" },
+      { body: "| A | C | D |\n| --- | --- | --- |\n| 1 | 3 | 4 |\n| 5 | | 8 |\n" },
+    ],
+    after: [
+      { body: "| A | B | C | D |\n| --- | --- | --- | --- |\n| 1 | 2 | 3 | 4 |\n| 5 | | | 8 |\n" },
+      { body: "| A | C | B | D |\n| --- | --- | --- | --- |\n| 1 | 3 | 2 | 4 |\n| 5 | | | 8 |\n" },
+    ],
+  },
+  {
+    name: "both add one thing to a list, and go on with the line below",
+    before: note("- Milk\n\nBack on Sunday.\n"),
+    edits: [
+      { body: "- Milk\n- Soap\n- Towels\n\nBack on Sunday. Keys to Eva.\n" },
+      { body: "- Milk\n- Towels\n- Honey\n\nBack on Sunday. Taxi at nine.\n" },
+    ],
+    after: either("Keys to Eva.", "Taxi at nine.", " ").flatMap((words) =>
+      ["Soap\n- Towels\n- Honey", "Towels\n- Honey\n- Soap", "Honey\n- Soap\n- Towels"].map(
+        (items) => ({
+          body: `- Milk\n- ${items}\n\nBack on Sunday. ${words}\n`,
+        }),
+      ),
+    ),
+  },
+  {
+    name: "one moves an item and ticks it, the other goes on with it",
+    before: note("- [ ] Milk\n- [ ] Eggs\n- [ ] Bread\n- [ ] Salt\n"),
+    edits: [
+      { body: "- [ ] Eggs\n- [ ] Bread\n- [ ] Salt\n- [x] Milk\n" },
+      { body: "- [ ] Milk with oats\n- [ ] Eggs\n- [ ] Bread\n- [ ] Salt\n" },
+    ],
+    after: [{ body: "- [ ] Eggs\n- [ ] Bread\n- [ ] Salt\n- [x] Milk with oats\n" }],
+  },
+  {
     name: "one sets a word in bold, the other deletes it",
     before: note("Ben brings bread today\n"),
     edits: [{ body: "Ben brings **bread** today\n" }, { body: "Ben brings today\n" }],

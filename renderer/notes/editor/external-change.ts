@@ -5,7 +5,7 @@
 import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
 import { Selection, TextSelection, type EditorState, type Transaction } from "prosemirror-state";
 import { ReplaceStep, Transform } from "prosemirror-transform";
-import { alignItems } from "../../../shared/text-diff.ts";
+import { alignItems, restOfWord } from "../../../shared/text-diff.ts";
 import { haveSameEnds, mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { InlineText } from "./inline-text.ts";
@@ -131,7 +131,11 @@ function keepCaret({ selection }: EditorState, tr: Transaction): void {
   const end = moved ?? tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
   // What is written in front of selected words must not be replaced with them.
   const start = moved ?? Math.min(tr.mapping.map(from, 1), end);
-  const [$start, $end] = [tr.doc.resolve(start), tr.doc.resolve(end)];
+  // Somebody goes on with the word at whose end the caret was.
+  const { nodeBefore, nodeAfter } = tr.doc.resolve(end);
+  const isAtEnd = selection.empty && !$to.nodeAfter;
+  const rest = isAtEnd ? restOfWord(nodeBefore?.text ?? "", nodeAfter?.text ?? "") : 0;
+  const [$start, $end] = [tr.doc.resolve(start + rest), tr.doc.resolve(end + rest)];
   if ($start.parent.inlineContent && $end.parent.inlineContent) {
     tr.setSelection(
       head === to ? new TextSelection($start, $end) : new TextSelection($end, $start),
