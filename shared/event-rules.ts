@@ -406,6 +406,13 @@ export function occurrenceIndex(id: string): number {
   return Number.isInteger(index) && index >= 0 ? index : 0;
 }
 
+/** The event in the place of an occurrence: two who change the same one meet in it. */
+export const singleEventId = (rowId: string): string =>
+  `${masterEventId(rowId)}:${occurrenceIndex(rowId)}`;
+
+/** Holds, of such an event, how it was in its series: what both who made it began with. */
+export const ORIGIN_FIELD = "seriesOrigin";
+
 /** The events that were edited out of a series; they are deleted with it. */
 export function seriesMemberIds(documents: readonly Document[], seriesId: string): string[] {
   return documents

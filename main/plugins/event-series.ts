@@ -11,6 +11,7 @@ import {
   occurrenceIndex,
   SERIES_FIELD,
   seriesMemberIds,
+  singleEventId,
   skippedOccurrences,
 } from "../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../shared/events.ts";
@@ -48,7 +49,8 @@ export function replaceOccurrence(
   single: DocumentInput,
 ): Document {
   skipOccurrence(store, rowId);
-  return store.create(single);
+  const id = singleEventId(rowId);
+  return store.create({ ...single, ...(!store.get(id) && { id }) });
 }
 
 /** The first occurrence on a day or after it. */

@@ -5,6 +5,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
 import type { DocumentData } from "../../../shared/documents.ts";
+import { ORIGIN_FIELD } from "../../../shared/event-rules.ts";
 import { isRecord } from "../../../shared/json.ts";
 import { withSameChange } from "../../../shared/sets.ts";
 import type { CrdtDocShape } from "./crdt-shape.ts";
@@ -25,7 +26,9 @@ export interface Versions {
   plainly: CrdtDocShape;
 }
 
-export function mergeVersions({ base, one, other, plainly }: Versions): CrdtDocShape {
+export function mergeVersions(versions: Versions): CrdtDocShape {
+  const { one, other, plainly } = versions;
+  const base = originOf(versions) ?? versions.base;
   const type = chosen(base.type, one.type, other.type, plainly.type);
   return {
     ...plainly,
@@ -37,6 +40,17 @@ export function mergeVersions({ base, one, other, plainly }: Versions): CrdtDocS
     tags: withSameChange(one.tags, base.tags, other.tags).sort(),
     deleted: isGone({ base, one, other, plainly }),
   };
+}
+
+/** Two who changed one date of a series both made this event, from what the series said. */
+function originOf({ base, one, other }: Versions): CrdtDocShape | undefined {
+  const origin = one.data[ORIGIN_FIELD];
+  if (base.type || !isRecord(origin) || !isDeepStrictEqual(origin, other.data[ORIGIN_FIELD])) {
+    return undefined;
+  }
+  const { title, body, data } = origin;
+  const isWhole = typeof title === "string" && typeof body === "string" && isRecord(data);
+  return isWhole ? { ...base, title, body, data } : undefined;
 }
 
 /** What only one side has changed comes from there. */

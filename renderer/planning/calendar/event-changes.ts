@@ -6,7 +6,9 @@ import type { Document, DocumentData } from "../../../shared/documents.ts";
 import {
   editedSeriesData,
   masterEventId,
+  ORIGIN_FIELD,
   SERIES_FIELD,
+  singleEventId,
   withEventRule,
 } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
@@ -92,15 +94,23 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
     calendarUndo.pushSteps(`Created “${title}”`, [{ after }]);
     return;
   }
-  if (scope === "occurrence") {
+  const isSingle = scope === "occurrence";
+  const id = isSingle ? singleEventId(editing.id) : editing.id;
+  // Somebody may have changed the same date since the form was opened. In a series that has
+  // moved since, this number is another one.
+  const [made] = isSingle ? await assistant.docsList({ ids: [id] }) : [];
+  const origin = made?.data[ORIGIN_FIELD] as Partial<Document> | undefined;
+  if (isSingle && origin?.data?.start !== editing.data.start) {
     const single = withEventRule(editing.data, undefined);
-    const data = own({ ...single, [SERIES_FIELD]: masterEventId(editing.id) });
+    const seriesOrigin = { title: editing.title, body: editing.body, data: single };
+    const fields = { [SERIES_FIELD]: masterEventId(editing.id), [ORIGIN_FIELD]: seriesOrigin };
+    const data = own({ ...single, ...fields });
     const event = { id: newId, type: EVENT_TYPE, title, body: notes, data };
     const steps = await assistant.eventReplaceOccurrence(editing.id, event);
     calendarUndo.pushSteps(`Edited “${title}”`, steps);
     return;
   }
-  const step = await changeDocument(editing.id, (stored) => {
+  const step = await changeDocument(id, (stored) => {
     const merged = payloadOnto(payload, editing, stored);
     const data = withEventRule(withPayload(stored.data, merged), merged.rule);
     return {
