@@ -140,7 +140,8 @@ export interface VaultKeyRequestHandle {
 }
 
 /** Another device may have answered first; that is an outcome, not an error. */
-export type VaultKeyAnswer = { ok: true } | { ok: false; message: string };
+/** With the code of the key that was sent: the device that got it shows the same. */
+export type VaultKeyAnswer = { ok: true; code?: string } | { ok: false; message: string };
 
 export interface DeviceInfo {
   id: string;

@@ -17,6 +17,7 @@ import {
   generatePairingKeyPair,
   generatePairingSecret,
   redeemTokenHash,
+  redeemTokenOf,
   sealPairingPayload,
   unsealPairingPayload,
   type PairingKeyPair,
@@ -77,7 +78,9 @@ export class DevicePairing {
   async startDevicePairing(): Promise<PairingInvite> {
     const secret = generatePairingSecret();
     const transport = this.#account.requireTransport();
-    const { pairingId, expiresAt } = await transport.createPairing(redeemTokenHash(secret));
+    const { pairingId, expiresAt } = await transport.createPairing(
+      redeemTokenHash(redeemTokenOf(secret)),
+    );
     this.#invites.set(pairingId, { secret });
     this.#show({ pairingId, side: "old", phase: "awaiting-redeem" });
     const serverUrl = this.#account.serverUrl();
@@ -157,7 +160,7 @@ export class DevicePairing {
     this.#requireSameServer(serverUrl);
     const keyPair = generatePairingKeyPair();
     const newDevicePublicKey = keyPair.publicKeyB64;
-    const claim = { redeemToken: secret, newDevicePublicKey, deviceName };
+    const claim = { redeemToken: redeemTokenOf(secret), newDevicePublicKey, deviceName };
     await this.#client().redeemPairing(pairingId, claim);
     const join = { secret, keyPair, serverUrl: this.#account.serverUrl(), deviceName };
     this.#joins.set(pairingId, join);
@@ -231,7 +234,7 @@ export class DevicePairing {
     const client = this.#client();
     const ask = async () => {
       const { status, sealedPayload, enrollmentGrant } = await throughDrops(
-        () => client.pollPairing(pairingId, join.secret),
+        () => client.pollPairing(pairingId, redeemTokenOf(join.secret)),
         timers,
       );
       if (status === "cancelled") throw new Error("The other device denied this pairing");

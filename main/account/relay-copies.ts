@@ -268,7 +268,7 @@ export class RelayCopies {
         "This device is missing data of that workspace itself. Send it from another, or import a backup file here first.",
       );
     }
-    return running.engine.snapshotPayload(session!.accountId);
+    return { ...running.engine.snapshotPayload(session!.accountId), workspace: workspaceId };
   }
 
   #has({ workspaceId }: RelayTransfer): boolean {

@@ -6,6 +6,7 @@
 import type { VaultKeyRequest, VaultKeyRequestHandle } from "../../shared/account.ts";
 import {
   generatePairingKeyPair,
+  keyCode,
   keyFingerprint,
   sealPairingPayload,
   unsealPairingPayload,
@@ -16,6 +17,7 @@ import { throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import { askBeforeUsingKey } from "./key-change.ts";
+import { keptVaultKeysOf } from "./kept-keys.ts";
 import { requireShownKey } from "./pairing.ts";
 import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
@@ -63,7 +65,7 @@ export class VaultKeyRequests {
     this.#keyPair = keyPair;
     this.#keyWhenAsked = own;
     account.keyRequestId = request.requestId;
-    return { ...request, fingerprint: keyFingerprint(keyPair.publicKeyB64) };
+    return { ...request, fingerprint: keyFingerprint(keyPair.publicKeyB64, request.requestId) };
   }
 
   /** Resolves with the vault open, and with a first copy when this device needed one. */
@@ -116,6 +118,8 @@ export class VaultKeyRequests {
         "The computer that answered has the same key as this one. Try again, and press “Send the key” on the other computer.",
       );
     }
+    await this.#askWhoseKey(vaultKeyHex, requestId, answer.approvedByDevice);
+    if (!isOurs()) throw new Error("This request was replaced by a newer one");
     account.usedLast = usedLast;
     await account.whileCopying(async () => {
       await this.#unlock(vaultKeyHex);
@@ -125,6 +129,23 @@ export class VaultKeyRequests {
       });
       await this.#bootstrapAfterHandoff(answer.approvedByDevice, shares, wait);
     });
+  }
+
+  /**
+   * Whoever can sign in as the account's owner may have answered, and all that is written here
+   * goes out under that key. The code is the server's to guess only: it never sees the key.
+   */
+  async #askWhoseKey(vaultKeyHex: string, requestId: string, sender = ""): Promise<void> {
+    const { options, session, devices } = this.#account;
+    const known = await keptVaultKeysOf(options.credentials, session!.accountId);
+    if (known.includes(vaultKeyHex)) return;
+    const isAgreed = await options.confirm?.({
+      title: `Is “${devices.nameOf(sender) ?? "the other computer"}” yours?`,
+      text: `It sent the key to your account. Whoever has that computer reads everything that you write here.\n\nSay yes only if it shows this code: ${keyCode(vaultKeyHex, requestId)}`,
+      action: "Yes, it is mine",
+      isLoss: true,
+    });
+    if (isAgreed === false) throw new Error("Nothing was changed.");
   }
 
   /**
@@ -143,8 +164,8 @@ export class VaultKeyRequests {
       await engines.registry?.round();
       await sharedWorkspacesOf(this.#account)?.takeUpShares(shares);
       await rounds.syncAll();
-      if (!this.#copies.isMissingData) return;
-      const { id } = await this.#copies.requestRelayBootstrap(approver);
+      // Always: what others once shared is in no log of the account's own.
+      const { id } = await this.#copies.requestFullSync(approver);
       const { pollMs, timeoutMs = VAULT_HANDOFF_BOOTSTRAP_MS } = wait;
       await this.#copies.awaitRelayBootstrap(id, { pollMs, timeoutMs });
     } catch (error) {
@@ -198,7 +219,7 @@ export class VaultKeyRequests {
     this.#copies
       .serveNextRelayRequest(isTheirs, { pollMs, timeoutMs })
       .catch((error: unknown) => onError("vault-key hand-off serve", error));
-    return answer;
+    return { ok: true, code: keyCode(vaultKeyHex, requestId) };
   }
 
   denyVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
@@ -213,9 +234,9 @@ export class VaultKeyRequests {
 }
 
 /** Undefined for what is no key: nothing could be sealed to it. */
-function fingerprintOf({ publicKey }: VaultKeyRequestRow): string | undefined {
+function fingerprintOf({ id, publicKey }: VaultKeyRequestRow): string | undefined {
   try {
-    return keyFingerprint(publicKey);
+    return keyFingerprint(publicKey, id);
   } catch {
     return undefined;
   }

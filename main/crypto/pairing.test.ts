@@ -44,10 +44,12 @@ test("codes and fingerprints never change, or two versions could not pair", () =
     `"b067fce582f3127271a2214cf078d4320c5f352cb8993b6afb0340864bbb9450"`,
   );
   expect(confirmationCode(secret, "pairing", key)).toMatchInlineSnapshot(`"946023"`);
-  expect(keyFingerprint(key)).toMatchInlineSnapshot(`"513D-2863"`);
+  expect(keyFingerprint(key, "request")).toMatchInlineSnapshot(`"4809-AEE8"`);
   const pair = generatePairingKeyPair();
   expect(pair.publicKeyB64).toHaveLength(60);
-  expect(keyFingerprint(pair.publicKeyB64)).toBe(keyFingerprint(toBase64(pair.publicKey)));
+  expect(keyFingerprint(pair.publicKeyB64, "request")).toBe(
+    keyFingerprint(toBase64(pair.publicKey), "request"),
+  );
   expect(generatePairingSecret()).toMatch(/^[\w-]{43}$/);
 });
 

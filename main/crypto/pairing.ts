@@ -6,6 +6,7 @@ import { createHash, hkdfSync, randomBytes } from "node:crypto";
 import {
   fromBase64,
   fromBase64Url,
+  fromHex,
   toBase64,
   toBase64Url,
   toHex,
@@ -13,7 +14,12 @@ import {
   utf8Encode,
 } from "./encodings.ts";
 import { joinBytes } from "./envelope.ts";
-import { generateSharingKeyPair, SPKI_X25519_PREFIX, X25519_KEY_BYTES } from "./keys.ts";
+import {
+  deriveKeyFromPassword,
+  generateSharingKeyPair,
+  SPKI_X25519_PREFIX,
+  X25519_KEY_BYTES,
+} from "./keys.ts";
 import { unwrapKey, wrapKeyForRecipient } from "./sealed-box.ts";
 
 const SECRET_BYTES = 32;
@@ -23,9 +29,10 @@ export const PAIRING_SEAL_LABEL = utf8Encode("assistant/pairing/seal/v1");
 
 // The same on every device, and the first one on the server as well.
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
+const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
+const REDEEM_INFO = utf8Encode("token");
 const CONFIRMATION_SALT = utf8Encode("assistant/pairing/confirm/v1");
-const FINGERPRINT_SALT = utf8Encode("assistant/vault-requests/fingerprint/1");
-const FINGERPRINT_INFO = utf8Encode("fingerprint");
+const FINGERPRINT_SALT = utf8Encode("assistant/vault-requests/fingerprint/2");
 
 export interface PairingKeyPair {
   privateKey: Uint8Array;
@@ -53,7 +60,13 @@ export function generatePairingSecret(): string {
   return toBase64Url(randomBytes(SECRET_BYTES));
 }
 
-/** What the server may know of a secret before it is used. */
+/** What the new device shows the server. The secret stays between the devices: the code follows from it. */
+export function redeemTokenOf(secret: string): string {
+  const bytes = hkdfSync("sha256", fromBase64Url(secret), REDEEM_SALT, REDEEM_INFO, 32);
+  return toBase64Url(new Uint8Array(bytes));
+}
+
+/** What the server may know of a token before it is used. */
 export function redeemTokenHash(secret: string): string {
   return createHash("sha256").update(`${REDEEM_LABEL}|${secret}`).digest("hex");
 }
@@ -123,12 +136,23 @@ export function confirmationCode(
   return code.toString().padStart(6, "0");
 }
 
-/** Always computed from the key at hand: one told by the server would prove nothing. */
-export function keyFingerprint(publicKeyB64: string): string {
-  const key = decodePairingPublicKey(publicKeyB64);
-  const bytes = hkdfSync("sha256", key, FINGERPRINT_SALT, FINGERPRINT_INFO, 4);
-  const digits = toHex(new Uint8Array(bytes)).toUpperCase();
-  return `${digits.slice(0, 4)}-${digits.slice(4)}`;
+/**
+ * Always computed from the key at hand: one told by the server would prove nothing. Slow, and new
+ * with each request, or the server could find a key of its own that looks the same.
+ */
+export function keyFingerprint(publicKeyB64: string, requestId: string): string {
+  return shortFormOf(decodePairingPublicKey(publicKeyB64), requestId);
+}
+
+/** Of the account's key: the device that sent it shows the same as the one that got it. */
+export function keyCode(vaultKeyHex: string, requestId: string): string {
+  return shortFormOf(fromHex(vaultKeyHex), requestId);
+}
+
+function shortFormOf(key: Uint8Array, requestId: string): string {
+  const salt = joinBytes(FINGERPRINT_SALT, utf8Encode(requestId));
+  const digits = toHex(deriveKeyFromPassword(toHex(key), salt)).toUpperCase();
+  return `${digits.slice(0, 4)}-${digits.slice(4, 8)}`;
 }
 
 export function encodePairingInvite({ id, secret, serverUrl }: PairingInvite): string {

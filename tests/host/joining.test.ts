@@ -83,7 +83,7 @@ test("a signed-in device asks for the key, and has every workspace", async () =>
   const waiting = desk.page.vaultRequestAwait();
   const [request] = await laptop.page.vaultRequestsList();
   expect(request).toMatchObject({ deviceName: "desk", fingerprint: asked.fingerprint });
-  expect(await laptop.page.vaultRequestApprove(request!.id)).toEqual({ ok: true });
+  expect(await laptop.page.vaultRequestApprove(request!.id)).toMatchObject({ ok: true });
   await waiting;
   expect(await desk.page.accountStatus()).toMatchObject({ vaultReady: true });
   await expectEverything(desk);

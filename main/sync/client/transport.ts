@@ -71,7 +71,8 @@ export interface AccountRow {
   identities?: IdentitiesRow;
 }
 
-export type KeyRequestAnswer = { ok: true } | { ok: false; message: string };
+/** With the code of the key that was sent. */
+export type KeyRequestAnswer = { ok: true; code?: string } | { ok: false; message: string };
 export type DeletionOutcome = { deleted: true } | { deleted: false; scheduledFor: string };
 
 export class SyncTransport extends SharingCalls {

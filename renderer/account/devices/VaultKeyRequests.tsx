@@ -29,6 +29,8 @@ export function VaultKeyRequests() {
   /** What another device had decided first, by request. */
   const [settled, setSettled] = useState<Readonly<Record<string, string>>>({});
   const [answeringId, setAnsweringId] = useState<string | null>(null);
+  /** The codes that the devices which got the key ask about. */
+  const [sent, setSent] = useState<readonly { name: string; code: string }[]>([]);
   const { busy, error, run } = useAction();
 
   const waiting = items.filter(({ id }) => !answered.includes(id));
@@ -42,11 +44,15 @@ export function VaultKeyRequests() {
     setAnsweringId(id);
     void run(async () => {
       const outcome = await send(id);
-      if (outcome.ok) forget(id);
-      else setSettled((known) => ({ ...known, [id]: outcome.message }));
+      if (outcome.ok) {
+        const { code } = outcome;
+        const name = items.find((request) => request.id === id)?.deviceName ?? "the other computer";
+        if (code) setSent((known) => [...known, { name, code }]);
+        forget(id);
+      } else setSettled((known) => ({ ...known, [id]: outcome.message }));
     });
   };
-  return shown.map((request) => (
+  const requests = shown.map((request) => (
     <VaultKeyBar
       key={request.id}
       request={request}
@@ -59,6 +65,22 @@ export function VaultKeyRequests() {
       onForget={() => forget(request.id)}
     />
   ));
+  const codes = sent.map((one) => (
+    <AccountBar
+      key={one.code}
+      actions={
+        <Button small onClick={() => setSent((all) => all.filter((other) => other !== one))}>
+          Done
+        </Button>
+      }
+    >
+      <p role="status">
+        The key is on its way. “{one.name}” now asks whether this computer is yours. Say yes there
+        if it shows this code: <code className="fingerprint">{one.code}</code>
+      </p>
+    </AccountBar>
+  ));
+  return [...requests, ...codes];
 }
 
 interface VaultKeyBarProps {
