@@ -145,6 +145,9 @@ export class SharedWorkspaces {
       throw new Error(`${email} is already in this workspace.`);
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
+    const { shared } = this.#requireOwned(id);
+    const invited = [...new Set([...(shared.invited ?? []), address])];
+    this.#setBinding(id, { ...shared, invited });
     const invite = await this.#deps.transport.createInvite(email, payload);
     this.dismissEnded(id);
     return invite;
@@ -241,10 +244,16 @@ export class SharedWorkspaces {
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id, account);
+    const members = await this.#deps.transport.sharedWorkspaceMembers(this.#deps.accountId, id);
+    const email = normalizeEmail(members.find((one) => one.account === account)?.email ?? "");
     await this.#untilKilled(`${REMOVE}${id}:${account}`, String(sent), async () => {
       await this.#rotate(id, [account]);
       this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
     });
+    const { shared } = this.#requireOwned(id);
+    const removed = { ...shared.removed, [account]: sent };
+    const invited = shared.invited?.filter((one) => one !== email);
+    this.#setBinding(id, { ...shared, removed, invited });
   }
 
   async unshare(id: string): Promise<void> {
@@ -427,6 +436,11 @@ export class SharedWorkspaces {
       const isIn = members.some((member) => member.account === account);
       if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
     }
+    for (const [account, sentBefore] of Object.entries(shared?.removed ?? {})) {
+      if (!members.some((member) => member.account === account)) continue;
+      if (!(await this.#isInvitedSince(String(sentBefore), id, account))) remove.push(account);
+      else this.#forgetRemoved(id, account);
+    }
     const holdsKey = departed.some(
       ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
     );
@@ -442,6 +456,9 @@ export class SharedWorkspaces {
     for (const invite of await outgoing()) {
       const { acceptorPublicKey: key, status } = invite;
       if (workspacePayload(invite.payload)?.workspace !== id) continue;
+      // Whoever can sign in to the account could have sent it, and the server could invent it.
+      const { invited = [] } = this.#deps.registry.get(id)?.shared ?? {};
+      if (!invited.includes(normalizeEmail(invite.targetEmail))) continue;
       const isSpent = spentInvites.includes(invite.id);
       const isRefused = this.#isRefused(id, invite.id);
       if (status !== "accepted" || !key || (isSpent && !isRefused)) continue;
@@ -713,6 +730,8 @@ export class SharedWorkspaces {
     const join = registry.get(joinId);
     const copy = into && registry.get(into);
     if (!join || !copy || copy.shared) return false;
+    // What was written in it elsewhere is in its own log, which nobody reads once it syncs with the others.
+    if (!this.#deps.engineFor(copy.id)?.hasReadPartition()) return false;
     const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
     const { name, icon } = join;
     const key: Memo = `${JOIN}${inviteId}`;
@@ -769,6 +788,12 @@ export class SharedWorkspaces {
       underWay.delete(key);
       memos.keepMemo(key);
     }
+  }
+
+  #forgetRemoved(id: string, account: string): void {
+    const { shared } = this.#requireOwned(id);
+    const { [account]: _, ...removed } = shared.removed ?? {};
+    this.#setBinding(id, { ...shared, removed });
   }
 
   /** What an earlier run has begun and not ended. */

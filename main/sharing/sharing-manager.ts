@@ -83,6 +83,9 @@ interface Memo {
   areKeysNew?: boolean;
 }
 
+/** With collection and address: an invite to them is this account's own. */
+const INVITED = "invited:";
+
 /** What the engine notes when a grant is gone. */
 const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
@@ -499,6 +502,9 @@ export class SharingManager {
         await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
+      // Before it goes out: after a kill nothing else tells that it was the user who sent it.
+      const key = `${INVITED}${collectionId}:${email}`;
+      this.#options.engine.keepMemo(key, String(this.#timesRemoved(docId, email)));
       const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
       this.#add(docId, { email, role, inviteId, status: "pending" });
     }
@@ -555,10 +561,19 @@ export class SharingManager {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
       if (known.has(invite.id) || !this.#isOpen(invite)) continue;
-      const role = payloadOf(invite).role === "editor" ? "editor" : "viewer";
+      const { collectionId, role: given } = payloadOf(invite);
+      const role = given === "editor" ? "editor" : "viewer";
       const email = normalizeEmail(invite.targetEmail);
+      // Anybody who can sign in to the account could have sent it, and the server could invent it.
+      const invited = this.#options.engine.memo(`${INVITED}${String(collectionId)}:${email}`);
+      if (invited !== String(this.#timesRemoved(docId, email))) continue;
       this.#add(docId, { email, role, inviteId: invite.id, status: "pending" });
     }
+  }
+
+  #timesRemoved(docId: string, email: string): number {
+    const people = this.#read(docId)?.people ?? [];
+    return people.filter((one) => one.email === email && one.status === "revoked").length;
   }
 
   #isOpen({ id, status }: OutgoingInvite): boolean {

@@ -178,6 +178,12 @@ function parseEndedSharing(value: unknown): EndedSharing | undefined {
 export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
   if (!isRecord(value)) return undefined;
   const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined } = value;
+  const invited = Array.isArray(value.invited)
+    ? value.invited.filter((one) => typeof one === "string")
+    : [];
+  const removed = Object.entries(isRecord(value.removed) ? value.removed : {}).filter(
+    (entry): entry is [string, number] => isSafeId(entry[0]) && Number.isSafeInteger(entry[1]),
+  );
   if (!isSafeId(owner) || !isSafeId(workspace)) return undefined;
   if (role !== "owner" && role !== "member") return undefined;
   return {
@@ -189,6 +195,8 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
     ...(typeof inviteId === "string" && { inviteId }),
     ...(isSafeId(into) && { into }),
     ...(rejoined === true && { rejoined }),
+    ...(invited.length > 0 && { invited }),
+    ...(removed.length > 0 && { removed: Object.fromEntries(removed) }),
   };
 }
 

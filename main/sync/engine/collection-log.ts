@@ -197,7 +197,8 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
     const page = await transport.pullCollectionChanges(id, cursor);
     if (engine.isClosed || !collectionRow(engine, id)) return;
 
-    if (page.epoch > database.getCursor(`colepoch:${id}`)) {
+    // Or the server was put back from a backup, and numbers anew what it is sent now.
+    if (page.epoch > database.getCursor(`colepoch:${id}`) || page.latest < cursor) {
       if (hasBegunAnew) throw new Error("the log begins anew without end");
       hasBegunAnew = true;
       database.transaction(() => {

@@ -110,15 +110,12 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
  * it has lost, it gets from the devices; what it numbers anew would be missed here.
  */
 function beginAnew(engine: EngineContext, { latest, floor }: ChangePage): void {
-  const { database, shared } = engine;
+  const { database } = engine;
   database.transaction(() => {
     database.setCursor("ownUntil", latest);
-    // Others read a shared log, and get only what was written for them.
-    if (!shared) {
-      const readUntil = database.getCursor("changeCursor");
-      database.setCursor("renumberedUntil", readUntil);
-      requestReemit(engine, latest);
-    }
+    const readUntil = database.getCursor("changeCursor");
+    database.setCursor("renumberedUntil", readUntil);
+    requestReemit(engine, latest);
     database.setCursor("changeCursor", floor);
   });
   engine.hasReadUntil = undefined;
