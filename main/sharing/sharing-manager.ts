@@ -84,7 +84,6 @@ interface Memo {
 }
 
 /** With collection and address: an invite to them is this account's own. */
-const INVITED = "invited:";
 
 /** What the engine notes when a grant is gone. */
 const UNREAD = "1";
@@ -503,7 +502,7 @@ export class SharingManager {
         continue;
       }
       // Before it goes out: after a kill nothing else tells that it was the user who sent it.
-      const key = `${INVITED}${collectionId}:${email}`;
+      const key = `invited:${collectionId}:${email}` as const;
       this.#options.engine.keepMemo(key, String(this.#timesRemoved(docId, email)));
       const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
       this.#add(docId, { email, role, inviteId, status: "pending" });
@@ -565,7 +564,7 @@ export class SharingManager {
       const role = given === "editor" ? "editor" : "viewer";
       const email = normalizeEmail(invite.targetEmail);
       // Anybody who can sign in to the account could have sent it, and the server could invent it.
-      const invited = this.#options.engine.memo(`${INVITED}${String(collectionId)}:${email}`);
+      const invited = this.#options.engine.memo(`invited:${String(collectionId)}:${email}`);
       if (invited !== String(this.#timesRemoved(docId, email))) continue;
       this.#add(docId, { email, role, inviteId: invite.id, status: "pending" });
     }

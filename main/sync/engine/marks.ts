@@ -98,6 +98,8 @@ export type Memo =
   | `regrant:${string}`
   /** By invite: a change of somebody's role, or a removal, that is under way. */
   | `invite:${string}`
+  /** By collection and address: the user has invited them from here. */
+  | `invited:${string}`
 
   // In the database of the list of workspaces, by workspace. All belong to shared-workspaces.ts,
   // which sets them before a request and clears them when its answer has been written down.
