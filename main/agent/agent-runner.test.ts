@@ -146,7 +146,9 @@ test.each([
       ? Promise.reject(new ServerRefusal(server.says, 400))
       : client.complete(request);
   const { runner } = await anAgent([], { client: { complete }, toldWindows });
+  // What the user wants now is never cut, what they wanted before is.
   await runner.startTask({ prompt: "word ".repeat(5000), policy }, "t");
+  await runner.continueTask("t", "Hi");
   expect([...toldWindows.values()]).toEqual(server.told);
 });
 

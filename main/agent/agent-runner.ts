@@ -28,6 +28,7 @@ import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import { brokenOff, statusOf, textBefore, wordsOf } from "./server-clients.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
+  CIRCLING,
   circlingCall,
   cutOffCall,
   type CallCallbacks,
@@ -424,7 +425,9 @@ export class AgentRunner {
       const isSummed = compaction && !isFallback(compaction.record.summary);
       if (isSummed) this.#keepCompaction(run, compaction);
       const cutOff = messages.findLast((message) => !isEmptyReply(message))?.ending;
-      const sent = fitWindow(cutOff ? [...wire, { role: "user", content: GO_ON }] : wire, room);
+      const question = wire.findLast(({ role }) => role === "user");
+      const all: TaskMessage[] = cutOff ? [...wire, { role: "user", content: GO_ON }] : wire;
+      const sent = fitWindow(all, room, question);
       this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
@@ -437,7 +440,8 @@ export class AgentRunner {
         return choice;
       } catch (error) {
         const tokens = estimateTokens(sent);
-        if (tokens >= refused || !refusesLength(error)) throw error;
+        if (!refusesLength(error)) throw error;
+        if (tokens >= refused) throw Number.isFinite(windowTokens) ? tooSmall(windowTokens) : error;
         refused = tokens;
         run.mostTokens = tokens * REFUSED_SHARE;
         const told = windowIn(wordsOf(error));
@@ -611,6 +615,13 @@ function refusesLength(error: unknown): boolean {
   return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }
 
+function tooSmall(windowTokens: number): Error {
+  const room = windowTokens.toLocaleString("en");
+  return new Error(
+    `This model has room for ${room} tokens, too few for your message and the assistant's tools. Give it more on its server (8,192 or better 16,384), or choose another model.`,
+  );
+}
+
 /** As in "maximum context length is 16,384 tokens"; Infinity when it names none. */
 function windowIn(refusal: string): number {
   const [, tokens] =
@@ -645,6 +656,8 @@ function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | und
   const { content, tool_calls } = choice.message;
   if (tool_calls?.length || !content) return undefined;
   const names = new Set(offered.map((tool) => tool.function.name));
+  const [, inJson] = /^[^{]{0,40}\{\s*"(?:name|function|tool)"\s*:\s*"(\w+)"/.exec(content) ?? [];
+  if (inJson && names.has(inJson)) return inJson;
   return content
     .split("\n")
     .map((line) => /^[\s>*+-]*(?:`[`*]*)?([A-Za-z_]\w*)[`*]*\s*\(/.exec(line)?.[1])
@@ -662,6 +675,9 @@ function withOwnIds(calls: ToolCall[]): ToolCall[] {
   });
 }
 
+/** A result that says so: a new id makes the results of thirty equal to-dos differ. */
+const DONE_BEFORE = [CIRCLING, "There also is"];
+
 /** Weak models give one reply again and again, and the user had thirty equal to-dos. */
 function isCircling(messages: readonly TaskMessage[]): boolean {
   const asked = messages.findLastIndex(({ role }) => role === "user");
@@ -669,7 +685,17 @@ function isCircling(messages: readonly TaskMessage[]): boolean {
   const latest = replies
     .slice(-3)
     .map(({ tool_calls = [] }) => JSON.stringify(tool_calls.map((call) => call.function)));
-  return latest.length === 3 && new Set(latest).size === 1;
+  if (latest.length < 3 || new Set(latest).size > 1) return false;
+  const [before, last] = replies.slice(-3, -1).map((reply) => {
+    const given = messages.slice(messages.indexOf(reply) + 1);
+    const end = given.findIndex(({ role }) => role !== "tool");
+    return given.slice(0, end).map(({ content }) => content ?? "");
+  });
+  return (
+    last?.every(
+      (text, at) => text === before?.[at] || DONE_BEFORE.some((words) => text.includes(words)),
+    ) ?? false
+  );
 }
 
 function placesIn(messages: readonly TaskMessage[]): (call: ToolCall) => CallPlace {

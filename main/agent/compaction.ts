@@ -76,11 +76,13 @@ const SHORTEST_TEXT = 64;
 /**
  * Servers refuse a prompt beyond the window, and then every later message of the
  * conversation too. What makes one so long is the output of a tool, or a text that was
- * pasted or written whole: the longest are cut.
+ * pasted or written whole: the longest are cut. What the user wants now is not: its end may
+ * be "but not the passports".
  */
 export function fitWindow(
   messages: readonly TaskMessage[],
   windowTokens: number,
+  question?: TaskMessage,
 ): readonly TaskMessage[] {
   let fitting = messages;
   let mostOutput = 2 ** 24;
@@ -89,9 +91,11 @@ export function fitWindow(
   while (estimateTokens(fitting) > windowTokens && mostText > SHORTEST_TEXT) {
     if (mostOutput > SHORTEST_OUTPUT) mostOutput /= 2;
     else mostText /= 2;
-    fitting = messages.map((message) =>
-      withCutTexts(message, message.role === "tool" ? Math.min(mostOutput, mostText) : mostText),
-    );
+    fitting = messages.map((message) => {
+      if (message === question) return message;
+      const most = message.role === "tool" ? Math.min(mostOutput, mostText) : mostText;
+      return withCutTexts(message, most);
+    });
   }
   return fitting;
 }

@@ -140,8 +140,7 @@ export class StreamingModelClient implements ModelClient {
       return new HttpModelClient(plain).listModels();
     };
     try {
-      // A server may have closed the line just as it was used again.
-      return await withRetry(list, { retries: 1 }, undefined, { signal: this.#options.signal });
+      return await list();
     } catch (error) {
       if (!auth || !isUnauthorized(error) || !(await auth.refresh())) throw error;
       return list();

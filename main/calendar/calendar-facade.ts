@@ -32,6 +32,7 @@ import {
   listedEvents,
   newEventData,
 } from "../plugins/events.ts";
+import { asItWas, changedFrom } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -206,7 +207,9 @@ export class CalendarFacade {
     if (event.type === EVENT_TYPE) {
       const changed = store.transaction(() => changeOwnEvent(store, event, input));
       onDocsChanged();
-      return { ...summarizeEvent(changed.event), ...(changed.note && { note: changed.note }) };
+      const now = summarizeEvent(changed.event);
+      const was = changedFrom(summarizeEvent(event), now);
+      return { ...now, ...was, ...(changed.note && { note: changed.note }) };
     }
 
     const { row, ref } = this.#meant(event, input.scope);
@@ -228,9 +231,10 @@ export class CalendarFacade {
       return { ...summarizeEvent(shown ?? edited), note: "The others meant are changed with it." };
     }
     await this.#follow(ref.serverId, { id: ref.eventId, ...changes });
-    return summarizeEvent(
+    const now = summarizeEvent(
       findMirroredEvent(store, ref.serverId, ref.eventId, sourceKeyOf(ref.serverId)) ?? event,
     );
+    return { ...now, ...changedFrom(summarizeEvent(event), now) };
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {
@@ -245,12 +249,12 @@ export class CalendarFacade {
       const deleted = typeof reach === "object" ? `from ${localDateKey(timeMs(reach.from))}` : id;
       const note = reach && { note: "The others meant are deleted with it." };
       const { day, start } = eventTimesSummary(event.data);
-      return { deleted, title, day, start, ...note };
+      return { deleted, title, day, start, ...asItWas(summarizeEvent(event), event), ...note };
     }
 
     const deleted = store.transaction(() => deleteOwnEvent(store, event, input.scope));
     onDocsChanged();
-    return deleted;
+    return { ...deleted, ...asItWas(summarizeEvent(event), event) };
   }
 
   /** Takes in what the calendars have just answered; gives it with the gaps filled. */

@@ -27,6 +27,7 @@ import {
   withoutFillers,
 } from "../tools/arguments.ts";
 import {
+  changedFrom,
   definePlugin,
   docRefProps,
   parseIsoInstant,
@@ -247,8 +248,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             },
           },
         },
-        run(given, { store }) {
-          const input = withoutFillers(given);
+        run(given, { store }, call) {
+          const input = withoutFillers(given, call);
           const reference = referenceOf(input);
           const part = !reference.id;
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
@@ -267,7 +268,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const title = reference.id ? filledText(input.title) : undefined;
           const updated = alarmSummary(store.update(alarm.id, { data, title }));
           const note = SILENT_NOTES[status];
-          return { ...updated, ...(note && { note }) };
+          const was = changedFrom(alarmSummary(alarm), updated);
+          return { ...updated, ...was, ...(note && { note }) };
         },
       },
       {
@@ -292,8 +294,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             enabled: { type: "boolean", description: "If omitted, flips the current state" },
           },
         },
-        run(input, { store }) {
-          const alarm = resolveDoc(store, ALARM_TYPE, partOf(input), "alarm");
+        run(input, { store }, call) {
+          const alarm = resolveDoc(store, ALARM_TYPE, partOf(input, call), "alarm");
           const before = alarm.data as AlarmData;
           const enable = switchOf(input.enabled, before.status !== "enabled");
           const data = enable ? alarmOn(before, now()) : alarmOff(before);
@@ -305,8 +307,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description:
           "Dismiss a ringing alarm. Recurring alarms stay enabled and reschedule; one-shot alarms become disabled.",
         inputSchema: { type: "object", properties: docRefProps },
-        run(input, { store }) {
-          const alarm = resolveDoc(store, ALARM_TYPE, partOf(input), "alarm");
+        run(input, { store }, call) {
+          const alarm = resolveDoc(store, ALARM_TYPE, partOf(input, call), "alarm");
           const before = alarm.data as AlarmData;
           if (before.status === "disabled") {
             throw new PluginError(`alarm "${alarm.title}" is not ringing`);

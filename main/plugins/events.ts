@@ -561,9 +561,9 @@ export const eventsPlugin = definePlugin(
           scope: scopeProp,
         },
       },
-      run(given, { store }) {
-        const input = withoutFillers(given);
-        const event = findEvent(store, { ...partOf(input), scope: input.scope });
+      run(given, { store }, call) {
+        const input = withoutFillers(given, call);
+        const event = findEvent(store, { ...partOf(input, call), scope: input.scope });
         const { event: changed, ...rest } = changeOwnEvent(store, event, {
           new_title: filledText(input.new_title),
           start: filledText(input.start),

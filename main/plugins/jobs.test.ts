@@ -90,7 +90,8 @@ test.each([
 
 test("a reminder is noticed also when the model forgot to say how, and tells when it comes again", async () => {
   const { call } = await openTools();
-  const monthly = { prompt: "Pay", at: "2036-01-25T09:00", every_minutes: 43_200, effects: [] };
+  const monthly = { prompt: "Pay", at: "2036-01-25T09:00", every_minutes: 43_200 };
+  expect(await call("job_schedule", { ...monthly, effects: [] })).not.toHaveProperty("effects");
   expect(await call("job_schedule", monthly)).toMatchObject({
     effects: ["system-notification"],
     then: [expect.stringMatching(/^Sun 2036-02-24/), expect.stringMatching(/^Tue 2036-03-25/)],

@@ -26,6 +26,7 @@ import {
   textOf,
   textsOf,
   type ToolArguments,
+  withoutFillers,
 } from "../tools/arguments.ts";
 import {
   createCommonFields,
@@ -170,7 +171,8 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
     (effect) => choiceOf(effect, JOB_EFFECTS, "effects") ?? [],
   );
   // A prompt ends in something to read, and models forget to say that it is to be noticed.
-  const effects = asked.length || !prompt ? asked : ["system-notification" as const];
+  const isLeftOut = textsOf(input.effects) === undefined;
+  const effects = isLeftOut && prompt ? ["system-notification" as const] : asked;
   const missedPolicy = choiceOf(input.missed_policy, MISSED_POLICIES, "missed_policy");
 
   const last = filledText(input.until);
@@ -278,7 +280,8 @@ export const jobsPlugin = definePlugin(
           ...createCommonProps,
         },
       },
-      run(input, { store }, call) {
+      run(given, { store }, call) {
+        const input = withoutFillers(given, call);
         const data = jobDataFrom(input, Date.now());
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");

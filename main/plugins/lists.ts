@@ -6,6 +6,7 @@ import { isRecord } from "../../shared/json.ts";
 import { itemsOf, LIST_TYPE, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   filledText,
   isGiven,
@@ -149,8 +150,8 @@ function requiredItem(value: unknown): string {
 }
 
 /** Where there is only one list, nobody names it. */
-function listOf(store: SyncableStore, input: ToolArguments): Document {
-  const reference = partOf(input);
+function listOf(store: SyncableStore, input: ToolArguments, call: ToolContext): Document {
+  const reference = partOf(input, call);
   const [only, ...others] = store.list({ type: LIST_TYPE });
   const isNamed = reference.id || reference.title;
   return !isNamed && only && others.length === 0
@@ -208,8 +209,8 @@ export const listsPlugin = definePlugin(
         },
         required: ["items"],
       },
-      run(input, { store }) {
-        const list = listOf(store, input);
+      run(input, { store }, call) {
+        const list = listOf(store, input, call);
         const added = newItemsOf(input.items);
         if (!added.length) throw new PluginError("provide the items to add");
         const before = itemsOf(list.data);
@@ -236,8 +237,8 @@ export const listsPlugin = definePlugin(
         },
         required: ["item"],
       },
-      run(input, { store }) {
-        const list = listOf(store, input);
+      run(input, { store }, call) {
+        const list = listOf(store, input, call);
         const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
@@ -253,8 +254,8 @@ export const listsPlugin = definePlugin(
         properties: { ...listRefProps, item: itemProp },
         required: ["item"],
       },
-      run(input, { store }) {
-        const list = listOf(store, input);
+      run(input, { store }, call) {
+        const list = listOf(store, input, call);
         const items = itemsOf(list.data);
         const found = findItem(items, requiredItem(input.item), list.title);
         const data = { ...list.data, items: items.toSpliced(found, 1) };
@@ -265,8 +266,8 @@ export const listsPlugin = definePlugin(
       name: "list_show",
       description: "Read a list.",
       inputSchema: { type: "object", properties: listRefProps },
-      run(input, { store }) {
-        return listView(listOf(store, input));
+      run(input, { store }, call) {
+        return listView(listOf(store, input, call));
       },
     },
     {

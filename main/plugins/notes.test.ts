@@ -62,10 +62,12 @@ test("a new text keeps what the user wrote since the conversation read the note,
   after.store.close();
 });
 
-test("an update appends, replaces, retags and moves", async () => {
-  const { call, store, eng } = await notebook();
+test("an update appends, replaces when it insists, retags and moves", async () => {
+  const { call, refusal, store, eng } = await notebook();
   const { id } = await call("note_create", { title: "Log", body: "one", space: "work" });
   await call("note_update", { id, append: "two" });
+  expect(store.get(id)?.body).toBe("one\n\ntwo");
+  await refusal("note_update", { id, body: " new", append: "end " });
   expect(store.get(id)?.body).toBe("one\n\ntwo");
   await call("note_update", { id, body: " new", append: "end " });
   expect(store.get(id)?.body).toBe("new\n\nend");
@@ -144,7 +146,7 @@ test("what would break the tree is refused, and nothing changes", async () => {
       { title: "N", folder: "Meetings" },
       'multiple folders titled "Meetings" — use id or path: ',
     ],
-    ["note_delete", { id: eng.id }, `no note or list with id ${eng.id}`],
+    ["note_delete", { id: eng.id }, `no note with id ${eng.id}`],
     ["note_get", {}, "provide id or title of the note"],
   ];
   for (const [tool, args, message] of refusals) {
@@ -194,7 +196,7 @@ test("arguments that the model fills with nothing wipe nothing", async () => {
 });
 
 test("what the user writes while the model composes a new text stays in the note", async () => {
-  const { call, store } = await openTools();
+  const { call, refusal, store } = await openTools();
   const { id } = store.create({
     type: "note",
     title: "Trip",
@@ -209,13 +211,15 @@ test("what the user writes while the model composes a new text stays in the note
   await call("note_update", { id, body: "# Trip to Lyon\n\nto buy\n\nthe end" });
   expect(store.get(id)?.body).toBe("# Trip to Lyon\n\nto buy\n\n- my lamp\n\nthe end");
   await call("note_get", { id });
+  await refusal("note_update", { id, body: "All new." });
   await call("note_update", { id, body: "All new." });
   expect(store.get(id)?.body).toBe("All new.");
 });
 
 test("a new text that drops lines of the old one tells which", async () => {
-  const { call } = await openTools();
+  const { call, refusal } = await openTools();
   const { id } = await call("note_create", { title: "Wi-Fi", body: "Network: Sun\nKey: tulips" });
+  expect(await refusal("note_update", { id, body: "Key: cake" })).toContain("Network: Sun");
   expect(await call("note_update", { id, body: "Key: cake" })).toMatchObject({
     left_out: "Network: Sun\nKey: tulips",
   });
@@ -223,15 +227,16 @@ test("a new text that drops lines of the old one tells which", async () => {
   expect(whole).not.toHaveProperty("left_out");
 });
 
-test("a list is deleted like a note, and nothing is offered that only shares a small word", async () => {
+test("no list is deleted for a note, and nothing is offered that only shares a small word", async () => {
   const { call, refusal, store } = await openTools();
   await call("note_create", { title: "Wifi para invitados" });
-  await call("list_create", { title: "Equipaje para esquiar" });
+  await call("note_create", { title: "Equipaje para esquiar" });
+  await call("list_create", { title: "Pan" });
   expect(await refusal("note_delete", { title: "Equipaje para la playa" })).toContain(
     'Closest: "Equipaje para esquiar" (',
   );
-  await call("note_delete", { title: "equipaje para esquiar" });
-  expect(store.list({ type: "list" })).toEqual([]);
+  await refusal("note_delete", { title: "Pan" });
+  expect(store.list({ type: "list" })).toHaveLength(1);
 });
 
 test("in a conversation a second note of the same name is refused, with the first one's id", async () => {
@@ -265,6 +270,7 @@ test("the model reads past a photo, and changes the words around it without losi
   await asModel("note_update", { id, body: read.replace("at 160", "at 180") });
   expect(store.get(id)?.body).toBe(body.replace("160", "180"));
 
+  expect(await asModel("note_update", { id, body: "Kuchen" })).toHaveProperty("error");
   expect(await asModel("note_update", { id, body: "Kuchen" })).toHaveProperty("pictures");
   expect(store.get(id)?.body).toBe(`Kuchen\n\n${photo}`);
   await asModel("note_update", { id, body: read });
@@ -272,5 +278,7 @@ test("the model reads past a photo, and changes the words around it without losi
 
   const copy = await asModel("note_create", { title: "Copy", body: read });
   // As a script calls it.
-  expect(await call("note_get", { id: copy.id })).toMatchObject({ body });
+  const get = toolSet.tools.find(({ name }) => name === "note_get")!;
+  const asScript = { taskId: "t", callId: "c" };
+  expect(await get.execute({ id: copy.id }, asScript)).toMatchObject({ body });
 });

@@ -1,7 +1,6 @@
 // The agent's notebook: markdown notes in nested folders.
 
 import type { Document, DocumentPatch } from "../../shared/documents.ts";
-import { LIST_TYPE } from "../../shared/lists.ts";
 import {
   compareSiblings,
   FOLDER_TYPE,
@@ -22,7 +21,9 @@ import {
   tagsOf,
   textOf,
   withoutFillers,
+  type ToolArguments,
 } from "../tools/arguments.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
 import {
   createCommonFields,
@@ -46,6 +47,9 @@ const LONGEST_LEFT_OUT = 2_000;
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
 
+/** What each conversation last tried to write over a note, which takes it the second time. */
+const refusedBodies = new Map<string, string>();
+
 /** Remembered in place of a text that a conversation got without its end. */
 const READ_IN_PART = "\uFFFF read in part";
 
@@ -64,6 +68,11 @@ const folderProp = {
   },
 };
 
+/** Models fill in every argument with nothing; where a script says "", it means no folder. */
+function folderOf(input: ToolArguments, { place }: ToolContext): string | undefined {
+  return place ? filledText(input.folder) : textOf(input.folder);
+}
+
 function noteSummary(note: Document) {
   const folder = parentIdOf(note);
   return summarize(note, { ...(folder && { folder }) });
@@ -73,7 +82,6 @@ function noteSummary(note: Document) {
 function findNote(
   store: PluginContext["store"],
   reference: { id?: string; title?: string; part?: boolean },
-  types: readonly string[] = [NOTE_TYPE],
 ): Document {
   const { id, title = "" } = reference;
   const path = title.toLowerCase();
@@ -84,7 +92,7 @@ function findNote(
       .filter((found) => pathOf(store, found).toLowerCase() === path);
     if (note && !others.length) return note;
   }
-  return resolveDoc(store, types, reference, types.join(" or "));
+  return resolveDoc(store, NOTE_TYPE, reference, "note");
 }
 
 /** Where a picture that the model names may be, the likeliest first. */
@@ -93,15 +101,38 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
+function linesGone(before: string, after: string): string {
+  const lines = new Set(after.split("\n"));
+  return before
+    .split("\n")
+    .filter((line) => line.trim() && !lines.has(line))
+    .join("\n");
+}
+
 /** Models write down the line that changes as if it were the whole text. */
 function leftOut(before: string, after: string): { left_out?: string; note?: string } {
-  const lines = new Set(after.split("\n"));
-  const gone = before.split("\n").filter((line) => !lines.has(line));
-  if (after.length >= before.length || gone.length === 0) return {};
+  const gone = linesGone(before, after);
+  if (after.length >= before.length || !gone) return {};
   return {
-    left_out: excerpt(gone.join("\n"), LONGEST_LEFT_OUT),
+    left_out: excerpt(gone, LONGEST_LEFT_OUT),
     note: "This is no longer in the note. If any of it was to stay, put it back now.",
   };
+}
+
+/** More than a change of words takes away. */
+function losesMuch(before: string, after: string): boolean {
+  return (
+    linesGone(before, after).length > before.length / 3 && after.length < (before.length * 2) / 3
+  );
+}
+
+/** A row goes on with its table and an item with its list; anything else is a paragraph. */
+function withAppended(text: string, more: string): string {
+  const lines = [text.trimEnd().split("\n").at(-1) ?? "", more.trimStart().split("\n")[0] ?? ""];
+  const goesOn = [/^\s*\|/, /^\s*([-*+]|\d+[.)])\s/].some((kind) =>
+    lines.every((line) => kind.test(line)),
+  );
+  return `${goesOn ? text.trimEnd() : text}${goesOn ? "\n" : "\n\n"}${more}`.trim();
 }
 
 function folderSummary(folder: Document) {
@@ -191,7 +222,7 @@ export const notesPlugin = definePlugin(
         const body = text && withNamedPictures(text, bodiesOf(store));
         const same = store
           .list({ type: NOTE_TYPE, title })
-          .find((note) => parentId === null || parentIdOf(note) === parentId);
+          .find((note) => (parentIdOf(note) ?? null) === parentId);
         // People end up with two that contradict each other. A script may mean it.
         if (same && call.place) {
           throw new PluginError(
@@ -208,8 +239,9 @@ export const notesPlugin = definePlugin(
       name: "note_get",
       description: "Read a whole note.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }, { taskId, place }) {
-        const note = findNote(store, partOf(input));
+      run(input, { store }, call) {
+        const { taskId, place } = call;
+        const note = findNote(store, partOf(input, call));
         store.rememberRead(taskId, note.id, note.body);
         // A script can handle the pictures themselves.
         const body = place ? withPictureNames(note.body) : note.body;
@@ -232,16 +264,17 @@ export const notesPlugin = definePlugin(
           new_title: { type: "string" },
           body: {
             type: "string",
-            description: "The complete new text; what you leave out is lost",
+            description: "The complete new text",
           },
           append: { type: "string", description: "Added at the end; the rest stays" },
           tags: { type: "array", items: { type: "string" }, description: "All tags it shall have" },
           ...folderProp,
         },
       },
-      run(given, { store }, { taskId, place }) {
-        const input = withoutFillers(given);
-        const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input));
+      run(given, { store }, call) {
+        const { taskId, place } = call;
+        const input = withoutFillers(given, call);
+        const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input, call));
         const read = store.readBody(taskId, note.id, textOf(input.body) || undefined);
         const [body, append] = [textOf(input.body), textOf(input.append)].map(
           (text) => text && withNamedPictures(text, bodiesOf(store, note.body, read ?? "")),
@@ -266,7 +299,16 @@ export const notesPlugin = definePlugin(
             "nothing was changed: this note is long, and a new body would delete all of it. Read it with note_get first, or add to it with append",
           );
         }
-        const appendTo = (text: string) => (append ? `${text}\n\n${append}`.trim() : text);
+        // A slip of weak models; whoever means it says so again.
+        const isLoss = place && body && losesMuch(withPictureNames(note.body), body);
+        if (isLoss && refusedBodies.get(taskId) !== note.id + body) {
+          refusedBodies.set(taskId, note.id + body);
+          const gone = excerpt(linesGone(withPictureNames(note.body), body), LONGEST_LEFT_OUT);
+          throw new PluginError(
+            `nothing was changed: body is the complete new text, and this would be lost:\n${gone}\nGive the whole text, or add to it with append. If the note is to hold nothing else, make the same call again`,
+          );
+        }
+        const appendTo = (text: string) => (append ? withAppended(text, append) : text);
         const written = appendTo(patch.body ?? read ?? note.body);
         // A conversation that has not read the note means to replace all of it.
         if (read !== undefined && patch.body !== undefined) {
@@ -277,8 +319,8 @@ export const notesPlugin = definePlugin(
         const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
         if (kept.length) patch.body = [patch.body, ...kept].join("\n\n");
 
-        const folder = filledText(input.folder);
-        if (folder) {
+        const folder = folderOf(input, call);
+        if (folder !== undefined) {
           const parentId = resolveFolderRef(store, folder, note.space);
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
@@ -304,11 +346,11 @@ export const notesPlugin = definePlugin(
           limit: { type: "number", description: "Default 20" },
         },
       },
-      run(input, { store }) {
+      run(input, { store }, call) {
         const space = filledText(input.space);
         let notes = store.list({ type: NOTE_TYPE, tag: tagOf(input.tag), space });
-        const folder = filledText(input.folder);
-        if (folder) {
+        const folder = folderOf(input, call);
+        if (folder !== undefined) {
           const parentId = resolveFolderRef(store, folder, space) ?? undefined;
           const parentOf = parentsIn(store);
           notes = notes.filter((note) => parentOf(note) === parentId);
@@ -319,12 +361,12 @@ export const notesPlugin = definePlugin(
     },
     {
       name: "note_delete",
-      description: "Delete a note or a whole list, by id or title.",
+      description: "Delete a note by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const { id, title } = findNote(store, referenceOf(input), [NOTE_TYPE, LIST_TYPE]);
+        const { id, title, body } = findNote(store, referenceOf(input));
         store.delete(id);
-        return { deleted: id, title };
+        return { deleted: id, title, body };
       },
     },
     {
@@ -336,8 +378,8 @@ export const notesPlugin = definePlugin(
         properties: { ...docRefProps, ...folderProp },
         required: ["folder"],
       },
-      run(input, { store }) {
-        const note = findNote(store, partOf(input));
+      run(input, { store }, call) {
+        const note = findNote(store, partOf(input, call));
         const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
         return noteSummary(moveNestedDocument(store, note.id, parentId));
       },
@@ -351,8 +393,9 @@ export const notesPlugin = definePlugin(
           title: { type: "string" },
           parent: {
             type: "string",
-            description: "Title, id or path of the folder around it",
+            description: "The folder around it",
           },
+          ...createCommonProps,
         },
         required: ["title"],
       },

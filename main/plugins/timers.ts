@@ -139,8 +139,8 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "timer_pause",
         description: "Pause a running timer, by id or title.",
         inputSchema: { type: "object", properties: docRefProps },
-        run(input, { store }) {
-          const timer = resolveDoc(store, TIMER_TYPE, partOf(input), "timer", isActive);
+        run(input, { store }, call) {
+          const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
           const data = timer.data as TimerData;
           if (data.status !== "running") {
             throw new PluginError(`timer "${timer.title}" is not running`);
@@ -152,8 +152,8 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "timer_resume",
         description: "Resume a paused timer, by id or title.",
         inputSchema: { type: "object", properties: docRefProps },
-        run(input, { store }) {
-          const timer = resolveDoc(store, TIMER_TYPE, partOf(input), "timer", isActive);
+        run(input, { store }, call) {
+          const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
           const data = timer.data as TimerData;
           if (data.status !== "paused") {
             throw new PluginError(`timer "${timer.title}" is not paused`);

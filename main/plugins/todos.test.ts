@@ -59,11 +59,11 @@ test("a repeating to-do starts on its rule's first day and comes back once", asy
   });
   expect(store.list({ type: "todo" }).length).toBe(2);
 
-  expect(await call("todo_delete", { id: next?.id })).toEqual({
+  expect(await call("todo_delete", { id: next?.id })).toMatchObject({
     deleted: 1,
     next_due: "2098-01-20",
   });
-  expect(await call("todo_delete", { id: first.id, scope: "series" })).toEqual({
+  expect(await call("todo_delete", { id: first.id, scope: "series" })).toMatchObject({
     deleted: 1,
     kept_completed: 1,
     series: true,

@@ -37,6 +37,8 @@ import {
   withoutFillers,
 } from "../tools/arguments.ts";
 import {
+  asItWas,
+  changedFrom,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -340,8 +342,8 @@ export const todosPlugin = definePlugin(
       name: "todo_complete",
       description: "Tick a to-do that the user has done, or mentions as done.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }) {
-        const todo = resolveDoc(store, TODO_TYPE, partOf(input), "todo", isOpen);
+      run(input, { store }, call) {
+        const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", isOpen);
         const done = setDone(store, todo, true);
         return { ...todoSummary(done), ...nextDue(nextOpenOf(store, done)) };
       },
@@ -363,11 +365,11 @@ export const todosPlugin = definePlugin(
           repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
         },
       },
-      run(given, { store }) {
-        const input = withoutFillers(given);
+      run(given, { store }, call) {
+        const input = withoutFillers(given, call);
         const status = choiceOf(input.status, STATUSES, "status");
         const meant = status === "open" ? undefined : isOpen;
-        const todo = resolveDoc(store, TODO_TYPE, partOf(input), "todo", meant);
+        const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", meant);
         const data = { ...todo.data } as TodoData;
 
         const due = textOf(input.due);
@@ -395,6 +397,7 @@ export const todosPlugin = definePlugin(
         const isStillDone = !status && !isOpen(updated);
         return {
           ...todoSummary(updated),
+          ...changedFrom(todoSummary(todo), todoSummary(updated)),
           ...(repeatGiven && { repeats: repeatsOf(updated) }),
           ...(isStillDone && {
             note: "It is ticked, so it will NOT come up. todo_update with status open reopens it.",
@@ -421,9 +424,11 @@ export const todosPlugin = definePlugin(
         const { seriesId } = todo.data as TodoData;
         if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
           const { deleted, kept } = deleteSeries(store, seriesId);
-          return { deleted, kept_completed: kept, series: true };
+          const was = asItWas(todoSummary(todo), todo);
+          return { deleted, kept_completed: kept, series: true, ...was };
         }
-        return { deleted: 1, ...nextDue(deleteInstance(store, todo)) };
+        const was = asItWas(todoSummary(todo), todo);
+        return { deleted: 1, ...was, ...nextDue(deleteInstance(store, todo)) };
       },
     },
   ],

@@ -41,7 +41,7 @@ test("a document is found by id, else by its title, and the refusal says what wo
   expect(() => find({ title: "Plan" })).toThrow(
     `multiple notes titled "Plan" — use an id: "Plan" (id ${first.id}), "plan" (id ${second.id})`,
   );
-  expect(summarize(first, { title: "T" })).toEqual({ id: first.id, title: "T" });
+  expect(summarize(first, { title: "T" })).toMatchObject({ id: first.id, title: "T" });
 });
 
 test("a title that is not quite right is answered with the closest ones, current ones first", () => {

@@ -30,6 +30,8 @@ const RESYNC_YIELD_EVERY = 25;
 const EMBED_BATCH = 32;
 const EMBED_INTERVAL_MS = 15_000;
 const EXCERPT_CHARS = 240;
+/** Of a web result: reading its page would cost far more. */
+const WEB_EXCERPT_CHARS = 600;
 // Time that the index may take at a stretch while others wait for the event loop.
 const SLICE_MS = 10;
 // Half an answer from a growing index is better than none for long.
@@ -590,6 +592,9 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
   const chunk = index.chunkById(hit.id);
   if (!chunk) return [];
   const { source, docId, seq, title, space, type, uri } = chunk;
+  const [text, most] = uri
+    ? [withoutTitle(chunk.text, title), WEB_EXCERPT_CHARS]
+    : [chunk.text, EXCERPT_CHARS];
   return [
     {
       source,
@@ -597,10 +602,7 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
       seq,
       title,
       // Of a short text whole, what is asked for can't be the part that is left out.
-      excerpt:
-        chunk.text.length <= EXCERPT_CHARS
-          ? chunk.text
-          : hit.snippet?.trim() || chunk.text.slice(0, EXCERPT_CHARS),
+      excerpt: text.length <= most ? text : hit.snippet?.trim() || text.slice(0, most),
       space,
       type,
       uri,
@@ -610,6 +612,12 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
       citation: citationOf(source, docId),
     },
   ];
+}
+
+function withoutTitle(text: string, title: string): string {
+  let rest = text.trim();
+  while (title && rest.startsWith(title) && rest !== title) rest = rest.slice(title.length).trim();
+  return rest;
 }
 
 function keyOf(source: string, docId: string): string {

@@ -15,6 +15,7 @@ const DEFAULT_LIMIT = 8;
 const CHATS = "transcripts";
 const MAX_CHATS = 2;
 const EXCERPT_CHARS = 300;
+const WEB_EXCERPT_CHARS = 600;
 const WEBFETCH_MAX_CHARS = 16_000;
 const WEBFETCH_CHARS_CAP = 200_000;
 
@@ -234,7 +235,10 @@ function compactHit(hit: SearchHit) {
     // Other tools take the id; only a page is named by its citation.
     ...(hit.uri ? { citation: hit.citation } : { id: hit.docId }),
     title: hit.title,
-    excerpt: excerpt(hit.excerpt.replace(CUT_TIMES, ""), EXCERPT_CHARS),
+    excerpt: excerpt(
+      hit.excerpt.replace(CUT_TIMES, ""),
+      hit.uri ? WEB_EXCERPT_CHARS : EXCERPT_CHARS,
+    ),
     ...(hit.type && { type: hit.type }),
     ...(hit.space && hit.space !== DEFAULT_SPACE && { space: hit.space }),
     ...(hit.uri && { uri: hit.uri }),

@@ -16,8 +16,8 @@ export function isGiven(value: unknown): boolean {
  * Some models fill in every argument, with nothing in those that they would leave out. They do so
  * with names too, which nobody can mean: then the other empty ones are to change nothing either.
  */
-export function withoutFillers(input: ToolArguments): ToolArguments {
-  if (![input.id, input.title, input.new_title].includes("")) return input;
+export function withoutFillers(input: ToolArguments, { place }: ToolContext): ToolArguments {
+  if (!place || ![input.id, input.title, input.new_title].includes("")) return input;
   return Object.fromEntries(Object.entries(input).filter(([, value]) => !isEmpty(value)));
 }
 
@@ -56,7 +56,8 @@ export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext):
   const all = { ...params, ...Object.fromEntries(defaults) };
   const required: unknown[] = Array.isArray(schema.required) ? schema.required : [];
   const missing = required.filter((name) => all[String(name)] === undefined);
-  if (missing.length) throw new PluginError(`Nothing was done: ${missing.join(", ")} is missing`);
+  if (missing.length && call.place)
+    throw new PluginError(`Nothing was done: ${missing.join(", ")} is missing`);
   if (!schema.additionalProperties) refuseUnknown(all, schema, call);
   return all;
 }
@@ -118,7 +119,7 @@ export function referenceOf(input: ToolArguments): { id?: string; title?: string
   return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
 }
 
-/** Like referenceOf, for a tool that may take "the dentist" for "Dentist Lea". */
-export function partOf(input: ToolArguments) {
-  return { ...referenceOf(input), part: true };
+/** Like referenceOf, for a tool that may take "the dentist" for "Dentist Lea". A script means what it says. */
+export function partOf(input: ToolArguments, { place }: ToolContext) {
+  return { ...referenceOf(input), part: place !== undefined };
 }

@@ -5,6 +5,7 @@ import type { JsonSchema } from "../../shared/agent.ts";
 import { rangeEndMs } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput } from "../../shared/documents.ts";
 import { toStoredTime, toUtcInstant, weekdayOf } from "../../shared/time.ts";
+import { isRecord } from "../../shared/json.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
@@ -38,6 +39,7 @@ export function definePlugin(
     inputSchema,
     ...(outputSchema && { outputSchema }),
   }));
+  const types = docTypes.map(({ type }) => type);
   return {
     manifest: { ...meta, docTypes, tools: declared, ...(ui && { ui }) },
     activate: (plugin) =>
@@ -46,9 +48,10 @@ export function definePlugin(
         ...(tool.runsOnce && { runsOnce: true }),
         execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) => {
           refuseUnknown(input, tool.inputSchema, call);
-          return plugin.store.oncePerCall(call, () =>
-            tool.run((input ?? {}) as Record<string, unknown>, plugin, call),
-          );
+          return plugin.store.oncePerCall(call, () => {
+            const result = tool.run((input ?? {}) as Record<string, unknown>, plugin, call);
+            return call.place && !(result instanceof Promise) ? sparing(result, types) : result;
+          });
         },
         onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
       })),
@@ -112,19 +115,47 @@ export function resolveDoc(
   return found;
 }
 
-/** How tools report a document; what nearly all have alike is left out. */
+/** In a conversation every row costs its words again and again: what nearly all have alike is left out. */
+function sparing(result: unknown, types: readonly unknown[]): unknown {
+  if (Array.isArray(result)) return result.map((entry) => sparing(entry, types));
+  if (!isRecord(result) || "body" in result) return result;
+  const entries = Object.entries(result).filter(
+    ([name, value]) =>
+      !(name === "space" && value === DEFAULT_SPACE) && !(name === "type" && types.includes(value)),
+  );
+  return Object.fromEntries(
+    entries.map(([name, value]) => [name, Array.isArray(value) ? sparing(value, types) : value]),
+  );
+}
+
+/** How tools report a document. */
 export function summarize<Extra extends object>(document: Document, extra?: Extra) {
   const { due, nextFireAt, nextRun } = (extra ?? {}) as Record<string, unknown>;
   const day = weekdayOf(due ?? nextFireAt ?? nextRun);
-  const { id, title, space, tags } = document;
+  const { id, type, title, space, tags } = document;
   return {
     id,
+    type,
     title,
-    ...(space !== DEFAULT_SPACE && { space }),
+    space,
     ...(tags.length && { tags }),
     ...(day && { day }),
     ...(extra as Extra),
   };
+}
+
+/** What a change has replaced, so that "put it back" can be done. */
+export function changedFrom(before: object, after: object): { was?: object } {
+  const now = new Map(Object.entries(after));
+  const was = Object.entries(before).filter(
+    ([name, value]) => JSON.stringify(value) !== JSON.stringify(now.get(name)),
+  );
+  return was.length ? { was: Object.fromEntries(was) } : {};
+}
+
+/** A deleted document with all that it would take to make it anew. */
+export function asItWas(summary: object, { body }: Document): { was: object } {
+  return { was: { ...summary, ...(body && { notes: body }) } };
 }
 
 /** What a listing gives of its rows, and how many there are when that is not all. */

@@ -307,11 +307,13 @@ export function cutOffCall(call: ToolCall): ToolOutcome {
   );
 }
 
+export const CIRCLING = "your last replies made the same call";
+
 /** What the model is told when it makes one call again and again. */
 export function circlingCall(call: ToolCall): ToolOutcome {
   return failure(
     call,
-    "not done again: your last replies made the same call, and its results stand above. Go on from there, or answer the user",
+    `not done again: ${CIRCLING}, and its results stand above. Go on from there, or answer the user`,
   );
 }
 

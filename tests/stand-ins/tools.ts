@@ -33,13 +33,15 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   // As the backend does.
   wrapEventTools(registry, facade);
 
+  let replies = 0;
   const execute = async (name: string, args: object) => {
     const call = {
       id: randomUUID(),
       type: "function" as const,
       function: { name, arguments: JSON.stringify(args) },
     };
-    const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 });
+    const placeOf = () => ({ reply: ++replies, index: 0 });
+    const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 }, { placeOf });
     return { ok, result: JSON.parse(content) };
   };
   return {

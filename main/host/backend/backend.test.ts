@@ -113,8 +113,8 @@ test("rare tools cost one line until the model loads them", async () => {
   expect(offered.map((names) => names.includes("timer_pause"))).toEqual([false, true, false]);
   const result = backend.chat.transcript(id).messages.find((message) => message.role === "tool");
   expect(JSON.parse(result!.content!)).toEqual({
-    loaded: ["timer_pause", "timer_resume", "note_delete"],
-    unknown: ["nothing"],
+    loaded: ["timer_pause", "timer_resume"],
+    unknown: ["list_delete", "nothing"],
     note: "Now callable — invoke them on your next step.",
   });
 });
@@ -230,7 +230,7 @@ test("a note too long to be put back is not written over unread", async () => {
   server.reply(rewrite, call("note_update", { append: "New" }), rewrite, { text: "Well." });
   await backend.chat.send({ text: "The plumber has a new number" });
   expect(bodyNow()).toBe(`${body}\n\nNew`);
-  server.reply(call("note_get"), rewrite, { text: "Well." });
+  server.reply(call("note_get"), rewrite, rewrite, { text: "Well." });
   await backend.chat.send({ text: "Keep only the plumber's new number" });
   expect(bodyNow()).toBe("Plumber: 222");
 });
@@ -247,7 +247,7 @@ test.each([
   const rewrite = call("note_update", { body: "Day 0: the sea." });
   const bodyNow = () => backend.documents.list({ type: "note" })[0]!.body;
 
-  server.reply(call("note_get"), rewrite, { text: "Well." });
+  server.reply(call("note_get"), rewrite, rewrite, { text: "Well." });
   const chat = await backend.chat.send({ text: "Mend the typos" });
   const result = backend.chat.transcript(chat.id).messages.at(-2)!.content!;
   expect(result.includes("only the beginning")).toBe(isRefused);

@@ -261,7 +261,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   closing.first("chat", () => chat.close());
 
   wrapEventTools(registry, calendar.facade);
-  keepToWorkspace(registry, options.workspaceTools);
+  keepToWorkspace(registry, options.workspaceTools, () => store.listSpaces());
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
   await startSearch({ search, documents: store, tasks, registry, settings, logins });
 

@@ -43,6 +43,7 @@ import type { EventHub } from "./event-hub.ts";
 
 const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
+const TOLD_WINDOW_MS = 3_600_000;
 const FIRST_LINE_PAUSE_MS = 2_000;
 const LAST_LINE_PAUSE_MS = 60_000;
 const LINE_LIMIT_MS = 3_600_000;
@@ -68,7 +69,7 @@ export class ChatRuns {
   readonly #queues = new Map<string, SerialQueue>();
   /** Stop switches of the runs under way, never of those still waiting. */
   readonly #switches = new Map<string, AbortController>();
-  readonly #toldWindows = new Map<string, number>();
+  #told = { by: "", untilMs: 0, windows: new Map<string, number>() };
   readonly #deleted = new Map<string, TaskSnapshot>();
   #closing = false;
 
@@ -206,6 +207,7 @@ export class ChatRuns {
     const server = this.#server(serverId);
     if (!server) return settings.get();
 
+    this.#told.untilMs = 0;
     let fetched: ModelInfo[] | undefined;
     let lastError: string | null = null;
     try {
@@ -297,6 +299,16 @@ export class ChatRuns {
     }
   }
 
+  /** What a server told when it refused a request, until it is edited, refreshed or given more. */
+  #toldWindows(): Map<string, number> {
+    const server = resolveActiveServer(this.#with.settings.get());
+    const by = JSON.stringify(server && [server.id, server.url, server.models]);
+    if (this.#told.by !== by || Date.now() > this.#told.untilMs) {
+      this.#told = { by, untilMs: Date.now() + TOLD_WINDOW_MS, windows: new Map() };
+    }
+    return this.#told.windows;
+  }
+
   #buildRunner(
     taskId: string,
     signal: AbortSignal,
@@ -330,7 +342,7 @@ export class ChatRuns {
       client: access.client,
       tools: buildDisclosureRegistry(registry, () => tasks.getCompactions(taskId).length > 0),
       listModels: () => access.listModels(),
-      toldWindows: this.#toldWindows,
+      toldWindows: this.#toldWindows(),
       modelFor: (wanted) => access.modelFor(wanted),
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,

@@ -22,7 +22,7 @@ interface ToolFamily {
 /** By the beginning of their tools' names. A tool of no family is always offered. */
 const FAMILIES: Record<string, ToolFamily> = {
   note_: {
-    about: "delete or move notes, delete lists",
+    about: "delete or move notes",
     everyday: ["note_create", "note_get", "note_update", "note_list"],
   },
   folder_: { about: "rename, move, delete folders of notes", everyday: ["folder_create"] },
@@ -42,9 +42,6 @@ const FAMILIES: Record<string, ToolFamily> = {
   chat_: { about: "earlier turns of this chat" },
   expand_: { about: "output that was cut out" },
 };
-
-/** Names that models expect, and the tools that do it. */
-const ALIASES: Record<string, string> = { list_delete: "note_delete" };
 
 const OUTSIDE_TOOL = "mcp__";
 /** Only a shortened conversation has anything for them to find. */
@@ -100,9 +97,7 @@ class DisclosureRegistry extends ToolRegistry {
   }
 
   override get(name: string): ToolDefinition | undefined {
-    const tool = super.get(name) ?? this.#workspace.get(name);
-    const alias = ALIASES[name];
-    return tool ?? (alias ? this.get(alias) : undefined);
+    return super.get(name) ?? this.#workspace.get(name);
   }
 
   override has(name: string): boolean {

@@ -16,7 +16,7 @@ import {
   withoutFillers,
 } from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
-import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
+import type { ToolContext, ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
 const CALENDAR_PROP = {
   description:
@@ -25,7 +25,7 @@ const CALENDAR_PROP = {
 
 interface Replacement extends Pick<ToolDefinition, "runsOnce"> {
   properties?: Record<string, unknown>;
-  run: (input: ToolArguments) => Promise<unknown>;
+  run: (input: ToolArguments, call: ToolContext) => Promise<unknown>;
 }
 
 export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): void {
@@ -49,7 +49,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
         // Told of in a refusal alone: it costs no words in each request.
         const { allowDuplicates: _, ...rest } = recordOf(input);
         refuseUnknown(rest, schema, call);
-        return run((input ?? {}) as ToolArguments);
+        return run((input ?? {}) as ToolArguments, call);
       },
     });
   }
@@ -84,9 +84,9 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_update: {
       runsOnce: true,
-      async run(input) {
+      async run(input, call) {
         const names = ["id", "title", "new_title", "start", "end", "location", "scope"] as const;
-        const event = await facade.update(textsIn(withoutFillers(input), names));
+        const event = await facade.update(textsIn(withoutFillers(input, call), names));
         return { ...event, ...(input.start ? toldIfOver(event) : {}) };
       },
     },

@@ -3,6 +3,7 @@
 
 import { isRecord, recordOf } from "../../../shared/json.ts";
 import type { PublicWorkspace } from "../../../shared/workspaces.ts";
+import { DEFAULT_SPACE } from "../../documents/document-store.ts";
 import { PermanentError } from "../../lib/errors.ts";
 import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
 import { filledText } from "../../tools/arguments.ts";
@@ -11,8 +12,10 @@ import type { ToolRegistry } from "../../tools/tool-registry.ts";
 export function keepToWorkspace(
   registry: ToolRegistry,
   workspaces: Pick<WorkspaceToolsHost, "list" | "activeId">,
+  spaces: () => string[],
 ): void {
   const check = (space: string) => {
+    if (space === DEFAULT_SPACE || spaces().includes(space)) return;
     const isNamed = ({ name }: PublicWorkspace) => name.toLowerCase() === space.toLowerCase();
     const named = workspaces.list().filter(isNamed);
     if (named.length === 0 || named.some(({ id }) => id === workspaces.activeId())) return;
