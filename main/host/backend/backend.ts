@@ -10,6 +10,7 @@ import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { onOwnClock } from "../../documents/own-clock.ts";
+import { knowingItsUser } from "../../documents/own-memories.ts";
 import { sparingViewOnly } from "../../documents/view-only.ts";
 import { nextTurn, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -174,7 +175,9 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const grants = new GrantQuestions(events);
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
-  const toolStore = sparingViewOnly(store, (id) => sharingOf(account)?.isViewOnly(id) === true);
+  const owner = { currentAccount, isShared: options.isShared };
+  const ownStore = knowingItsUser(store, owner);
+  const toolStore = sparingViewOnly(ownStore, (id) => sharingOf(account)?.isViewOnly(id) === true);
   const extensions = new Extensions({
     documents: toolStore,
     registry,
@@ -217,7 +220,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const chat = new ChatRuns({
     events,
     tasks,
-    documents: store,
+    documents: ownStore,
     registry,
     search,
     settings,
@@ -263,7 +266,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   wrapEventTools(registry, calendar.facade);
   keepToWorkspace(registry, options.workspaceTools, () => store.listSpaces());
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
-  await startSearch({ search, documents: store, tasks, registry, settings, logins });
+  await startSearch({ search, documents: ownStore, tasks, registry, settings, logins });
 
   await nextTurn();
   extensions.start(toolSet);
