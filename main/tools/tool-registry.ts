@@ -317,6 +317,10 @@ export function circlingCall(call: ToolCall): ToolOutcome {
   );
 }
 
+export function refusedCall(call: ToolCall, message: string): ToolOutcome {
+  return failure(call, message);
+}
+
 function failure(call: ToolCall, message: string): ToolOutcome {
   return {
     callId: call.id,

@@ -226,6 +226,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     settings,
     logins,
     modelAccess: defaultModelAccess,
+    askUser: confirmGrant,
   });
   const { remoteOAuth, googleCalendarOAuth } = options;
   const installId = await account.installId();

@@ -14,6 +14,7 @@ import type {
 import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextRunMs, plannedRunAfter, type JobData } from "../../../shared/jobs.ts";
+import type { UserQuestion } from "../../../shared/grants.ts";
 import type { LocalModelRow, ModelServer, Settings } from "../../../shared/settings.ts";
 import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
 import { excerpt } from "../../../shared/text.ts";
@@ -40,6 +41,7 @@ import { noModelsListed } from "../model-failures.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import { buildDisclosureRegistry } from "./deferred-tools.ts";
 import type { EventHub } from "./event-hub.ts";
+import { refusalOf } from "./strangers-orders.ts";
 
 const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
@@ -62,6 +64,7 @@ export interface ChatRunsOptions {
   settings: SettingsStore;
   logins: ModelLogins;
   modelAccess: ModelAccessFactory;
+  askUser: (question: UserQuestion) => Promise<boolean>;
 }
 
 export class ChatRuns {
@@ -337,10 +340,19 @@ export class ChatRuns {
       },
       logins,
     );
+    // Only a scheduled run has somebody who hears of its failure: nobody watches it.
+    const guard = {
+      messagesOf: (id: string) => tasks.getMessages(id),
+      ...(!onFailure && { ask: this.#with.askUser }),
+    };
     return new AgentRunner({
       store: tasks,
       client: access.client,
-      tools: buildDisclosureRegistry(registry, () => tasks.getCompactions(taskId).length > 0),
+      tools: buildDisclosureRegistry(
+        registry,
+        () => tasks.getCompactions(taskId).length > 0,
+        (call) => refusalOf(call, taskId, guard),
+      ),
       listModels: () => access.listModels(),
       toldWindows: this.#toldWindows(),
       modelFor: (wanted) => access.modelFor(wanted),

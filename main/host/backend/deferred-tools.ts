@@ -2,9 +2,11 @@
 // has room for few: what a household asks for every day is there in full, and the rest is
 // named in the description of a tool that loads it from the next step on.
 
+import type { ToolCall } from "../../../shared/agent.ts";
 import { excerpt } from "../../../shared/text.ts";
 import { textsOf } from "../../tools/arguments.ts";
 import {
+  refusedCall,
   ToolRegistry,
   toChatTool,
   type ChatTool,
@@ -12,6 +14,8 @@ import {
 } from "../../tools/tool-registry.ts";
 
 export const LOAD_TOOLS_NAME = "load_tools";
+
+type RefusalOf = (call: ToolCall, taskId: string) => Promise<string | undefined>;
 
 interface ToolFamily {
   /** What those that wait can do. */
@@ -78,10 +82,12 @@ function describe(waiting: ToolDefinition[]): string {
 class DisclosureRegistry extends ToolRegistry {
   readonly #workspace: ToolRegistry;
   readonly #isCondensed: () => boolean;
+  readonly #refusalOf: RefusalOf | undefined;
   readonly #loaded = new Set<string>();
 
-  constructor(workspace: ToolRegistry, isCondensed: () => boolean) {
+  constructor(workspace: ToolRegistry, isCondensed: () => boolean, refusalOf?: RefusalOf) {
     super();
+    this.#refusalOf = refusalOf;
     this.#workspace = workspace;
     this.#isCondensed = isCondensed;
     this.register({
@@ -98,6 +104,12 @@ class DisclosureRegistry extends ToolRegistry {
 
   override get(name: string): ToolDefinition | undefined {
     return super.get(name) ?? this.#workspace.get(name);
+  }
+
+  override async executeCall(...args: Parameters<ToolRegistry["executeCall"]>) {
+    const [call, taskId] = args;
+    const refusal = await this.#refusalOf?.(call, taskId);
+    return refusal === undefined ? super.executeCall(...args) : refusedCall(call, refusal);
   }
 
   override has(name: string): boolean {
@@ -148,10 +160,11 @@ class DisclosureRegistry extends ToolRegistry {
   }
 }
 
-/** `isCondensed` tells whether the conversation's beginning is out of the model's sight. */
+/** `refusalOf` says why a call must not be made. `isCondensed` tells whether the conversation's beginning is out of the model's sight. */
 export function buildDisclosureRegistry(
   workspace: ToolRegistry,
   isCondensed: () => boolean = () => false,
+  refusalOf?: RefusalOf,
 ): ToolRegistry {
-  return new DisclosureRegistry(workspace, isCondensed);
+  return new DisclosureRegistry(workspace, isCondensed, refusalOf);
 }
