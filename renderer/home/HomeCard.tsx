@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode, Ref } from "react";
+import type { CSSProperties, DOMAttributes, ReactNode, Ref } from "react";
 import { Button } from "../parts/Button.tsx";
 import { Glyph, Sign, type GlyphName } from "../parts/Glyph.tsx";
 
@@ -22,7 +22,10 @@ export interface FirstStep {
   onBegin: () => void;
 }
 
-interface HomeCardProps {
+interface HomeCardProps extends Pick<
+  DOMAttributes<HTMLElement>,
+  "onPointerEnter" | "onPointerLeave"
+> {
   title: string;
   glyph: GlyphName;
   /** Its share of the column's height, as far as it has rows to fill it. */
@@ -54,6 +57,7 @@ export function HomeCard({
   isBodyAStop,
   bodyRef,
   children,
+  ...pointer
 }: HomeCardProps) {
   const name = (
     <>
@@ -67,6 +71,7 @@ export function HomeCard({
       style={{ "--weight": note ? 0 : weight, "--rows": rowCount } as CSSProperties}
       data-rows={note ? "none" : rowCount === undefined ? "mixed" : undefined}
       aria-label={title}
+      {...pointer}
     >
       {onOpen ? (
         <button type="button" className="home-card-head" title={`Open ${title}`} onClick={onOpen}>

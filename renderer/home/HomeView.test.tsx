@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
+import { answerDeeds } from "../../tests/stand-ins/host-deeds.ts";
 import { held, mountPage, type Page } from "../../tests/stand-ins/page.tsx";
 import { HomeView } from "./HomeView.tsx";
 
@@ -16,36 +17,32 @@ function home(docs: Document[]): Promise<Page> {
       startsNew={false}
     />
   );
-  return mountPage(view, createFakeBridge(docs));
+  const bridge = createFakeBridge(docs);
+  answerDeeds(bridge);
+  return mountPage(view, bridge);
 }
 const doc = (type: string, id: string, data: DocumentData) =>
   aDocument({ type, id, title: id, data });
 const pause = (ms: number) => () => new Promise((done) => setTimeout(done, ms));
 
-test("a ticked to-do is written once, with what changed since, also when Home is left", async () => {
-  const page = await home([doc("todo", "Water plants", { status: "open", priority: "low" })]);
+test("a ticked to-do is written once, also when Home is left", async () => {
+  const page = await home([doc("todo", "Water plants", { status: "open" })]);
   const box = document.querySelector<HTMLInputElement>("input[type=checkbox]")!;
   await page.settle(() => {
     box.click();
     box.click();
   });
-  await page.settle(() =>
-    page.bridge.api.docsUpdate("Water plants", { data: { status: "open", priority: "high" } }),
-  );
   await page.unmount();
-  const writes = () => page.bridge.calls.filter((call) => call.key === "docsChange");
+  const writes = () => page.bridge.calls.filter((call) => call.key === "todoSetDone");
   await expect.poll(writes, { timeout: 10_000 }).toHaveLength(1);
-  expect(page.bridge.docs.get("Water plants")?.data).toMatchObject({
-    status: "done",
-    priority: "high",
-  });
+  expect(page.bridge.docs.get("Water plants")?.data.status).toBe("done");
 });
 
 test("a to-do ticked as the window closes is written before it is gone", async () => {
   const page = await home([doc("todo", "Water plants", { status: "open" })]);
   await page.settle(() => document.querySelector<HTMLElement>("input[type=checkbox]")!.click());
   window.dispatchEvent(new Event("pagehide"));
-  expect(page.bridge.calls.at(-1)?.key).toBe("docsChange");
+  expect(page.bridge.calls.at(-1)?.key).toBe("todoSetDone");
 });
 
 test("a card's timer starts once; dismissing a card ends the timer it reports on", async () => {
@@ -99,12 +96,12 @@ test("what could not be read or written is said, not shown as nothing to do or a
   const fail = () => {
     throw new Error("disk full");
   };
-  const write = held<Document>();
-  page.bridge.answer({ docsUpdate: () => write.promise });
+  const write = held<never>();
+  page.bridge.answer({ todoSetDone: () => write.promise });
   const box = document.querySelector<HTMLInputElement>("input[type=checkbox]")!;
   await page.settle(() => box.click());
   expect(box.checked).toBe(true);
-  const isWritten = () => page.bridge.calls.some((call) => call.key === "docsChange");
+  const isWritten = () => page.bridge.calls.some((call) => call.key === "todoSetDone");
   await page.settle(() => expect.poll(isWritten, { timeout: 10_000 }).toBe(true));
   await page.settle(() => write.reject(new Error("disk full")));
   expect(page.text()).toContain("disk full");

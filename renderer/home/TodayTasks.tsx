@@ -1,9 +1,7 @@
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
-import type { TodoData } from "../../shared/todos.ts";
-import { changeData } from "../lib/document-changes.ts";
+import { isOpen, type TodoData } from "../../shared/todos.ts";
 import { errorText } from "../lib/error-text.ts";
-import { onLeaving } from "../lib/leaving.ts";
 import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
 import { dueLabel } from "../lib/time-labels.ts";
 import { useDocs } from "../lib/use-docs.ts";
@@ -11,6 +9,8 @@ import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
 import { dueMs, timeText } from "../planning/todos/order.ts";
+import { UndoMessage } from "../parts/UndoMessage.tsx";
+import { todosUndo, toggleDone } from "../planning/todos/todo-changes.ts";
 import { homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit, useWidth } from "./use-rows-that-fit.ts";
 
@@ -20,8 +20,8 @@ const USUAL_ROWS = 6;
 const ROW_TAGS = 3;
 /** About as wide as a letter. */
 const LETTER_PX = 7;
-/** The row's farewell plays before the to-do is written as done. */
-const COMPLETE_MS = 680;
+/** After the last tick, or once the pointer has left the card. */
+const HOLD_MS = 2000;
 
 interface TodayTasksProps {
   nowMs: number;
@@ -34,7 +34,8 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const read = useDocs<TodoData>("todo");
   const { docs } = read;
   const { saved } = useTagOrder();
-  const { completing, error, complete } = useCompletion(docs);
+  const [error, setError] = useState<string | null>(null);
+  const fail = (failure: unknown) => setError(errorText(failure));
   const readOnlyIds = useReadOnlyTodoIds();
   const body = useRef<HTMLDivElement>(null);
 
@@ -45,33 +46,40 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
       savedTags.split("\n"),
       docs.flatMap((todo) => todo.tags),
     );
-    return docs.filter((todo) => todo.data.status !== "done").sort(homeTodoOrder(tagOrder, nowMs));
+    return docs.filter(isOpen).sort(homeTodoOrder(tagOrder, nowMs));
   }, [docs, savedTags, nowMs]);
   const rows = useRowsThatFit(body, open.length, USUAL_ROWS);
   const width = useWidth(body);
+  const shown = open.slice(0, rows);
+  const inPlace = useRowsInPlace(shown, docs);
 
   return (
     <HomeCard
       title="To-dos"
       glyph="todos"
       weight={1.5}
-      rowCount={open.length}
+      rowCount={Math.max(open.length, inPlace.rows.length)}
       onOpen={onOpen}
-      note={noteFor(read, open.length, "All clear — nothing open.")}
+      note={noteFor(read, inPlace.rows.length, "All clear — nothing open.")}
       firstStep={firstStep}
       bodyRef={body}
+      onPointerEnter={inPlace.onPointerEnter}
+      onPointerLeave={inPlace.onPointerLeave}
     >
-      {open.slice(0, rows).map((todo) => (
+      {inPlace.rows.map((todo) => (
         <TodoRow
           key={todo.id}
           todo={todo}
           nowMs={nowMs}
           width={width}
-          completing={completing.has(todo.id)}
           isReadOnly={readOnlyIds.has(todo.id)}
-          onTick={() => complete(todo)}
+          onTick={async () => {
+            inPlace.hold();
+            await toggleDone(todo).catch(fail);
+          }}
         />
       ))}
+      <UndoMessage stack={todosUndo} onError={fail} />
       {error && (
         <div className="field-error" role="alert">
           {error}
@@ -81,63 +89,58 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   );
 }
 
-/** Ticked, and not written yet. */
-const unwritten = new Set<() => void>();
-
-onLeaving(() => unwritten.forEach((write) => write()));
-
-/** Ticked rows are written a little later, also when Home is left meanwhile. */
-function useCompletion(todos: readonly Todo[]) {
-  const [completing, setCompleting] = useState<ReadonlySet<string>>(new Set());
-  const [error, setError] = useState<string | null>(null);
-
-  const openIds = new Set(todos.filter((todo) => todo.data.status !== "done").map(({ id }) => id));
-  if ([...completing].some((id) => !openIds.has(id)))
-    setCompleting(completing.intersection(openIds));
-
-  const complete = (todo: Todo) => {
-    const { id } = todo;
-    if (completing.has(id)) return;
-    setCompleting((ids) => new Set(ids).add(id));
-    const completedAt = new Date().toISOString();
-    const write = () => {
-      if (!unwritten.delete(write)) return;
-      // Somebody may have changed the to-do since it was ticked.
-      const done = (data: TodoData): TodoData | undefined =>
-        data.status === "done" ? undefined : { ...data, status: "done", completedAt };
-      changeData(id, done, todo).catch((failure: unknown) => {
-        setError(errorText(failure));
-        // It is not done: the row comes back.
-        setCompleting((ids) => ids.difference(new Set([id])));
-      });
-    };
-    unwritten.add(write);
-    setTimeout(write, COMPLETE_MS);
+/** Ticked rows stay while the hand is near: the next press meets the row it was meant for. */
+function useRowsInPlace(open: readonly Todo[], all: readonly Todo[]) {
+  const [held, setHeld] = useState<readonly string[] | null>(null);
+  const isOver = useRef(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const letGoSoon = () => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(() => !isOver.current && setHeld(null), HOLD_MS);
   };
-
-  return { completing, error, complete };
+  useEffect(() => () => clearTimeout(timer.current), []);
+  return {
+    rows: held ? held.flatMap((id) => all.find((todo) => todo.id === id) ?? []) : open,
+    hold() {
+      setHeld((ids) => ids ?? open.map(({ id }) => id));
+      letGoSoon();
+    },
+    onPointerEnter: () => void (isOver.current = true),
+    onPointerLeave: () => {
+      isOver.current = false;
+      letGoSoon();
+    },
+  };
 }
 
 interface TodoRowProps {
   todo: Todo;
   nowMs: number;
   width: number;
-  completing: boolean;
   isReadOnly: boolean;
-  onTick: () => void;
+  onTick: () => Promise<void>;
 }
 
-function TodoRow({ todo, nowMs, width, completing, isReadOnly, onTick }: TodoRowProps) {
+function TodoRow({ todo, nowMs, width, isReadOnly, onTick }: TodoRowProps) {
   const due = timeText(todo.data.due);
+  const { status } = todo.data;
+  /** The status it was pressed at: the box answers before the host does. */
+  const [pressed, setPressed] = useState<typeof status | null>(null);
+  if (pressed && pressed !== status) setPressed(null);
+  const isDone = isOpen(todo) === (pressed === status);
   const soon = dueMs(todo) < midnight(nowMs, 1);
   return (
-    <label data-row className={completing ? "home-row todo-row completing" : "home-row todo-row"}>
+    <label data-row className={isDone ? "home-row todo-row done" : "home-row todo-row"}>
       <input
         type="checkbox"
-        checked={completing}
+        checked={isDone}
         disabled={isReadOnly}
         title={isReadOnly ? VIEW_ONLY : undefined}
-        onChange={onTick}
+        onChange={() => {
+          if (pressed) return;
+          setPressed(status);
+          void onTick().finally(() => setPressed(null));
+        }}
       />
       <span className="home-row-title ellipsis">{todo.title}</span>
       <TagBadges

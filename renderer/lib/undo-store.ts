@@ -139,6 +139,7 @@ function isTextTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false;
   if (!target.matches("input, textarea"))
     return target.matches("select") || target.isContentEditable;
+  if (target.matches("[type=checkbox], [type=radio]")) return false;
   return written.has(target) || (target as HTMLInputElement).value !== "";
 }
 
@@ -149,6 +150,8 @@ export function useUndoKey(undo: () => boolean): void {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key.toLowerCase() !== "z" || !(event.metaKey || event.ctrlKey)) return;
       if (event.shiftKey || event.altKey || isTextTarget(document.activeElement)) return;
+      // Behind an open form or question nobody sees what is taken back.
+      if (document.querySelector(':not([data-closing]) > [role="dialog"]')) return;
       if (onUndo()) event.preventDefault();
     };
     window.addEventListener("keydown", onKeyDown);

@@ -11,37 +11,53 @@ interface UndoMessageProps {
   onError: (failure: unknown) => void;
 }
 
-/** Names the last thing that was done, for a while, and takes it back; so does the undo key. */
+interface Said {
+  text: string;
+  canUndo: boolean;
+}
+
+/**
+ * Names the last thing that was done, for a while, and takes it back; so does the undo key. Then
+ * it names what was taken back.
+ */
 export function UndoMessage({ stack, onError }: UndoMessageProps) {
-  const last = useStore(stack).at(-1);
-  // What was done before this screen was opened needs no saying now.
-  const [hidden, setHidden] = useState(last?.id);
+  const entries = useStore(stack);
+  const [known, setKnown] = useState(entries);
+  const [said, setSaid] = useState<Said | null>(null);
+  if (entries !== known) {
+    setKnown(entries);
+    const last = entries.at(-1);
+    const undone = known.findLast((entry) => !entries.includes(entry));
+    if (last && !known.includes(last)) setSaid({ text: last.label, canUndo: true });
+    else setSaid(undone ? { text: `Taken back: ${undone.label}`, canUndo: false } : null);
+  }
   const undo = () => stack.undo(onError);
   useUndoKey(undo);
 
-  const id = last?.id;
   const goBack = useRef(() => {});
   useEffect(() => {
     goBack.current = wayBack();
-    const timer = setTimeout(() => setHidden(id), SHOWN_MS);
+    const timer = setTimeout(() => setSaid(null), SHOWN_MS);
     return () => clearTimeout(timer);
-  }, [id]);
+  }, [said]);
 
   return (
     <div className="undo-message" role="status">
-      {last && last.id !== hidden && (
+      {said && (
         <div>
-          <span className="ellipsis">{last.label}</span>
-          <Button
-            small
-            look="quiet"
-            onClick={() => {
-              undo();
-              goBack.current();
-            }}
-          >
-            Undo
-          </Button>
+          <span className="ellipsis">{said.text}</span>
+          {said.canUndo && (
+            <Button
+              small
+              look="quiet"
+              onClick={() => {
+                undo();
+                goBack.current();
+              }}
+            >
+              Undo
+            </Button>
+          )}
         </div>
       )}
     </div>
