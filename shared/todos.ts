@@ -169,6 +169,20 @@ export function firstOccurrence(rule: RecurRule, from: DayKey): DayKey | undefin
   return occurrenceOnOrAfter({ ...rule, interval: 1 }, from);
 }
 
+/**
+ * The rule of an open to-do that is due on another day now: a whole step before its first day,
+ * the series begins anew from there. One that is only brought forward keeps its days.
+ */
+export function recurFrom(rule: RecurRule, dueDay: DayKey): RecurRule {
+  if (!rule.anchor || dueDay >= rule.anchor) return rule;
+  // A yearly one keeps its month.
+  const { month, day } = dayParts(rule.anchor);
+  const isYearly = rule.freq === "yearly";
+  const from = isYearly ? monthDayKey(dayParts(dueDay).year, month - 1, day) : dueDay;
+  const anchor = firstOccurrence({ ...rule, anchor: from }, dueDay);
+  return anchor !== undefined && anchor < rule.anchor ? { ...rule, anchor } : rule;
+}
+
 // Each search goes straight to the block, month or year that holds the start: a rule
 // from years ago costs no more than a new one.
 
@@ -302,7 +316,11 @@ export function successorOf(
   );
   // Moved to an earlier day, it has had its own all the same: the first one has the anchor's,
   // the others are named by theirs.
-  const had = [recurOf(latest.data)?.anchor ?? "", latest.id.slice(seriesId.length + 1)];
+  // Where the series has begun anew since, that day says nothing.
+  const anchor = recurOf(latest.data)?.anchor ?? "";
+  const { due } = latest.data as TodoData;
+  const isBegunAnew = due !== undefined && dueDayKey(due) === anchor;
+  const had = isBegunAnew ? [anchor] : [anchor, latest.id.slice(seriesId.length + 1)];
   let next = nextInstance(latest.data, [today, ...had].filter(isDateOnly).sort().at(-1) ?? today);
   // A day whose to-do is there already brings no other.
   while (next) {

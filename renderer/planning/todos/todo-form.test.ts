@@ -71,7 +71,7 @@ test("a rule that nobody touched stays, also the day of the month that no field 
   expect(edit(monthly, { title: "New" })).toEqual(monthly);
   expect(edit(monthly, { dueDay: "2026-03-15" })).toMatchObject({
     due: "2026-03-15",
-    recur: { monthDay: 15 },
+    recur: { monthDay: 31 },
     seriesIndex: 1,
   });
   const weekly = stored({ ...monthly, recur: { freq: "weekly", weekdays: [6] } });

@@ -12,6 +12,7 @@ import {
   dueDayKey,
   firstOccurrence,
   normalizeRecur,
+  recurFrom,
   recurOf,
   withDueDay,
   withoutRecur,
@@ -166,12 +167,10 @@ export function todoDataFrom(
   const storedRule = recurOf(stored);
   const isSameRhythm = opened !== null && sameRhythm(rule, draftRule(opened));
   if (isSameRhythm && !storedRule) return withoutRecur(next);
-  // The day of the month has no field of its own: it follows the due day.
-  const followsDay = storedRule?.freq === "monthly" || storedRule?.freq === "yearly";
-  const keepsDay = !changed("dueDay") || (state.dueDay !== "" && !followsDay);
-  if (isSameRhythm && storedRule && next.due && keepsDay) {
+  if (isSameRhythm && storedRule && next.due && (!changed("dueDay") || state.dueDay !== "")) {
     const hasNewEnd = changed("ends") || changed("until") || changed("count");
-    return rule && hasNewEnd ? { ...next, recur: withEndOf(storedRule, rule) } : next;
+    const kept = changed("dueDay") ? recurFrom(storedRule, dueDayKey(next.due)) : storedRule;
+    return { ...next, recur: rule && hasNewEnd ? withEndOf(kept, rule) : kept };
   }
   if (!rule) return withoutRecur(next);
 
