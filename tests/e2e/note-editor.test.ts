@@ -94,6 +94,26 @@ test("the arrow keys lead out of a table, and its menu is within reach behind es
   expect(await markdown()).toMatch(/^above\n\n\| \w \|\n\| - \|\n\| \w \|\n\nbelow\n$/);
 });
 
+test("a table's menu leaves the line above within reach", async () => {
+  await openNote("above the table\n\n| a | b |\n| --- | --- |\n| c | d |\n");
+  await clickInto("td");
+  await page.getByText("above the table").click({ position: { x: 20, y: 8 } });
+  await press("End");
+  await type("!");
+  expect(await markdown()).toBe("above the table!\n\n| a | b |\n| --- | --- |\n| c | d |\n");
+});
+
+test("a list that is cut out and put back leaves the formula above it", async () => {
+  await openNote("$$\na\n$$\n\n- b\n- c\n");
+  await clickInto("li");
+  await press("Home");
+  await press("Shift+ArrowDown");
+  await press("Shift+End");
+  await press("Control+x");
+  await press("Control+v");
+  expect(await markdown()).toBe("$$\na\n$$\n\n- b\n- c\n");
+});
+
 test("the end of a note is below a table or a formula that closes it", async () => {
   for (const last of ["| a |\n| --- |\n| b |", "$$\nx\n$$"]) {
     await openNote(`first\n\n${last}\n`);
@@ -186,6 +206,17 @@ test("links and pictures get their addresses in place", async () => {
   await type("a.png");
   await press("Enter");
   expect(await markdown()).toContain(" now[map](https://x.org/map)![alt](a.png)\n");
+});
+
+test("what is typed after a link was undone goes into the text", async () => {
+  await openNote("the map");
+  await page.getByText("the map").dblclick({ position: { x: 40, y: 8 } });
+  await press("Control+k");
+  await type("x.org\n");
+  await press("Control+z");
+  await press("End");
+  await type(" here");
+  expect(await markdown()).toMatch(/^the .*map.* here$/);
 });
 
 test.each([

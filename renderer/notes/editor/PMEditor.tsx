@@ -31,7 +31,7 @@ import { tidyPastedHtml } from "./foreign-pages.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
 import { editedAt, withOwnItem } from "./own-item.ts";
-import { behindSelected } from "./key-commands.ts";
+import { behindSelected, deleteChosen } from "./key-commands.ts";
 import { buildKeymap } from "./key-map.ts";
 import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";
 import { docOf, NoteText } from "./note-text.ts";
@@ -189,6 +189,8 @@ class LiveEditor {
         "aria-label": "Note text",
       }),
       dispatchTransaction: (tr) => {
+        // The framework's own way would leave nothing of whole lists.
+        if (tr.getMeta("uiEvent") === "cut") tr = deleteChosen(this.view.state).scrollIntoView();
         // Undo takes back first what a typed marker turned into, then the marker. What was typed
         // right before a paste stays.
         if (tr.getMeta(zuravuInputRules) || tr.getMeta("paste")) closeHistory(tr);

@@ -186,6 +186,13 @@ describe("keys", () => {
     ["text below code comes up", "Delete", "```\na¦\n```\n\nb [[c]]\nd", "```\na¦b [[c]]\nd\n```"],
     ["code joins the text above", "Backspace", "a\n\n```\n¦b\nc\n```", "a¦b\nc"],
     ["code keeps its lines", "Enter", "```\na¦b\n```", "```\na\n¦b\n```"],
+    [
+      "words go from a callout and a quote",
+      "Delete",
+      "> [!tip] a¦b\n\n---\n\n> c¦d\n>\n> e",
+      "> [!tip] a¦\n\n> d\n>\n> e",
+    ],
+    ["a deleted list leaves its place", "Backspace", "a\n\n- ¦b\n- c¦\n\n# d", "a\n\n- ¦\n\n# d"],
   ];
   const keys = buildKeymap({ onSave: () => {} });
   test("no key fails while the whole note is selected", () => {

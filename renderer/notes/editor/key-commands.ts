@@ -1,7 +1,7 @@
 // What single keys do in lists, tables, callouts and beside drawings, where the framework's own
 // commands would lose words or leave the caret behind.
 
-import { selectNodeBackward } from "prosemirror-commands";
+import { selectNodeBackward, splitBlock } from "prosemirror-commands";
 import { GapCursor } from "prosemirror-gapcursor";
 import type { Node, ResolvedPos } from "prosemirror-model";
 import { splitListItem } from "prosemirror-schema-list";
@@ -11,6 +11,7 @@ import {
   TextSelection,
   type Command,
   type EditorState,
+  type Transaction,
 } from "prosemirror-state";
 import { addRowAfter, goToNextCell, isInTable } from "prosemirror-tables";
 import { findAround } from "./commands.ts";
@@ -33,7 +34,50 @@ export function behindSelected(command: Command): Command {
   };
 }
 
+/**
+ * Deletes what is selected. Of whole lists, quotes and boxes the framework would leave nothing, and
+ * what is written next would go into the heading, the formula or the table beside them.
+ */
+export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
+  const { $from, $to, from, to } = selection;
+  const isOfBlocks = selection instanceof TextSelection && !$from.sameParent($to);
+  if (!isOfBlocks) return tr.deleteSelection();
+  try {
+    return tr.delete(from, to);
+  } catch {
+    // The title of a callout cannot be joined with the lines of a quote: both boxes stay.
+    const parts: [from: number, to: number][] = [];
+    doc.nodesBetween(from, to, (node, pos) => {
+      const end = pos + 1 + node.content.size;
+      if (node.isTextblock) parts.push([Math.max(from, pos + 1), Math.min(to, end)]);
+      else if (node.isBlock && node.isAtom) parts.push([pos, pos + node.nodeSize]);
+    });
+    for (const [start, end] of parts.reverse()) tr.delete(start, end);
+    return tr.setSelection(TextSelection.create(tr.doc, from));
+  }
+}
+
+export const deleteSelected: Command = (state, dispatch) => {
+  if (state.selection.empty) return false;
+  dispatch?.(deleteChosen(state).scrollIntoView());
+  return true;
+};
+
 // Enter
+
+/** A new line in place of what is selected in several blocks. */
+export const lineInPlace: Command = (state, dispatch) => {
+  const { selection } = state;
+  if (!(selection instanceof TextSelection) || selection.$from.sameParent(selection.$to))
+    return false;
+  const tr = deleteChosen(state);
+  splitBlock(state.apply(tr), ({ steps, selection }) => {
+    for (const step of steps) tr.step(step);
+    tr.setSelection(Selection.fromJSON(tr.doc, selection.toJSON()));
+  });
+  dispatch?.(tr.scrollIntoView());
+  return true;
+};
 
 /** Enter in a list. What follows a task, ticked or not, is a task still to do. */
 export const splitListItemTask: Command = (state, dispatch) => {

@@ -4,7 +4,6 @@
 import {
   chainCommands,
   createParagraphNear,
-  deleteSelection,
   exitCode,
   joinBackward,
   joinForward,
@@ -21,6 +20,7 @@ import {
   behindSelected,
   breakInCell,
   deleteEmptyListItemAtStart,
+  deleteSelected,
   exitCallout,
   goToNodeBefore,
   insertHardBreak,
@@ -28,6 +28,7 @@ import {
   intoNewRow,
   joinOverListBoundary,
   leaveCalloutTitle,
+  lineInPlace,
   newlineInCode,
   outOfTable,
   selectDrawing,
@@ -59,6 +60,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     Enter: behindSelected(
       chainCommands(
         newlineInCode,
+        lineInPlace,
         leaveCalloutTitle,
         splitListItemTask,
         liftEmptyBlock,
@@ -85,7 +87,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
 }
 
 const backspace = chainCommands(
-  deleteSelection,
+  deleteSelected,
   deleteEmptyListItemAtStart,
   joinOverListBoundary,
   selectDrawing(-1),
@@ -94,7 +96,7 @@ const backspace = chainCommands(
 );
 
 const deleteForward = chainCommands(
-  deleteSelection,
+  deleteSelected,
   selectDrawing(1),
   keepingAll(joinForward, ({ doc, selection: { $to } }) => {
     const next = $to.depth ? Selection.findFrom(doc.resolve($to.after()), 1, true) : null;

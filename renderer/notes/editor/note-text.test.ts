@@ -103,6 +103,21 @@ test("lists that come to stand in a row stay two, and open code takes nothing in
   expect(text.write(doc)).toBe("- a\n\n* c\n\n```\nd\n```\n\ne");
 });
 
+test("a list right below a line is still one with an empty item on top", () => {
+  for (const list of ["1. b\n2. c", "* b\n* c", "- [ ] b\n- [x] c"]) {
+    const text = new NoteText();
+    let state = EditorState.create({ doc: text.read(`a\n${list}`) });
+    const itemStart = state.doc.child(0).nodeSize + 3;
+    state = state.apply(state.tr.setSelection(TextSelection.create(state.doc, itemStart)));
+    splitListItem(noteSchema.nodes["list_item"]!)(state, (tr) => (state = state.apply(tr)));
+    const blocks = new NoteText().read(text.write(state.doc)).children;
+    expect(blocks.map(({ type }) => type.name)).toEqual(
+      state.doc.children.map(({ type }) => type.name),
+    );
+    expect(blocks[1]!.children.map(({ textContent }) => textContent)).toEqual(["", "b", "c"]);
+  }
+});
+
 test("a note read passage by passage is the note read at once", () => {
   const lines = [
     ..."|||text|more text|- a|* b|3. d|- |  e|   f|    g|> q|> - r|# h|---|===|- - -".split("|"),

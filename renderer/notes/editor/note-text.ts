@@ -70,7 +70,8 @@ export class NoteText {
 
   #piecesFor(doc: Node): Piece[] {
     const places = untouchedPlaces(this.#pieces, doc);
-    return follow(this.#pieces, places, doc.children, (before, blocks, done, behind) => {
+    const known = new Set(this.#pieces);
+    const pieces = follow(this.#pieces, places, doc.children, (before, blocks, done, behind) => {
       const around = { before: done.at(-1)?.blocks.at(-1), behind };
       const pieces = this.#touched(before, blocks, around);
       if (!before.length && !pieces.length) return [];
@@ -79,13 +80,31 @@ export class NoteText {
       if (!isSameKind(before.at(-1), pieces.at(-1))) this.#setApart(pieces);
       return pieces;
     });
+    return pieces.map((piece, index) => {
+      const next = pieces[index + 1];
+      if (!next || (known.has(piece) && known.has(next)) || isApart(piece)) return piece;
+      return this.#staysApart(piece, next) ? piece : { ...piece, gap: this.#newline.repeat(2) };
+    });
+  }
+
+  /** Below a line of text an empty item is none, and below a lone tag everything belongs to it. */
+  #staysApart(piece: Piece, next: Piece): boolean {
+    const both = [piece.items?.at(-1) ?? piece, next.items?.[0] ?? next];
+    const text = both.map(({ text }) => text).join("\n");
+    const kinds = (pieces: readonly Piece[]) =>
+      blocksOf(pieces)
+        .filter((block) => !isBlank(block))
+        .map(
+          ({ type, childCount }) => type.name + (type.isTextblock ? "" : Math.min(childCount, 1)),
+        );
+    const read = kinds(this.#read(text, []));
+    return String(read) === String(kinds([piece, next]));
   }
 
   #setApart(pieces: Piece[]): void {
     const last = pieces.pop();
     if (!last) return;
-    const isApart = last.gap.match(LINE_ENDINGS)?.[1];
-    pieces.push(isApart ? last : { ...last, gap: this.#newline.repeat(2) });
+    pieces.push(isApart(last) ? last : { ...last, gap: this.#newline.repeat(2) });
   }
 
   /** What has become of the pieces, of which some were touched. */
@@ -262,6 +281,8 @@ const joined = (pieces: readonly Passage[]): string =>
   pieces
     .map(({ source, gap }, index) => (index === pieces.length - 1 ? source : source + gap))
     .join("");
+
+const isApart = ({ gap }: Piece): boolean => !!gap.match(LINE_ENDINGS)?.[1];
 
 const indentOf = (text: string): string => /^\s*/.exec(text)![0];
 

@@ -49,6 +49,8 @@ interface Range {
 interface History extends Record<Side, readonly Item[]> {
   /** The event that may go on. */
   last?: { places: readonly Range[]; time: number; composition: unknown } | undefined;
+  /** The last change was undo or redo, and nothing new. */
+  isTakenBack?: boolean;
 }
 
 /** What undo or redo leave, and the side that can take them back. */
@@ -68,6 +70,8 @@ export const redo: Command = (state, dispatch) => takeBack(state, "undone", disp
 
 export const canUndo = (state: EditorState): boolean => hasEvent(key.getState(state)!.done);
 export const canRedo = (state: EditorState): boolean => hasEvent(key.getState(state)!.undone);
+
+export const isTakenBack = (state: EditorState): boolean => !!key.getState(state)?.isTakenBack;
 
 const hasEvent = (items: readonly Item[]): boolean => items.some(({ selection }) => selection);
 
@@ -94,11 +98,12 @@ export const history = (): Plugin =>
 function remember(tr: Transaction, before: History, state: EditorState): History {
   const outcome = tr.getMeta(key) as Outcome | undefined;
   if (outcome) return outcome.history;
-  const was = tr.getMeta(CLOSE) ? { ...before, last: undefined } : before;
+  const cause = tr.getMeta("appendedTransaction") as Transaction | undefined;
+  const was: History = { ...before, isTakenBack: !!before.isTakenBack && !!cause };
+  if (tr.getMeta(CLOSE)) was.last = undefined;
   if (!tr.docChanged) return was;
 
   const { maps } = tr.mapping;
-  const cause = tr.getMeta("appendedTransaction") as Transaction | undefined;
   const takenBack = cause?.getMeta(key) as Outcome | undefined;
   if (takenBack) {
     const { side } = takenBack;
@@ -192,6 +197,7 @@ function takeBack(state: EditorState, side: Side, dispatch?: (tr: Transaction) =
       ? withSteps(was[other], tr, placeOfChange(tr, state.selection))
       : was[other],
     last: undefined,
+    isTakenBack: true,
   };
   dispatch(tr.setMeta(key, { history, side: other } satisfies Outcome));
   return true;

@@ -15,6 +15,7 @@ import {
 import type { EditorView } from "prosemirror-view";
 import type { LongAddresses } from "../../../../shared/long-addresses.ts";
 import { NEW_TARGET } from "../commands.ts";
+import { isTakenBack } from "../own-history.ts";
 import { noteSchema, textAttr } from "../schema.ts";
 import { element } from "./panel-view.ts";
 
@@ -132,7 +133,14 @@ class AddressField implements PluginView {
       before && addressedAt(before)?.address !== found.address && !before.doc.eq(view.state.doc);
     // The words of a link made without a selection are still being typed.
     const isTyped = noteSchema.marks["link"]!.isInSet(before?.storedMarks ?? []);
-    if (isNew && !isTyped && NOT_GIVEN.has(found.address) && view.hasFocus()) this.#edit();
+    if (
+      isNew &&
+      !isTyped &&
+      !isTakenBack(view.state) &&
+      NOT_GIVEN.has(found.address) &&
+      view.hasFocus()
+    )
+      this.#edit();
   }
 
   destroy(): void {
