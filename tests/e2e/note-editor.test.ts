@@ -267,6 +267,24 @@ test("pastes from a page and from plain text", async () => {
   }
 });
 
+test("a copy shows formulas and what is done elsewhere, and comes back as it was", async () => {
+  const note = "- [x] a\n- [ ] b\n\n$$\nx^2\n$$\n\n<div>c</div>\n\n5 \\_ 6\n";
+  await openNote(note);
+  await clickInto("li");
+  await page.evaluate(() => {
+    addEventListener("copy", ({ clipboardData }) => {
+      const copied = document.createElement("div");
+      copied.innerHTML = clipboardData!.getData("text/html");
+      document.title = copied.textContent + clipboardData!.getData("text/plain").slice(-5);
+    });
+  });
+  await press("Control+a");
+  await press("Control+c");
+  expect(await page.title()).toBe("☑ a☐ bx^2<div>c</div>5 _ 65 _ 6");
+  await press("Control+v");
+  expect(await markdown()).toBe(note);
+});
+
 test("items of a list are dragged as a whole, and undo brings them back", async () => {
   const note = "- [x] first\n- second\n- [ ] third\n- last\n";
   await openNote(note);

@@ -24,7 +24,14 @@ import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { NoteAddresses, withAddressOfCopy } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
 import { isOpenable } from "../render/links.ts";
-import { asCopied, copyAsText, dropLines, pasteCopiedPicture, pasteText } from "./clipboard.ts";
+import {
+  asCopied,
+  copyAsText,
+  copySerializer,
+  dropLines,
+  pasteCopiedPicture,
+  pasteText,
+} from "./clipboard.ts";
 import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
 import { changeToText, EXTERNAL } from "./external-change.ts";
 import { tidyPastedHtml } from "./foreign-pages.ts";
@@ -224,6 +231,7 @@ class LiveEditor {
       transformPastedText: (text) => addresses.shorten(text),
       transformCopied: (copy, { state }) => asCopied(copy, state.selection),
       clipboardTextSerializer: copyAsText,
+      clipboardSerializer: copySerializer,
     });
     const pressed = () => void (this.#pressedAt = performance.now());
     this.view.dom.addEventListener("keydown", pressed, true);

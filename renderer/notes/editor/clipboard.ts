@@ -2,7 +2,7 @@
 // from a web page has been tidied before, see `foreign-pages.ts`.
 
 import { GapCursor } from "prosemirror-gapcursor";
-import { Fragment, Slice, type Node, type ResolvedPos } from "prosemirror-model";
+import { DOMSerializer, Fragment, Slice, type Node, type ResolvedPos } from "prosemirror-model";
 import { NodeSelection, Selection, TextSelection, type Transaction } from "prosemirror-state";
 import { CellSelection, handlePaste as pasteCells, isInTable } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
@@ -12,8 +12,8 @@ import { addressOfFile, type PictureFile } from "../addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
-import { noteSchema } from "./schema.ts";
-import { docToMarkdown } from "./to-markdown.ts";
+import { noteSchema, TASK_SIGN } from "./schema.ts";
+import { docToMarkdown, docToText } from "./to-markdown.ts";
 
 /** Takes a paste that has no page form, that of whole blocks, and one of several lines into a table. */
 export function pasteText(
@@ -214,6 +214,7 @@ export function insertBlocks(tr: Transaction, slice: Slice): Transaction {
 }
 
 function removeEmptyLine(tr: Transaction, pos: number): void {
+  if (pos > tr.doc.content.size) return;
   const $line = tr.doc.resolve(pos);
   if (!$line.parent.isTextblock || $line.parent.content.size) return;
   const depth = $line.depth - (isInItem($line) && $line.node(-1).childCount === 1 ? 1 : 0);
@@ -334,6 +335,26 @@ export function copyAsText({ content, openStart }: Slice): string {
   }
   const whole = noteSchema.topNodeType.createAndFill(null, content);
   return whole
-    ? docToMarkdown(whole).trimEnd()
+    ? docToText(whole).trimEnd()
     : content.textBetween(0, content.size, "\n\n", leafAsText);
 }
+
+/** In a mail or an office program nobody knows the boxes of tasks. */
+class CopySerializer extends DOMSerializer {
+  override serializeFragment(
+    ...[fragment, options, target]: Parameters<DOMSerializer["serializeFragment"]>
+  ): HTMLElement | DocumentFragment {
+    const page = super.serializeFragment(fragment, options, target);
+    if (target) return page;
+    for (const item of page.querySelectorAll("li[data-checked]")) {
+      const sign = document.createElement("span");
+      sign.setAttribute(TASK_SIGN, "");
+      sign.textContent = item.getAttribute("data-checked") === "true" ? "☑ " : "☐ ";
+      item.querySelector("p")?.prepend(sign);
+    }
+    return page;
+  }
+}
+
+const ofPage = DOMSerializer.fromSchema(noteSchema);
+export const copySerializer = new CopySerializer(ofPage.nodes, ofPage.marks);

@@ -186,6 +186,7 @@ describe("keys", () => {
     ["text below code comes up", "Delete", "```\na¦\n```\n\nb [[c]]\nd", "```\na¦b [[c]]\nd\n```"],
     ["code joins the text above", "Backspace", "a\n\n```\n¦b\nc\n```", "a¦b\nc"],
     ["code keeps its lines", "Enter", "```\na¦b\n```", "```\na\n¦b\n```"],
+    ["no line begins with a blank", "Enter", "a¦ b [[c]]", "a\n\n¦b [[c]]"],
     [
       "words go from a callout and a quote",
       "Delete",

@@ -72,7 +72,7 @@ function tidyTable(table: HTMLTableElement): void {
         for (let right = 0; right < width; right++) {
           const tag = rowIndex + below === 0 ? "th" : "td";
           const place = table.ownerDocument.createElement(tag);
-          if (cell.style.textAlign) place.style.textAlign = cell.style.textAlign;
+          place.style.textAlign = cell.style.textAlign || cell.align;
           if (!below && !right) place.append(...inOneLine(cell));
           grid[rowIndex + below]![column + right] = place;
         }

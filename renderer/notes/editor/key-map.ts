@@ -58,15 +58,17 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     "Shift-Mod-z": chainCommands(redo, () => true),
     "Mod-y": redo,
     Enter: behindSelected(
-      chainCommands(
-        newlineInCode,
-        lineInPlace,
-        leaveCalloutTitle,
-        splitListItemTask,
-        liftEmptyBlock,
-        createParagraphNear,
-        splitBlock,
-        breakInCell,
+      withoutBlank(
+        chainCommands(
+          newlineInCode,
+          lineInPlace,
+          leaveCalloutTitle,
+          splitListItemTask,
+          liftEmptyBlock,
+          createParagraphNear,
+          splitBlock,
+          breakInCell,
+        ),
       ),
     ),
     "Shift-Enter": behindSelected(chainCommands(exitCode, insertHardBreak)),
@@ -85,6 +87,23 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
     ArrowRight: intoCode("right", 1),
   };
 }
+
+/** A blank that a new line begins with would be stored as "&#x20;". */
+const withoutBlank =
+  (command: Command): Command =>
+  (state, dispatch, view) =>
+    command(
+      state,
+      dispatch &&
+        ((tr) => {
+          const { $head } = tr.selection;
+          const [blank] = /^ */.exec($head.parent.firstChild?.text ?? "")!;
+          const isNewLine = !$head.parentOffset && !$head.parent.type.spec.code;
+          if (blank && isNewLine) tr.delete($head.pos, $head.pos + blank.length);
+          dispatch(tr);
+        }),
+      view,
+    );
 
 const backspace = chainCommands(
   deleteSelected,

@@ -18,6 +18,9 @@ export const textAttr = (node: Node, name: string): string => node.attrs[name] a
 
 const text = (element: HTMLElement, name: string): string => element.getAttribute(name) ?? "";
 
+/** On what a copied task begins with: elsewhere nobody knows its box. */
+export const TASK_SIGN = "data-task-sign";
+
 const blocks: Record<string, NodeSpec> = {
   doc: { content: "block+" },
 
@@ -111,7 +114,11 @@ const blocks: Record<string, NodeSpec> = {
         getAttrs: (element) => ({ src: text(element, "data-math-block") }),
       },
     ],
-    toDOM: (node) => ["div", { "data-math-block": textAttr(node, "src"), class: "math-display" }],
+    toDOM: (node) => [
+      "div",
+      { "data-math-block": textAttr(node, "src"), class: "math-display" },
+      textAttr(node, "src"),
+    ],
   },
 
   bullet_list: {
@@ -153,6 +160,7 @@ const blocks: Record<string, NodeSpec> = {
           return { checked: checked === null ? null : checked === "true" };
         },
       },
+      { tag: `span[${TASK_SIGN}]`, ignore: true },
     ],
     toDOM: (node) => {
       const checked = node.attrs["checked"] as boolean | null;
@@ -209,6 +217,7 @@ const blocks: Record<string, NodeSpec> = {
     toDOM: (node) => [
       "div",
       { "data-html-block": textAttr(node, "value"), class: "zuravu-pm-html" },
+      textAttr(node, "value"),
     ],
   },
 };

@@ -74,6 +74,12 @@ export function docToPlainMarkdown(doc: Node): string {
   return written(toMdast(doc), PLAIN_WRITER);
 }
 
+/** For other programs, which would show the backslashes. */
+export function docToText(doc: Node): string {
+  const handlers = { ...WRITER.handlers, text: ({ value }: Text) => value };
+  return written(toMdast(doc), { ...WRITER, handlers });
+}
+
 function toMdast(doc: Node): Root {
   const root: Root = { type: "root", children: flowChildren(doc) };
   linkAddresses(root);
