@@ -5,11 +5,12 @@
 // clicked link, goes on to the application.
 
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { localClientSettings } from "../account-server/client-settings.ts";
-import { explainStart, profileFolder } from "../main/host/profile-folder.ts";
+import { explainStart, makePrivateFolder, profileFolder } from "../main/host/profile-folder.ts";
+import { readIfThere } from "../main/lib/files.ts";
 import { buildIfChanged, buildPageScript } from "./build.ts";
 import { startLocalServer } from "./local-server.ts";
 
@@ -51,8 +52,9 @@ if (isDevelopment) {
 } else {
   await buildIfChanged();
 }
+const profile = environment.ASSISTANT_DATA_DIR ?? profileFolder(false);
+environment.ASSISTANT_SERVER_URL = serverOf(profile, environment.ASSISTANT_SERVER_URL);
 if (!environment.ASSISTANT_SERVER_URL) {
-  const profile = environment.ASSISTANT_DATA_DIR ?? profileFolder(false);
   const server = await startLocalServer(join(profile, "account-server")).catch((error: unknown) => {
     console.error(explainStart(error, profile));
     process.exit(1);
@@ -82,3 +84,21 @@ const code = await new Promise<number>((resolve) => {
 });
 for (const end of endings.reverse()) await end();
 process.exit(code);
+
+/** An account lives on its server: on another one, the same address would get a new account. */
+function serverOf(profile: string, named: string | undefined): string | undefined {
+  const file = join(profile, "signs-in-at");
+  const textOf = (path: string) => readIfThere(path)?.toString().trim();
+  const ownPort = textOf(join(profile, "account-server", "port"));
+  const known = textOf(file) ?? (ownPort && `http://127.0.0.1:${ownPort}`);
+  if (!named) return textOf(file);
+  if (known && known !== named && existsSync(join(profile, "accounts"))) {
+    console.error(
+      `The account in ${profile} is at ${known}, not at ${named}. Leave ASSISTANT_SERVER_URL out, or name another folder in ASSISTANT_DATA_DIR. If it is the same server at a new address, write that into ${file}.`,
+    );
+    process.exit(1);
+  }
+  makePrivateFolder(profile);
+  writeFileSync(file, named);
+  return named;
+}

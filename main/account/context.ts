@@ -237,6 +237,7 @@ export class AccountContext {
       phone: identity.phone,
       email: identity.email,
       emailDoor: identity.emailDoor,
+      server: this.serverUrl(),
       tokens: { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt },
       devicePrivateKeyPem: identity.devicePrivateKeyPem,
       ...(identity.vaultKeyHex && { vaultKeyHex: identity.vaultKeyHex }),

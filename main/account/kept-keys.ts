@@ -14,7 +14,10 @@ export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 
 /** By account id; keys as hex, the newest first. */
-export type KeptVaultKeys = Record<string, { keys: string[]; label: string | null }>;
+export type KeptVaultKeys = Record<
+  string,
+  { keys: string[]; label: string | null; server?: string }
+>;
 
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
   return keptKeysOf((await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL)).value) ?? {};
@@ -131,7 +134,7 @@ export async function keepRestoredKeys(
 
 async function writeKeys(
   store: KeyStore,
-  { accountId, email, phone }: AccountSession,
+  { accountId, email, phone, server }: AccountSession,
   keys: string[],
 ): Promise<void> {
   const stored = await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL);
@@ -140,13 +143,14 @@ async function writeKeys(
     await setTextAside(store, KEPT_VAULT_KEYS_CREDENTIAL, stored.text);
   }
   const label = email ?? phone ?? kept?.[accountId]?.label ?? null;
-  const record: KeptVaultKeys = { ...kept, [accountId]: { keys: distinct(keys), label } };
+  const record: KeptVaultKeys = { ...kept, [accountId]: { keys: distinct(keys), label, server } };
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
 }
 
 /**
- * Other accounts that went by this one's address when they were left on this device. An
- * address leads to one account only, so the server has erased them.
+ * Other accounts that went by this one's address when they were left on this device. On one
+ * server an address leads to one account only, so it has erased them. Those of another server
+ * are there still, with lists of their own.
  */
 export async function earlierAccounts(account: AccountContext): Promise<string[]> {
   const { session, options } = account;
@@ -157,7 +161,10 @@ export async function earlierAccounts(account: AccountContext): Promise<string[]
   if (kept.length === 0) return [];
   // Whoever joined by another device's link has yet to learn whom the account belongs to.
   if (session.email === null) await refreshAccount(account);
-  return kept.flatMap(([id, { label }]) => (label !== null && label === session.email ? [id] : []));
+  const here = account.serverUrl();
+  return kept.flatMap(([id, { label, server = here }]) =>
+    label !== null && label === session.email && server === here ? [id] : [],
+  );
 }
 
 /** Leaves the keys of other accounts alone. */
@@ -213,10 +220,14 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   if (typeof value !== "object" || value === null || Array.isArray(value)) return undefined;
   const kept: KeptVaultKeys = {};
   for (const [accountId, entry] of Object.entries(value as Record<string, unknown>)) {
-    const { keys, label } = (entry ?? {}) as { keys?: unknown; label?: unknown };
+    const { keys, label, server } = (entry ?? {}) as Record<string, unknown>;
     const texts = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
     if (texts.length === 0) continue;
-    kept[accountId] = { keys: texts, label: typeof label === "string" ? label : null };
+    kept[accountId] = {
+      keys: texts,
+      label: typeof label === "string" ? label : null,
+      ...(typeof server === "string" && { server }),
+    };
   }
   return kept;
 }

@@ -66,6 +66,8 @@ export interface AccountManagerOptions {
 /** Stored as one text; members it gains in later versions are kept as they are. */
 export interface AccountSession {
   accountId: string;
+  /** Where the account is; earlier versions did not note it. */
+  server?: string;
   /** New at every sign-in. */
   deviceId: string;
   phone: string | null;
