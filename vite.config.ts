@@ -34,8 +34,11 @@ export default defineConfig({
   resolve: { alias: { "/tour": join(import.meta.dirname, "tour") } },
   build: {
     outDir: "../build/renderer",
-    emptyOutDir: true,
+    // Windows that are open still load files of the build before.
+    emptyOutDir: false,
     chunkSizeWarningLimit: 4000,
-    rolldownOptions: { input: ["renderer/index.html", "renderer/tour.html"] },
+    rolldownOptions: {
+      input: ["index.html", "tour.html"].map((page) => join(import.meta.dirname, "renderer", page)),
+    },
   },
 });

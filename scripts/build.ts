@@ -2,7 +2,7 @@
 // script that runs ahead of the page. Both land in build/.
 
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 const ROOT = join(import.meta.dirname, "..");
@@ -40,6 +40,16 @@ async function buildInterface(): Promise<void> {
   } finally {
     if (NODE_ENV === undefined) delete process.env.NODE_ENV;
     else process.env.NODE_ENV = NODE_ENV;
+  }
+  removeOldFiles(join(ROOT, "build/renderer/assets"));
+}
+
+/** Windows that are open load files of the build before; after two weeks none is. */
+function removeOldFiles(folder: string): void {
+  const limitMs = Date.now() - 14 * 24 * 3_600_000;
+  for (const name of readdirSync(folder)) {
+    const file = join(folder, name);
+    if (statSync(file).mtimeMs < limitMs) rmSync(file, { force: true });
   }
 }
 

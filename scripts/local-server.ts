@@ -13,6 +13,9 @@ export interface LocalServer {
   close(): Promise<void>;
 }
 
+/** The README's commands name it. */
+const USUAL_PORT = "39085";
+
 export async function startLocalServer(
   dataDir: string,
   environment: Record<string, string> = {},
@@ -23,7 +26,7 @@ export async function startLocalServer(
   const portFile = join(dataDir, "port");
   const lastPort = existsSync(portFile) ? readFileSync(portFile, "utf8").trim() : "";
   const server =
-    (lastPort && (await startOn(lastPort, dataDir, environment))) ||
+    (await startOn(lastPort || USUAL_PORT, dataDir, environment)) ||
     (await startOn("0", dataDir, environment));
   if (!server) throw new Error("The account server did not start.");
   // Where it is taken for once, by a start while the application runs, it is ours again next time.

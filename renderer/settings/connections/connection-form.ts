@@ -35,9 +35,15 @@ export function buildConfig(form: ConnectionForm): McpServerConfig {
         ? {
             type: "stdio",
             command: form.command.trim(),
-            ...(args && { args: args.split(/\s+/) }),
+            ...(args && { args: wordsOf(args) }),
           }
         : { type: "http", url: form.url.trim() },
     auth: { kind: form.authKind },
   };
+}
+
+/** As a shell takes them apart: what stands in quotes is one. */
+function wordsOf(text: string): string[] {
+  const words = text.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? [];
+  return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, "$1$2"));
 }
