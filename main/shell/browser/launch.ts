@@ -4,7 +4,7 @@
 import { join } from "node:path";
 import type { ThemeSource } from "../types.ts";
 import { DevTools } from "./devtools.ts";
-import { browserFlags, prepareBrowserProfile, themeEnvironment } from "./profile.ts";
+import { browserFlags, prepareBrowserProfile, themeEnvironment, WAITING_PAGE } from "./profile.ts";
 
 export interface BrowserLaunch {
   /** The browser's program. */
@@ -31,7 +31,7 @@ export function launchBrowser(
   pageUrl?: string,
 ): LaunchedBrowser {
   prepareBrowserProfile(browserFolder(launch), theme);
-  const first = pageUrl ? `--app=${pageUrl}` : "--no-startup-window";
+  const first = pageUrl ? `--app=${WAITING_PAGE}` : "--no-startup-window";
   const flags = [first, ...windowFlags(launch)];
   return {
     devTools: new DevTools(launch.browser, flags, themeEnvironment(theme)),

@@ -22,6 +22,11 @@ import type { ThemeSource } from "../types.ts";
  */
 export const PAGE_ORIGIN = "https://velmora";
 
+/** Where the first window waits until we answer. Nobody has this address, so it shows no error. */
+export const WAITING_PAGE = "https://192.0.2.1/";
+
+const NOBODY = "http://127.0.0.1:9";
+
 export function browserFlags(userData: string): string[] {
   return [
     ...rootFlags(),
@@ -39,25 +44,18 @@ export function browserFlags(userData: string): string[] {
     // of a workspace under a password must not stay behind.
     "--disk-cache-size=1",
     "--metrics-recording-only",
-    "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+    "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying",
     // Timers ring while the window is covered.
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
     "--disable-renderer-backgrounding",
     "--autoplay-policy=no-user-gesture-required",
     "--class=velmora",
-    `--host-resolver-rules=${hostRules()}`,
+    // Some services ask whatever the flags say. The browser's maker is not told that somebody
+    // opened Velmora. Rules for the resolver would do it too, under a warning in the window.
+    `--component-updater=url-source=${NOBODY}/`,
+    `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOBODY } } })}`,
   ];
-}
-
-/**
- * Our own origin is never looked up. Nobody answers at its address, so a page that asks before
- * we listen waits instead of showing an error. And the browser's maker is not told that somebody
- * opened Velmora: some of its services ask whatever the flags say.
- */
-function hostRules(): string {
-  const services = ["accounts.google.com", "clients*.google.com", "update.googleapis.com"];
-  return ["MAP velmora 192.0.2.1", ...services.map((host) => `MAP ${host} ~NOTFOUND`)].join(", ");
 }
 
 /** The browser refuses to run as root with its sandbox on. */
@@ -195,4 +193,6 @@ const FIRST_PREFERENCES = {
     has_seen_welcome_page: true,
   },
   signin: { allowed: false },
+  // Else it looks up our own origin, which only we answer.
+  net: { network_prediction_options: 2 },
 };
