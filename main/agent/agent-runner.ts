@@ -414,7 +414,7 @@ export class AgentRunner {
   async #reply(run: Run, messages: TaskMessage[], offered: ChatTool[]): Promise<ChatChoice> {
     const toolTokens = JSON.stringify(offered).length / LETTERS_PER_TOOL_TOKEN;
     const knownWindow = run.windowTokens;
-    for (let refused = Infinity; ;) {
+    for (let refused = Infinity, refusal: unknown; ;) {
       const { windowTokens } = run;
       const answerTokens = Math.min(windowTokens * ANSWER_SHARE, MOST_ANSWER_TOKENS);
       const left = Math.max(windowTokens - toolTokens - answerTokens, answerTokens);
@@ -428,6 +428,8 @@ export class AgentRunner {
       const question = wire.findLast(({ role }) => role === "user");
       const all: TaskMessage[] = cutOff ? [...wire, { role: "user", content: GO_ON }] : wire;
       const sent = fitWindow(all, room, question);
+      const tokens = estimateTokens(sent);
+      if (tokens >= refused) throw tooLong(toolTokens + tokens, refusal);
       this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
@@ -439,10 +441,9 @@ export class AgentRunner {
         if (!choice) throw new Error("model response has no choices");
         return choice;
       } catch (error) {
-        const tokens = estimateTokens(sent);
         if (!refusesLength(error)) throw error;
-        if (tokens >= refused) throw Number.isFinite(windowTokens) ? tooSmall(windowTokens) : error;
         refused = tokens;
+        refusal = error;
         run.mostTokens = tokens * REFUSED_SHARE;
         const told = windowIn(wordsOf(error));
         if (told < windowTokens) {
@@ -615,10 +616,11 @@ function refusesLength(error: unknown): boolean {
   return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }
 
-function tooSmall(windowTokens: number): Error {
-  const room = windowTokens.toLocaleString("en");
+/** For a request that the server refuses though nothing more of it can be left out. */
+function tooLong(tokens: number, refusal: unknown): Error {
+  const needed = (Math.ceil(tokens / 100) * 100).toLocaleString("en");
   return new Error(
-    `This model has room for ${room} tokens, too few for your message and the assistant's tools. Give it more on its server (8,192 or better 16,384), or choose another model.`,
+    `Your message and the assistant's tools need about ${needed} tokens, more than this model has room for. Give it more on its server, choose another model, or write less. (${errorText(refusal)})`,
   );
 }
 

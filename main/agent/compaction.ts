@@ -76,8 +76,8 @@ const SHORTEST_TEXT = 64;
 /**
  * Servers refuse a prompt beyond the window, and then every later message of the
  * conversation too. What makes one so long is the output of a tool, or a text that was
- * pasted or written whole: the longest are cut. What the user wants now is not: its end may
- * be "but not the passports".
+ * pasted or written whole: the longest are cut. The user's newest message stays whole, since it
+ * may end with "but not the passports", and so do the instructions.
  */
 export function fitWindow(
   messages: readonly TaskMessage[],
@@ -92,7 +92,7 @@ export function fitWindow(
     if (mostOutput > SHORTEST_OUTPUT) mostOutput /= 2;
     else mostText /= 2;
     fitting = messages.map((message) => {
-      if (message === question) return message;
+      if (message === question || message.role === "system") return message;
       const most = message.role === "tool" ? Math.min(mostOutput, mostText) : mostText;
       return withCutTexts(message, most);
     });

@@ -106,13 +106,27 @@ for (const { name, text, listed } of conversations) {
     await page.settingsUpdate({ activeModel: { serverId: id, modelId: "" } });
     let chat = await page.chatSend({ text: "Hello" });
     for (let turn = 1; turn < 40; turn++) {
-      const question = `${turn}. ${text.repeat(turn === 30 ? 800 : 6)}`;
+      const isTooLong = turn === 30;
+      const question = `${turn}. ${text.repeat(isTooLong ? 800 : 6)}`;
       chat = await page.chatSend({ conversationId: chat.id, text: question });
-      expect(chat.error).toBeNull();
-      expect(JSON.stringify(server.requests.at(-1)!.messages.at(-1))).toContain(
-        question.slice(0, 60),
-      );
+      if (isTooLong) expect(chat.error).toMatch(/^Your message .* more than this model has room/);
+      else expect(chat.error).toBeNull();
+      if (!isTooLong) expect(JSON.stringify(server.requests.at(-1)!.messages)).toContain(question);
     }
-    if ("context_length" in listed) expect(server.refusals()).toBe(0);
+    if ("context_length" in listed) expect(server.refusals()).toBe(1);
   });
 }
+
+test.each([
+  { window: 4096, sentences: 10, error: null },
+  { window: 4096, sentences: 80, error: expect.stringMatching(/need about \d,\d00 tokens, more/) },
+  { window: 8192, sentences: 80, error: null },
+])("$window tokens and $sentences sentences: all arrives, or one says why not", async (one) => {
+  await using server = await startStrictServer(one.window, "Well.");
+  const { id } = await addServer(server.address);
+  await page.settingsUpdate({ activeModel: { serverId: id, modelId: "" } });
+  const text = `${ENGLISH.repeat(one.sentences)}Delete what is old, but not the passports!`;
+  expect(await page.chatSend({ text })).toMatchObject({ error: one.error });
+  const isAnswered = JSON.stringify(server.requests).includes(text);
+  expect(isAnswered).toBe(one.error === null);
+});
