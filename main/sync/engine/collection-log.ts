@@ -24,7 +24,7 @@ import type { EngineContext } from "./context.ts";
 import type { Mark } from "./marks.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
-import { beginKeysAnew, isOfAnotherOwner } from "./received-collections.ts";
+import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
 import { collectionsForDoc, documentsIn, noteReceived, routedTo, sendAgain } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { nextTurn } from "../../lib/async.ts";
@@ -63,7 +63,7 @@ export async function pushCollections(
       }
       engine.closedCollections.add(id);
       // The next step of the round asks what has become of the grant.
-      engine.isScoped = false;
+      lookAtGrantsAgain(engine);
     }
   }
   return failure;
@@ -547,7 +547,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
       });
     } catch {
       // Another collection key opens it, or none ever will: asked for once, not every round.
-      if (!tried) engine.isScoped = false;
+      if (!tried) lookAtGrantsAgain(engine);
       engine.unopenedKeys.set(id, ck);
     }
   });

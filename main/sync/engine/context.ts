@@ -8,6 +8,7 @@ import { systemClock, type Clock } from "../../lib/clock.ts";
 import { DEFAULT_WORKSPACE } from "../client/partitions.ts";
 import { EngineStore } from "./engine-store.ts";
 import { EngineThread } from "./engine-thread.ts";
+import { LogReading } from "./log-reading.ts";
 import { OpenDocuments } from "../merging/open-documents.ts";
 import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions } from "./types.ts";
 
@@ -33,23 +34,18 @@ export class EngineContext {
   readonly echoes = new EchoGuard();
   readonly documents = new OpenDocuments();
   readonly thread = new EngineThread();
+  readonly reading: LogReading;
 
   isClosed = false;
-  /** The partition must be read before the store's documents are captured. */
+  /** The partition must be read before the store's documents are captured; see reconcile.ts. */
   sweepOwed = false;
   /** The store was lost and made anew: what it lacks was deleted by nobody. */
   storeLost = false;
   /** The server holds the partition as shared, and this engine does not. */
   refusedAsShared = false;
-  /** Up to here nothing under this device's name is missing: all was read, or sent by this engine. */
-  hasReadUntil: number | undefined;
-  /** How many records went out since then that have not been passed in the log. */
-  sentSince = 0;
-  /** How far the server had pruned the log when it was last read. */
-  lastFloor = 0;
   /** As much as goes out at once: less on a line that did not carry it in time. */
   batchBytes = MOST_BATCH_BYTES;
-  /** The received collections were compared with the grants in this engine's life. */
+  /** The grants have been looked at since they may last have changed; see received-collections.ts. */
   isScoped = false;
   /** Collections whose log takes nothing from here until the grant has been looked at again. */
   readonly closedCollections = new Set<string>();
@@ -76,13 +72,6 @@ export class EngineContext {
   /** Edits of long documents that the thread is taking, by document. */
   readonly underWay = new Map<string, EditUnderWay>();
 
-  /** Documents whose long changes are being merged while the log is read on. */
-  readonly late = new Map<string, Promise<void>>();
-  /** Where the reading stands then; the kept position follows when all before it is merged. */
-  readAhead: number | undefined;
-  /** Ends the next reading, which then begins again from the kept position. */
-  lateFailure: Error | undefined;
-
   #marks = 0;
 
   constructor(options: SyncEngineOptions) {
@@ -90,6 +79,7 @@ export class EngineContext {
     if (!database) throw new Error("SyncEngineOptions requires db or dbPath");
     this.options = options;
     this.database = new EngineStore(database);
+    this.reading = new LogReading(this.database);
     this.store = options.store;
     this.transport = options.transport;
     this.workspaceId = options.workspaceId ?? DEFAULT_WORKSPACE;

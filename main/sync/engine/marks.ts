@@ -21,7 +21,7 @@ export type Mark =
   // How far the log has been read. All of these go when a new log begins (READ_POSITION).
   /** All records up to this position are taken in. Moved by pull.ts and by a copy that comes in. */
   | "changeCursor"
-  /** Up to here this device's own records are wanted too. Set at the first reading (pull.ts). */
+  /** Up to here this device's own records are wanted too. Set at the first reading (log-reading.ts). */
   | "ownUntil"
   /**
    * The server has dropped records up to here that were never read: a whole copy is needed. Set and
@@ -48,8 +48,7 @@ export type Mark =
 
   // Work that a crash must not end
   /**
-   * The store's documents wait until the log has been read. Set by sync-engine.ts `start`, cleared
-   * by round.ts.
+   * The store's documents wait until the log has been read (reconcile.ts).
    */
   | "sweepOwed"
   /** All histories were sent again for a log pruned up to here (resend.ts). */

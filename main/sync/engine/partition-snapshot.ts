@@ -9,6 +9,7 @@ import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
+import { lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
 import { receivedThrough } from "./routing.ts";
 import { inSlices } from "./slices.ts";
@@ -93,7 +94,7 @@ export async function applySnapshotPayload(
   if (sharing) {
     database.transaction(() => addSharing(engine, sharing));
     // What others shared then may have ended since: the next round asks.
-    engine.isScoped = false;
+    lookAtGrantsAgain(engine);
   }
   const cursor = database.getCursor("changeCursor");
   const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;

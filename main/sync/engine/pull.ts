@@ -10,32 +10,23 @@ import { PERSONAL } from "./routing.ts";
 import { requestReemit } from "./resend.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
-  const { database, transport, workspaceId, shared } = engine;
+  const { database, transport, workspaceId, shared, reading } = engine;
   let hasSkipped = false;
   while (!engine.isClosed) {
-    const { lateFailure } = engine;
-    engine.lateFailure = undefined;
-    if (lateFailure) throw lateFailure;
-    const cursor = engine.readAhead ?? database.getCursor("changeCursor");
-    const ownUntil = database.getMeta("ownUntil");
+    const cursor = reading.begin();
     // A database that never read the log lacks this device's own earlier changes too, and so
     // does one put back from a backup, which nobody can tell: the first reading takes them.
-    const { hasReadUntil } = engine;
-    const withoutOwn =
-      ownUntil !== undefined && cursor >= Math.max(Number(ownUntil), hasReadUntil ?? Infinity);
+    const { ownUntil } = reading;
+    const withoutOwn = ownUntil !== undefined && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
       owner: shared?.owner,
     });
     if (engine.isClosed) return;
-    if (ownUntil === undefined) database.setCursor("ownUntil", page.latest);
-    if (!withoutOwn) {
-      engine.hasReadUntil = page.latest;
-      engine.sentSince = 0;
-    }
-    engine.lastFloor = page.floor;
+    if (!withoutOwn) reading.hasReadOwn(page.latest);
+    reading.floor = page.floor;
 
     if (page.floor > cursor || page.latest < cursor) {
-      await Promise.all(engine.late.values());
+      await Promise.all(reading.late.values());
       if (hasSkipped) throw new Error("the account server's log does not hold still");
       hasSkipped = true;
       if (page.latest < cursor) beginAnew(engine, page);
@@ -49,20 +40,16 @@ export async function pull(engine: EngineContext): Promise<void> {
     const last = page.changes.at(-1);
     if (withoutOwn) {
       const end = last?.seq ?? page.latest;
-      engine.sentSince -= end - cursor - page.changes.length;
-      if (engine.sentSince < 0) {
+      if (!reading.passOwn(end - cursor - page.changes.length)) {
         // Another computer goes under this one's name, as after its profile was copied there.
-        moveTo(engine, Math.max(hasReadUntil ?? 0, page.floor));
-        engine.hasReadUntil = undefined;
+        reading.moveTo(Math.max(ownUntil, page.floor));
+        reading.readOwnAgain();
         continue;
       }
-      if (end >= page.latest) {
-        engine.hasReadUntil = page.latest;
-        engine.sentSince = 0;
-      }
+      if (end >= page.latest) reading.hasReadOwn(page.latest);
     }
     if (!last) {
-      if (page.latest > cursor) moveTo(engine, page.latest);
+      if (page.latest > cursor) reading.moveTo(page.latest);
       return;
     }
     const keys = await epochKeys(engine, page.changes);
@@ -70,36 +57,26 @@ export async function pull(engine: EngineContext): Promise<void> {
     if (engine.isClosed) return;
     // A parked batch may have come further meanwhile.
     const reached = Math.max(last.seq, database.getCursor("changeCursor"));
-    moveTo(engine, reached);
+    reading.moveTo(reached);
     if (reached >= page.latest) return;
   }
-}
-
-function moveTo(engine: EngineContext, position: number): void {
-  if (engine.lateFailure) return;
-  if (engine.late.size > 0) engine.readAhead = position;
-  else engine.database.setCursor("changeCursor", position);
 }
 
 /** Leaves the others. Before the log was read to its end, all of them wait for each other. */
 function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>): void {
   if (!engine.isLogRead) return;
-  const { late } = engine;
+  const { reading } = engine;
+  const { late } = reading;
   for (const [docId, changes] of documents) {
     const before = late.get(docId);
     if (!before && bytesOf(changes) < LONG_RECORD_BYTES) continue;
     documents.delete(docId);
     const merged = Promise.resolve(before)
       .then(() => applyRemote(engine, [[docId, changes]], [PERSONAL]))
-      .catch((error: Error) => {
-        engine.readAhead = undefined;
-        engine.lateFailure = error;
-      })
+      .catch((error: Error) => reading.lateFailed(error))
       .finally(() => {
         if (late.get(docId) === merged) late.delete(docId);
-        if (late.size > 0 || engine.readAhead === undefined || engine.isClosed) return;
-        engine.database.setCursor("changeCursor", engine.readAhead);
-        engine.readAhead = undefined;
+        if (!engine.isClosed) reading.catchUp();
       });
     late.set(docId, merged);
   }
@@ -110,7 +87,7 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
  * it has lost, it gets from the devices; what it numbers anew would be missed here.
  */
 function beginAnew(engine: EngineContext, { latest, floor }: ChangePage): void {
-  const { database } = engine;
+  const { database, reading } = engine;
   database.transaction(() => {
     database.setCursor("ownUntil", latest);
     const readUntil = database.getCursor("changeCursor");
@@ -118,7 +95,7 @@ function beginAnew(engine: EngineContext, { latest, floor }: ChangePage): void {
     requestReemit(engine, latest);
     database.setCursor("changeCursor", floor);
   });
-  engine.hasReadUntil = undefined;
+  reading.readOwnAgain();
 }
 
 /** False when the gap stays, and the partition with it, until a whole copy arrives. */

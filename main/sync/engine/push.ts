@@ -35,7 +35,7 @@ export async function pushPersonal(
       engine.database.run("DELETE FROM outbox WHERE id BETWEEN ? AND ?", first, last),
     async send(blobs) {
       await pushRows(engine, blobs);
-      engine.sentSince += blobs.length;
+      engine.reading.sent(blobs.length);
     },
   });
 }

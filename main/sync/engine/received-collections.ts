@@ -331,6 +331,11 @@ export function documentsTakenOut({ database }: EngineContext): string[] {
   return rows.map((row) => row.doc_id);
 }
 
+/** The next round asks the server what has become of them. */
+export function lookAtGrantsAgain(engine: EngineContext): void {
+  engine.isScoped = false;
+}
+
 /** Looks once in an engine's life whether what is shared here still belongs here. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;

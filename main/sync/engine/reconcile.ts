@@ -7,6 +7,25 @@ import type { EngineContext } from "./context.ts";
 import { inSlices } from "./slices.ts";
 import { isDeletedHere, settleStore } from "./store-copy.ts";
 
+/** Puts the sweep off until the log has been read, be it in a later run. */
+export function oweSweep(engine: EngineContext): void {
+  engine.sweepOwed = true;
+  engine.database.setMeta("sweepOwed", "1");
+}
+
+/** Fails when the sweep did, which is then owed. */
+export async function sweep(engine: EngineContext): Promise<void> {
+  // Edits made while it runs are captured as they come.
+  engine.sweepOwed = false;
+  try {
+    await reconcile(engine);
+    if (!engine.isClosed) engine.database.deleteMeta("sweepOwed");
+  } catch (error) {
+    engine.sweepOwed = true;
+    throw error;
+  }
+}
+
 /** A small store is done when the call returns; a large one gives way between slices. */
 export async function reconcile(engine: EngineContext): Promise<void> {
   const { database, store } = engine;

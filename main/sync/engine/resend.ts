@@ -32,11 +32,12 @@ export async function reemitIfDue(engine: EngineContext): Promise<void> {
 }
 
 export async function refillGapIfDue(engine: EngineContext): Promise<void> {
-  const { database, options, lastFloor } = engine;
-  if (options.resumeAtFloor !== true || lastFloor <= database.getCursor("refilledFloor")) return;
+  const { database, options, reading } = engine;
+  const { floor } = reading;
+  if (options.resumeAtFloor !== true || floor <= database.getCursor("refilledFloor")) return;
   await reemitAll(engine);
   await pushPersonal(engine);
-  if (!engine.isClosed) database.setCursor("refilledFloor", lastFloor);
+  if (!engine.isClosed) database.setCursor("refilledFloor", floor);
 }
 
 /**

@@ -4,7 +4,7 @@ import { pullCollections, pushCollections, renewLateKeys } from "./collection-lo
 import type { EngineContext } from "./context.ts";
 import { pull } from "./pull.ts";
 import { pushPersonal } from "./push.ts";
-import { captureUnknown, reconcile, retryCaptures } from "./reconcile.ts";
+import { captureUnknown, retryCaptures, sweep } from "./reconcile.ts";
 import { followFolders } from "./routing.ts";
 import { scopeSharedOnce } from "./received-collections.ts";
 import { reemitIfDue, refillGapIfDue } from "./resend.ts";
@@ -31,7 +31,10 @@ export async function syncRound(engine: EngineContext): Promise<void> {
     engine.isLogRead = true;
     await settleStore(engine, { isLogRead: true });
     engine.isLogInStore = true;
-    if (engine.sweepOwed) refused.push(await sweepOnceRead(engine));
+    if (engine.sweepOwed) {
+      await sweep(engine);
+      refused.push(await push(engine));
+    }
     finishRebuild(engine);
   }
   await reemitIfDue(engine);
@@ -70,19 +73,6 @@ async function readAll(engine: EngineContext): Promise<void> {
   await pull(engine);
   // Which documents a share covers stands in the account's own log.
   if (engine.isLogRead) await pullCollections(engine);
-}
-
-async function sweepOnceRead(engine: EngineContext): Promise<Error | undefined> {
-  // Edits made while it runs are captured as they come.
-  engine.sweepOwed = false;
-  try {
-    await reconcile(engine);
-    if (!engine.isClosed) engine.database.deleteMeta("sweepOwed");
-  } catch (error) {
-    engine.sweepOwed = true;
-    throw error;
-  }
-  return push(engine);
 }
 
 /** A store made anew holds everything again: from here on, what is missing was deleted. */

@@ -37,7 +37,7 @@ import {
   leaveCollection,
   refreshSharedCollections,
 } from "./received-collections.ts";
-import { reconcile, storeIds } from "./reconcile.ts";
+import { oweSweep, storeIds, sweep } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
 import { collectionsForDoc, receivedThrough } from "./routing.ts";
 import { syncRound } from "./round.ts";
@@ -99,15 +99,14 @@ export class SyncEngine implements Engine {
       options.readBeforeReconcile === true && database.getCursor("changeCursor") === 0;
     const unknown = isUnread && database.stateIds().length === 0 ? storeIds(engine).length : 0;
     // The debt outlives a kill in the middle of the first reading.
-    engine.sweepOwed = mustRead || unknown > 0 || database.getMeta("sweepOwed") !== undefined;
+    const isOwed = mustRead || unknown > 0 || database.getMeta("sweepOwed") !== undefined;
+    if (isOwed) oweSweep(engine);
     this.#held = unknown;
-    if (engine.sweepOwed) database.setMeta("sweepOwed", "1");
 
     this.#unsubscribe ??= store.onChange((change) => onStoreChange(engine, change));
-    if (engine.sweepOwed) return;
-    void this.#runAhead(reconcile(engine)).catch((error: unknown) => {
-      // The next round makes up for it.
-      engine.sweepOwed = true;
+    if (isOwed) return;
+    // When it fails, the next round makes up for it.
+    void this.#runAhead(sweep(engine)).catch((error: unknown) => {
       this.#reportUnlessClosed("reconcile", error);
     });
   }
@@ -184,15 +183,8 @@ export class SyncEngine implements Engine {
   }
 
   readPosition(): ReadPosition {
-    const { database, hasReadUntil } = this.#engine;
-    const ownUntil = database.getMeta("ownUntil");
-    return {
-      cursor: database.getCursor("changeCursor"),
-      ownUntil:
-        ownUntil === undefined || hasReadUntil === undefined
-          ? null
-          : Math.max(Number(ownUntil), hasReadUntil),
-    };
+    const { database, reading } = this.#engine;
+    return { cursor: database.getCursor("changeCursor"), ownUntil: reading.ownUntil ?? null };
   }
 
   syncNow(): Promise<void> {
@@ -464,7 +456,8 @@ export class SyncEngine implements Engine {
    * its time for that; what else there is goes out and comes in meanwhile.
    */
   async #whileMerging(exchange: () => Promise<void>): Promise<void> {
-    const { late, underWay } = this.#engine;
+    const { reading, underWay } = this.#engine;
+    const { late } = reading;
     await Promise.allSettled(this.#ahead);
     for (let isWhole = false; !isWhole;) {
       const edits = [...underWay.values()].map(({ ended }) => ended);

@@ -1,0 +1,77 @@
+// Where the reading of the partition's log stands. What takes long to merge comes in late, and
+// the reading goes on ahead of it; the kept position follows when all before it is merged.
+
+import type { EngineStore } from "./engine-store.ts";
+
+export class LogReading {
+  readonly #database: EngineStore;
+  /** Documents whose long changes are being merged while the log is read on. */
+  readonly late = new Map<string, Promise<void>>();
+  /** How far the server had pruned the log when it was last read. */
+  floor = 0;
+  /** Up to here all of this device's own records were read, or sent by this engine. */
+  #ownUntil: number | undefined;
+  /** How many records went out since then that have not been passed in the log. */
+  #sentSince = 0;
+  #ahead: number | undefined;
+  #lateFailure: Error | undefined;
+
+  constructor(database: EngineStore) {
+    this.#database = database;
+  }
+
+  /** Fails once when something late did; the reading then begins again from the kept position. */
+  begin(): number {
+    const failure = this.#lateFailure;
+    this.#lateFailure = undefined;
+    if (failure) throw failure;
+    return this.#ahead ?? this.#database.getCursor("changeCursor");
+  }
+
+  moveTo(position: number): void {
+    if (this.#lateFailure) return;
+    if (this.late.size > 0) this.#ahead = position;
+    else this.#database.setCursor("changeCursor", position);
+  }
+
+  /** Call it whenever something late is merged. */
+  catchUp(): void {
+    if (this.late.size > 0 || this.#ahead === undefined) return;
+    this.#database.setCursor("changeCursor", this.#ahead);
+    this.#ahead = undefined;
+  }
+
+  lateFailed(error: Error): void {
+    this.#ahead = undefined;
+    this.#lateFailure = error;
+  }
+
+  /** From this position on, the log may be read without this device's own records. */
+  get ownUntil(): number | undefined {
+    const first = this.#database.getMeta("ownUntil");
+    if (first === undefined || this.#ownUntil === undefined) return undefined;
+    return Math.max(Number(first), this.#ownUntil);
+  }
+
+  hasReadOwn(until: number): void {
+    if (this.#database.getMeta("ownUntil") === undefined)
+      this.#database.setCursor("ownUntil", until);
+    this.#ownUntil = until;
+    this.#sentSince = 0;
+  }
+
+  /** The next reading takes this device's own records, too. */
+  readOwnAgain(): void {
+    this.#ownUntil = undefined;
+  }
+
+  sent(records: number): void {
+    this.#sentSince += records;
+  }
+
+  /** Records under this device's name were left out. False when this engine did not send them all. */
+  passOwn(records: number): boolean {
+    this.#sentSince -= records;
+    return this.#sentSince >= 0;
+  }
+}
