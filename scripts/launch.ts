@@ -50,9 +50,12 @@ if (isDevelopment) {
   endings.push(() => server.close());
   environment.ASSISTANT_PAGE_URL = server.resolvedUrls?.local[0];
 } else {
-  await buildIfChanged();
+  await buildIfChanged().catch((error: unknown) => {
+    console.error(explainBuild(error));
+    process.exit(1);
+  });
 }
-const profile = environment.ASSISTANT_DATA_DIR ?? profileFolder(false);
+const profile = resolve(environment.ASSISTANT_DATA_DIR ?? profileFolder(false));
 environment.ASSISTANT_SERVER_URL = serverOf(profile, environment.ASSISTANT_SERVER_URL);
 if (!environment.ASSISTANT_SERVER_URL) {
   const server = await startLocalServer(join(profile, "account-server")).catch((error: unknown) => {
@@ -85,20 +88,37 @@ const code = await new Promise<number>((resolve) => {
 for (const end of endings.reverse()) await end();
 process.exit(code);
 
-/** An account lives on its server: on another one, the same address would get a new account. */
-function serverOf(profile: string, named: string | undefined): string | undefined {
+/** Somebody else's folder may hold sources that its owner has changed and not yet started. */
+function explainBuild(error: unknown): string {
+  const { code } = error as NodeJS.ErrnoException;
+  if (code !== "EACCES" && code !== "EPERM") return String(error);
+  return `The files in ${ROOT} have changed and must be built anew, which you may not do there. Whoever they belong to has to run npm start first.`;
+}
+
+/**
+ * The account server that this profile signs in at; undefined for the profile's own. An account
+ * lives on its server, and on another one the same address would get a new account. So a profile
+ * that has one stays where it is.
+ */
+function serverOf(profile: string, given: string | undefined): string | undefined {
   const file = join(profile, "signs-in-at");
   const textOf = (path: string) => readIfThere(path)?.toString().trim();
   const ownPort = textOf(join(profile, "account-server", "port"));
-  const known = textOf(file) ?? (ownPort && `http://127.0.0.1:${ownPort}`);
-  if (!named) return textOf(file);
-  if (known && known !== named && existsSync(join(profile, "accounts"))) {
+  const own = ownPort && `http://127.0.0.1:${ownPort}`;
+  const known = existsSync(join(profile, "accounts")) ? (textOf(file) ?? own) : undefined;
+  const named = given && (localClientSettings(given)?.ASSISTANT_SERVER_URL ?? given);
+  if (known && named && known !== named) {
     console.error(
       `The account in ${profile} is at ${known}, not at ${named}. Leave ASSISTANT_SERVER_URL out, or name another folder in ASSISTANT_DATA_DIR. If it is the same server at a new address, write that into ${file}.`,
     );
     process.exit(1);
   }
+  const server = named || known;
+  if (!server || server === own) {
+    rmSync(file, { force: true });
+    return undefined;
+  }
   makePrivateFolder(profile);
-  writeFileSync(file, named);
-  return named;
+  writeFileSync(file, server);
+  return server;
 }

@@ -66,7 +66,7 @@ export interface AccountManagerOptions {
 /** Stored as one text; members it gains in later versions are kept as they are. */
 export interface AccountSession {
   accountId: string;
-  /** Where the account is; earlier versions did not note it. */
+  /** The account server where the account is. */
   server?: string;
   /** New at every sign-in. */
   deviceId: string;

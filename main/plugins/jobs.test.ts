@@ -114,7 +114,9 @@ test("a job that runs once is over after its run, and is not planned for a day l
   const job = await call("job_schedule", { ...tidy, at: justNow });
   expect(job).toMatchObject({ title: "run tidy", script: { name: "tidy", params: { a: 1 } } });
   expect(job).not.toHaveProperty("effects");
-  expect((await call("job_list", { due_only: true })).jobs).toEqual([job]);
+  expect(job.on).toBe("this computer only");
+  const [listed] = (await call("job_list", { due_only: true })).jobs;
+  expect(job).toMatchObject(listed);
   expect(recordJobRun(store, job.id).data).toMatchObject({ status: "cancelled", runs: 1 });
 });
 

@@ -296,7 +296,7 @@ export const jobsPlugin = definePlugin(
         const third = second && plannedRunAfter(data, nextRunMs(second));
         const later = [second, third].flatMap((run) => run?.nextRun ?? []);
         const then = later.map((run) => `${weekdayOf(run)} ${run}`);
-        return { ...job, ...(then.length > 0 && { then }) };
+        return { ...job, ...(then.length > 0 && { then }), on: "this computer only" };
       },
     },
     {

@@ -396,7 +396,7 @@ export class SearchService {
           );
           this.stopEmbedLoop();
         } else {
-          this.#tellOnce(`[search] embed batch failed (will retry): ${errorText(error)}`);
+          this.#tellOnce("[search] embed batch failed (will retry)", error);
         }
         break;
       }
@@ -419,7 +419,11 @@ export class SearchService {
     return stored;
   }
 
-  #tellOnce(trouble: string): void {
+  #tellOnce(what: string, error: unknown): void {
+    // Without a model file search goes by words alone, which is no trouble.
+    const { cause } = error as { cause?: NodeJS.ErrnoException };
+    if (cause?.code === "ENOENT") return;
+    const trouble = `${what}: ${errorText(error)}`;
     if (this.#toldOfModel.has(trouble)) return;
     this.#toldOfModel.add(trouble);
     console.warn(trouble);
@@ -510,7 +514,7 @@ export class SearchService {
       // A model changed since: its vectors can't be compared with those stored.
       return vector?.length === this.#index.dimensions ? vector : undefined;
     } catch (error) {
-      this.#tellOnce(`[search] query embedding failed, keyword-only: ${errorText(error)}`);
+      this.#tellOnce("[search] query embedding failed, keyword-only", error);
       return undefined;
     }
   }

@@ -615,6 +615,7 @@ test("a password set on another device locks the files here with it", async () =
   expect((await workspaces.switch("default")).status).toBe("needs-password");
   await workspaces.unlock({ id: "default", password: "new" });
   expect(titles(workspaces)).toEqual(["kept"]);
+  expect(workspaces.state().news).toBeUndefined();
   await workspaces.end();
   const documents = join(profile, "accounts/ann/workspaces/default/documents.db");
   expect(() => openDatabase(documents)).toThrow();

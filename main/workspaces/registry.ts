@@ -231,7 +231,11 @@ export class WorkspaceManager {
 
   /** Records what locks the workspace, after its files were put under it. */
   setLock(id: string, lock: WorkspaceLock | null): void {
-    if (sameLock(lock, lockOf(this.get(id)))) return;
+    const registry = this.#read();
+    const meta = requireMeta(registry, id);
+    const told = newsOfFirstPassword(meta.name);
+    if (registry.news?.includes(told)) this.newsRead(told);
+    if (sameLock(lock, lockOf(meta))) return;
     this.#change(id, (meta) => {
       delete meta.kdf;
       delete meta.verifier;

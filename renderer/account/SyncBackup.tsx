@@ -31,7 +31,7 @@ export function SyncBackup() {
     });
   return (
     <AccountSection title="Backup">
-      <p className="field-hint">A copy of everything, protected however you choose.</p>
+      <p className="field-hint">A copy of what syncs, protected however you choose.</p>
       {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
       <p className="field-hint">
         A backup you give a passphrase to can be opened on <em>any</em> device that knows it — even
@@ -83,7 +83,8 @@ export function SyncBackup() {
         />
       )}
       <p className="field-hint">
-        Everything you have, in one file. Use it as an offline archive, to bootstrap a device you
+        One file has everything that syncs, of all your workspaces. Chats and scheduled jobs stay on
+        this computer and are not in it. Use it as an offline archive, to bootstrap a device you
         have just paired, or — with a passphrase — to get back in with no devices left.
       </p>
     </AccountSection>

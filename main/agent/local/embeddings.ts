@@ -41,8 +41,8 @@ export class LocalEmbeddingsError extends Error {
   readonly retryable: boolean;
   readonly status = null;
 
-  constructor(message: string, retryable = true) {
-    super(message);
+  constructor(message: string, retryable = true, cause?: unknown) {
+    super(message, { cause });
     this.retryable = retryable;
   }
 }
@@ -168,6 +168,8 @@ export class LocalEmbeddingsClient {
       await model?.dispose();
       throw new LocalEmbeddingsError(
         `local embedding model failed to load (${basename(this.#modelPath)}): ${errorText(error)}`,
+        true,
+        error,
       );
     }
 

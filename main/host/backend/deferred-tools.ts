@@ -131,7 +131,10 @@ class DisclosureRegistry extends ToolRegistry {
   }
 
   #isWaiting(name: string): boolean {
-    if (this.#loaded.has(name)) return false;
+    return !this.#loaded.has(name) && this.#isDeferred(name);
+  }
+
+  #isDeferred(name: string): boolean {
     if (TRANSCRIPT_TOOLS.includes(name)) return !this.#isCondensed();
     return name.startsWith(OUTSIDE_TOOL) || familyOf(name) !== undefined;
   }
@@ -141,12 +144,10 @@ class DisclosureRegistry extends ToolRegistry {
     // Some models write one text for all.
     const names = textsOf(given)?.flatMap((text) => text.match(/[^\s,]+/g) ?? []) ?? [];
 
-    const known = this.list().map((tool) => tool.name);
+    const deferred = this.list().flatMap(({ name }) => (this.#isDeferred(name) ? [name] : []));
     const meant = (name: string) => {
-      const family = name.replace(/_?$/, "_");
-      return !Object.hasOwn(FAMILIES, family) || this.has(name)
-        ? [name]
-        : known.filter((each) => familyOf(each) === family);
+      const alike = deferred.filter((each) => each.startsWith(name.replace(/_*$/, "_")));
+      return this.has(name) || alike.length === 0 ? [name] : alike;
     };
     const wanted = names.flatMap(meant).map((name) => this.get(name)?.name ?? name);
     const loaded = wanted.filter((name) => this.has(name));
