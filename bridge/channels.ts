@@ -203,7 +203,8 @@ export interface BridgeCalls {
   todoRenewNext(id: string, nextId: string | null): DocumentStep[];
   /** Takes the id of a row, which can be an occurrence. */
   eventDelete(rowId: string, scope: RepeatScope): DocumentStep[];
-  eventReplaceOccurrence(rowId: string, single: DocumentInput): DocumentStep[];
+  /** Makes it an event of its own, which `singleEventId` names. */
+  eventPartOccurrence(occurrence: Document): DocumentStep[];
   docsSearch(query: string): StoreSearchHit[];
   docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };
   docsCopyTargets(): string[];
@@ -369,7 +370,7 @@ export const IPC_CHANNELS = {
   todoDelete: "todo:delete",
   todoRenewNext: "todo:renew-next",
   eventDelete: "event:delete",
-  eventReplaceOccurrence: "event:replace-occurrence",
+  eventPartOccurrence: "event:part-occurrence",
   docsSearch: "docs:search",
   docsCopyToWorkspace: "docs:copy-to-workspace",
   docsCopyTargets: "docs:copy-targets",

@@ -406,11 +406,14 @@ export function occurrenceIndex(id: string): number {
   return Number.isInteger(index) && index >= 0 ? index : 0;
 }
 
-/** The event in the place of an occurrence: two who change the same one meet in it. */
-export const singleEventId = (rowId: string): string =>
-  `${masterEventId(rowId)}:${occurrenceIndex(rowId)}`;
+/**
+ * The event that takes the place of an occurrence. It is named after the time that it had in the
+ * series, so two who change the same one meet in it, and no other occurrence ever has its name.
+ */
+export const singleEventId = ({ id, data }: Document): string =>
+  `${masterEventId(id)}:${String(data.start)}`;
 
-/** Holds, of such an event, how it was in its series: what both who made it began with. */
+/** How such an event was in its series: what everybody who changes it began with. */
 export const ORIGIN_FIELD = "seriesOrigin";
 
 /** The events that were edited out of a series; they are deleted with it. */

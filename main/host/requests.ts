@@ -138,8 +138,7 @@ function handlersFor(
     todoDelete: (id, scope) => backend().planning.todoDelete(id, scope),
     todoRenewNext: (id, nextId) => backend().planning.todoRenewNext(id, nextId),
     eventDelete: (rowId, scope) => backend().planning.eventDelete(rowId, scope),
-    eventReplaceOccurrence: (rowId, single) =>
-      backend().planning.eventReplaceOccurrence(rowId, single),
+    eventPartOccurrence: (occurrence) => backend().planning.eventPartOccurrence(occurrence),
     docsSearch: (query) => backend().documents.search(query),
     notesCreate: (input, parentId) =>
       backend().documents.withPictures(input.body, (documents) =>

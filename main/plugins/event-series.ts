@@ -9,10 +9,12 @@ import {
   expandEventRecurrences,
   masterEventId,
   occurrenceIndex,
+  ORIGIN_FIELD,
   SERIES_FIELD,
   seriesMemberIds,
   singleEventId,
   skippedOccurrences,
+  withEventRule,
 } from "../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../shared/events.ts";
 import { DAY_MS, localDateKey, timeMs, type DayKey } from "../../shared/time.ts";
@@ -42,15 +44,20 @@ export function skipOccurrence(store: DocumentWriter, rowId: string): void {
   store.update(series.id, { data: { ...series.data, recurSkip } });
 }
 
-/** Puts an event of its own in the place of an occurrence. */
-export function replaceOccurrence(
-  store: DocumentWriter,
-  rowId: string,
-  single: DocumentInput,
-): Document {
-  skipOccurrence(store, rowId);
-  const id = singleEventId(rowId);
-  return store.create({ ...single, ...(!store.get(id) && { id }) });
+/** Makes an occurrence an event of its own, unless somebody has done so already. */
+export function partOccurrence(store: DocumentWriter, occurrence: Document): Document {
+  skipOccurrence(store, occurrence.id);
+  const id = singleEventId(occurrence);
+  const { type, title, body, tags, space } = occurrence;
+  const data = withEventRule(occurrence.data, undefined);
+  const fields = {
+    [SERIES_FIELD]: masterEventId(occurrence.id),
+    [ORIGIN_FIELD]: { title, body, data },
+  };
+  return (
+    store.get(id) ??
+    store.create({ id, type, title, body, tags, space, data: { ...data, ...fields } })
+  );
 }
 
 /** The first occurrence on a day or after it. */

@@ -25,7 +25,6 @@ import {
   MAX_EVENT_INTERVAL,
   MAX_LISTED_EVENTS,
   nextOccurrenceDay,
-  SERIES_FIELD,
   withEventRule,
   withMovedStart,
   type EventRule,
@@ -71,7 +70,7 @@ import {
   deleteEvent,
   firstOccurrenceFrom,
   occurrencesNear,
-  replaceOccurrence,
+  partOccurrence,
   skipOccurrence,
 } from "./event-series.ts";
 
@@ -420,12 +419,8 @@ export function changeOwnEvent(
 
   const isWhole = !edit.start && !edit.end && !filledText(edit.scope);
   const single = isWhole ? undefined : singleMeant(event, edit.scope);
-  if (!single) {
-    return { event: store.update(id, { title, data: editedEventData(event.data, edit) }) };
-  }
-  const data = editedEventData(withEventRule(single.data, undefined), edit);
-  const member = { type, title, body, tags, space, data: { ...data, [SERIES_FIELD]: id } };
-  return { event: replaceOccurrence(store, single.id, member) };
+  const meant = single ? partOccurrence(store, single) : event;
+  return { event: store.update(meant.id, { title, data: editedEventData(meant.data, edit) }) };
 }
 
 /** A series that is given a start past its first time is to change from then on. */

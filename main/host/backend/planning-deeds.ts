@@ -6,7 +6,7 @@ import type { Document, DocumentStep, DocumentWriter } from "../../../shared/doc
 import { masterEventId } from "../../../shared/event-rules.ts";
 import { isOpen } from "../../../shared/todos.ts";
 import { stepsOf, takeBack, type DeedStore } from "../../documents/deeds.ts";
-import { deleteEvent, replaceOccurrence, skipOccurrence } from "../../plugins/event-series.ts";
+import { deleteEvent, partOccurrence, skipOccurrence } from "../../plugins/event-series.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -22,7 +22,7 @@ export type PlanningDeeds = Pick<
   | "todoDelete"
   | "todoRenewNext"
   | "eventDelete"
-  | "eventReplaceOccurrence"
+  | "eventPartOccurrence"
 >;
 
 export function planningDeeds(store: DeedStore, onChanged: () => void): PlanningDeeds {
@@ -65,7 +65,6 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
           ? deleteEvent(writer, masterEventId(rowId))
           : skipOccurrence(writer, rowId),
       ),
-    eventReplaceOccurrence: (rowId, single) =>
-      done((writer) => replaceOccurrence(writer, rowId, single)),
+    eventPartOccurrence: (occurrence) => done((writer) => partOccurrence(writer, occurrence)),
   };
 }

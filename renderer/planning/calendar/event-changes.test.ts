@@ -98,3 +98,33 @@ test.each([
   await calendarUndo.getSnapshot().at(-1)!.revert();
   expect(bridge.docs.get("n")?.body).toBe(body);
 });
+
+test("a form of one date that was open while somebody changed it changes the same event", async () => {
+  const [start, end] = ["2026-03-09T15:00:00.000Z", "2026-03-09T16:00:00.000Z"];
+  const data = { start, end, recur: "weekly", recurZone: "UTC" };
+  const series = aDocument({ type: "event", id: "s", title: "Swimming", data });
+  const bridge = createFakeBridge([series]);
+  answerDeeds(bridge);
+  globalThis.assistant = bridge.api;
+  const row = { ...series, id: "s::occ::0" };
+  const save = (changes: object) => {
+    const payload = eventPayload({ ...eventFormInit(row, "", ""), ...changes }, "occurrence");
+    const submit = { target: "local", payload: payload as EventPayload, editing: row, newId: "n" };
+    return submitEvent({ ...submit, scope: "occurrence" });
+  };
+  const single = () => [...bridge.docs.values()].filter(({ id }) => id !== "s");
+
+  await save({ title: "Race" });
+  await save({ location: "South pool" });
+  expect(single()).toEqual([
+    expect.objectContaining({
+      title: "Race",
+      data: expect.objectContaining({ start, end, location: "South pool" }),
+    }),
+  ]);
+  expect(bridge.docs.get("s")?.data.recurSkip).toEqual([0]);
+
+  for (const { revert } of calendarUndo.getSnapshot().slice(-2).reverse()) await revert();
+  expect(single()).toEqual([]);
+  expect(bridge.docs.get("s")?.data).toEqual(data);
+});

@@ -6,8 +6,6 @@ import type { Document, DocumentData } from "../../../shared/documents.ts";
 import {
   editedSeriesData,
   masterEventId,
-  ORIGIN_FIELD,
-  SERIES_FIELD,
   singleEventId,
   withEventRule,
 } from "../../../shared/event-rules.ts";
@@ -88,28 +86,15 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
 
   // Saved as it was opened: nothing to take back, and no occurrence to part from its series.
   if (editing && isSame(payload, eventPayload(eventFormInit(editing, "", ""), scope))) return;
-  const own = (data: DocumentData) => withPayload(data, payload);
   if (!editing) {
-    const after = await writeNew(newId, title, notes, withEventRule(own({}), rule));
+    const data = withEventRule(withPayload({}, payload), rule);
+    const after = await writeNew(newId, title, notes, data);
     calendarUndo.pushSteps(`Created “${title}”`, [{ after }]);
     return;
   }
   const isSingle = scope === "occurrence";
-  const id = isSingle ? singleEventId(editing.id) : editing.id;
-  // Somebody may have changed the same date since the form was opened. In a series that has
-  // moved since, this number is another one.
-  const [made] = isSingle ? await assistant.docsList({ ids: [id] }) : [];
-  const origin = made?.data[ORIGIN_FIELD] as Partial<Document> | undefined;
-  if (isSingle && origin?.data?.start !== editing.data.start) {
-    const single = withEventRule(editing.data, undefined);
-    const seriesOrigin = { title: editing.title, body: editing.body, data: single };
-    const fields = { [SERIES_FIELD]: masterEventId(editing.id), [ORIGIN_FIELD]: seriesOrigin };
-    const data = own({ ...single, ...fields });
-    const event = { id: newId, type: EVENT_TYPE, title, body: notes, data };
-    const steps = await assistant.eventReplaceOccurrence(editing.id, event);
-    calendarUndo.pushSteps(`Edited “${title}”`, steps);
-    return;
-  }
+  const parted = isSingle ? await assistant.eventPartOccurrence(editing) : [];
+  const id = isSingle ? singleEventId(editing) : editing.id;
   const step = await changeDocument(id, (stored) => {
     const merged = payloadOnto(payload, editing, stored);
     const data = withEventRule(withPayload(stored.data, merged), merged.rule);
@@ -119,7 +104,7 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
       data: editedSeriesData(stored.data, data),
     };
   });
-  calendarUndo.pushSteps(`Edited “${title}”`, step ? [step] : []);
+  calendarUndo.pushSteps(`Edited “${title}”`, [...parted, ...(step ? [step] : [])]);
 });
 
 const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
