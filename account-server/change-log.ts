@@ -2,7 +2,7 @@
 // records; the counter never falls, also when old records are pruned. The members of a
 // shared workspace read and write its owner's log, under the key of the present epoch only.
 
-import { pageOf, recordLimit } from "./log-pages.ts";
+import { identityOf, pageOf, recordLimit } from "./log-pages.ts";
 import {
   DAY_MS,
   isoTime,
@@ -95,7 +95,15 @@ export function changeLogRoutes(server: ServerContext): Route[] {
       }));
       const { latest, floor } = readPartition(server, owner, workspace);
       // Nothing that a member may read was ever pruned; an old floor would turn it away.
-      return { changes, latest, floor: isMember ? 0 : floor };
+      const identity = identityOf({ latest, floor }, call.query.get("known"), (seq) =>
+        store.one<ChangeRow>(
+          "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq = ?",
+          owner,
+          workspace,
+          seq,
+        ),
+      );
+      return { changes, latest, floor: isMember ? 0 : floor, ...identity };
     }),
   ];
 }

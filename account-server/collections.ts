@@ -1,7 +1,7 @@
 // Items that one account shares with others: a log of its own beside the owner's, and a
 // grant for each person. A revoked grant stays revoked; only a new invite lets them back in.
 
-import { pageOf, recordLimit } from "./log-pages.ts";
+import { identityOf, pageOf, recordLimit } from "./log-pages.ts";
 import { inviteOf } from "./invites.ts";
 import {
   isoTime,
@@ -198,7 +198,14 @@ export function collectionRoutes(server: ServerContext): Route[] {
         deviceId: device,
         data: Buffer.from(data).toString("base64"),
       }));
-      return { changes, latest, epoch };
+      const identity = identityOf({ latest }, call.query.get("known"), (seq) =>
+        store.one<ChangeRow>(
+          "SELECT * FROM collection_changes WHERE collection = ? AND seq = ?",
+          id,
+          seq,
+        ),
+      );
+      return { changes, latest, epoch, ...identity };
     }),
 
     // Numbers go on counting; readers see the higher epoch and start again.

@@ -1,4 +1,6 @@
-// How much of a log is answered at once.
+// How much of a log is answered at once, and how its readers know that it is still the same.
+
+import { createHash } from "node:crypto";
 
 const PAGE_RECORDS = 500;
 const PAGE_BYTES = 8 * 1024 * 1024;
@@ -17,4 +19,23 @@ export function pageOf<Row extends { data: Uint8Array }>(rows: Iterable<Row>): R
 
 export function recordLimit(asked: number): number {
   return asked || PAGE_RECORDS;
+}
+
+/**
+ * `head` names the newest record by number and content. A reader gives back the last name it was
+ * told: once this server was put back from a backup, another record may have that number.
+ */
+export function identityOf(
+  { latest, floor = 0 }: { latest: number; floor?: number },
+  known: string | null,
+  recordAt: (seq: number) => { data: Uint8Array } | undefined,
+): { head?: string; isOther: boolean } {
+  const nameOf = (seq: number) => {
+    const record = recordAt(seq);
+    return (
+      record && `${seq}-${createHash("sha256").update(record.data).digest("hex").slice(0, 16)}`
+    );
+  };
+  const knownSeq = Number.parseInt(known ?? "0");
+  return { head: nameOf(latest), isOther: knownSeq > floor && nameOf(knownSeq) !== known };
 }

@@ -134,12 +134,13 @@ describe("shared items", () => {
     await expect(grant(await invited({ collectionId: "other" }))).rejects.toEqual(refusal(404));
   });
 
-  test("a reset empties the log, and its numbers go on", async () => {
+  test("a reset empties the log, its numbers go on, and readers are told", async () => {
     await ada.transport.pushCollectionChanges(collection, [bytes("a"), bytes("b")]);
-    expect(await ada.transport.resetCollection(collection)).toEqual({ epoch: 1 });
+    const { head } = await ada.transport.pullCollectionChanges(collection, 0);
+    await ada.transport.resetCollection(collection);
     await ada.transport.pushCollectionChanges(collection, [bytes("c")]);
-    const page = await ada.transport.pullCollectionChanges(collection, 0);
-    expect([textsOf(page), page.changes[0]!.seq, page.epoch]).toEqual([["c"], 3, 1]);
+    const page = await ada.transport.pullCollectionChanges(collection, 2, head);
+    expect([textsOf(page), page.changes[0]!.seq, page.isOther]).toEqual([["c"], 3, true]);
   });
 });
 

@@ -47,7 +47,7 @@ export interface Household {
 
 /** The host reads the server's address while it loads: set ASSISTANT_SERVER_URL, then pass it on. */
 export function household(
-  server: TestServer,
+  server: Pick<TestServer, "signIn">,
   startHost: typeof import("../../main/host/start.ts").startHost,
   email = `${randomUUID()}@home.example`,
 ): Household {

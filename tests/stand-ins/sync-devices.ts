@@ -6,6 +6,7 @@ import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { identityOf } from "../../account-server/log-pages.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import { nextTurn } from "../../main/lib/async.ts";
 import { openDatabase, type SqlDriver, type SqlStatement } from "../../main/store/sqlite.ts";
@@ -27,12 +28,21 @@ export class LogServer {
     for (const data of blobs) this.records.push({ seq: ++this.latest, device, data });
   }
 
-  read(device: string, since: number, excludeSelf: boolean, limit = this.pageSize): ChangePage {
+  read(
+    device: string,
+    since: number,
+    excludeSelf: boolean,
+    limit = this.pageSize,
+    known?: string,
+  ): ChangePage {
     const changes = this.records
       .filter((record) => record.seq > since && !(excludeSelf && record.device === device))
       .slice(0, limit)
       .map(({ seq, device: deviceId, data }) => ({ seq, deviceId, data }));
-    return { changes, latest: this.latest, floor: this.floor };
+    const identity = identityOf(this, known ?? null, (seq) =>
+      this.records.find((record) => record.seq === seq),
+    );
+    return { changes, latest: this.latest, floor: this.floor, ...identity };
   }
 
   prune(upToSeq: number): void {
@@ -193,8 +203,8 @@ export function transportTo(
   const none = () => Promise.reject(new Error("not served here"));
   return {
     pushChanges: (blobs) => answer(() => server.push(device, blobs)),
-    listChanges: (since, excludeSelf = true, limit) =>
-      answer(() => server.read(device, since, excludeSelf, limit)),
+    listChanges: (since, excludeSelf = true, limit, _, { known } = {}) =>
+      answer(() => server.read(device, since, excludeSelf, limit, known)),
     createCollection: none,
     resetCollection: none,
     pushCollectionChanges: none,

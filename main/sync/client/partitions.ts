@@ -11,6 +11,14 @@ export interface PartitionAddress {
   keyEpoch?: number;
 }
 
+/** How a reader knows that a log is still the same: the server may have been put back from a backup. */
+export interface LogIdentity {
+  /** Names the newest record; the next reading gives it back. */
+  head?: string;
+  /** The record that the reader knew is not there. */
+  isOther?: boolean;
+}
+
 export function workspaceQuery(workspaceId: string): string {
   return partitionQuery(workspaceId);
 }

@@ -60,6 +60,6 @@ test("bytes are read from the form each field travels in, what is missing as not
     keys: [{ epoch: 1, wrappedKey: new Uint8Array([10, 255]) }],
   });
   answer = { changes: [], latest: 4 };
-  expect(await transport.pullCollectionChanges("c", 3, 0)).toMatchObject({ latest: 4, epoch: 0 });
+  expect(await transport.pullCollectionChanges("c", 3)).toMatchObject({ latest: 4 });
   expect(asked.at(-1)).toBe("GET /v1/collections/c/changes?since=3");
 });

@@ -5,7 +5,7 @@
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts } from "./net.ts";
-import { DEFAULT_WORKSPACE, workspaceQuery } from "./partitions.ts";
+import { DEFAULT_WORKSPACE, workspaceQuery, type LogIdentity } from "./partitions.ts";
 import { jsonPost, SignedInCalls } from "./signed-in-calls.ts";
 
 export interface IncomingInvite {
@@ -56,11 +56,9 @@ export interface CollectionChange {
   data: Uint8Array;
 }
 
-export interface CollectionPage {
+export interface CollectionPage extends LogIdentity {
   changes: CollectionChange[];
   latest: number;
-  /** Rises when the owner starts the log afresh; the reader then begins at 0 again. */
-  epoch: number;
 }
 
 export interface SharedWorkspaceRow {
@@ -207,18 +205,16 @@ export abstract class SharingCalls extends SignedInCalls {
   async pullCollectionChanges(
     collectionId: string,
     since: number,
-    limit?: number,
+    known?: string,
   ): Promise<CollectionPage> {
-    const query = limit ? `since=${since}&limit=${limit}` : `since=${since}`;
+    const query = known ? `since=${since}&known=${encodeURIComponent(known)}` : `since=${since}`;
     const path = `${collectionPath(collectionId, "changes")}?${query}`;
-    const page = await this.readRecords<CollectionPage>(path, since);
-    return { ...page, epoch: page.epoch ?? 0 };
+    return this.readRecords<CollectionPage>(path, since);
   }
 
-  /** Empties the log and raises its epoch, so that the owner can push all anew. */
-  async resetCollection(collectionId: string): Promise<{ epoch: number }> {
-    const response = await this.request(collectionPath(collectionId, "reset"), POST);
-    return answerOf(response, (body) => typeof body.epoch === "number");
+  /** Empties the log, so that the owner can push all anew. */
+  async resetCollection(collectionId: string): Promise<void> {
+    await this.request(collectionPath(collectionId, "reset"), POST);
   }
 
   // Shared workspaces

@@ -8,6 +8,7 @@ import {
   partitionMembers,
   partitionQuery,
   workspaceQuery,
+  type LogIdentity,
   type PartitionAddress,
 } from "./partitions.ts";
 import { SharingCalls } from "./sharing-calls.ts";
@@ -24,7 +25,7 @@ export interface RemoteChange {
   keyEpoch?: number;
 }
 
-export interface ChangePage {
+export interface ChangePage extends LogIdentity {
   changes: RemoteChange[];
   /** The highest number in the log. */
   latest: number;
@@ -102,9 +103,10 @@ export class SyncTransport extends SharingCalls {
     excludeSelf = true,
     limit?: number,
     workspaceId = DEFAULT_WORKSPACE,
-    { owner }: PartitionAddress = {},
+    { owner, known }: PartitionAddress & { known?: string } = {},
   ): Promise<ChangePage> {
     const query = [`since=${since}`];
+    if (known) query.push(`known=${encodeURIComponent(known)}`);
     if (excludeSelf) query.push("exclude=self");
     if (limit) query.push(`limit=${limit}`);
     query.push(...partitionMembers(workspaceId, owner));

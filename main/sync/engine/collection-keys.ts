@@ -12,7 +12,7 @@ import {
 import { generateDocumentKey } from "../../crypto/keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import { emitDkRecord } from "./log-records.ts";
+import { emitCkRecord, emitDkRecord } from "./log-records.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
 export interface CollectionRow {
@@ -272,6 +272,21 @@ export function emitAllDkwraps(
   for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
 }
 
+/** For the account's other devices, all keys of what it shares. */
+export function emitKeys(engine: EngineContext): void {
+  for (const row of collectionRows(engine)) {
+    const { collection_id: id, ck } = row;
+    const rule = ruleOf(row);
+    if (row.own === 1 && rule) emitCkRecord(engine, id, ck, rule, keyMadeAt(engine, id));
+  }
+  // Those that were replaced come first: the last one counts.
+  const keys = engine.database.all<{ doc_id: string; gen: number; dk: Uint8Array }>(
+    `SELECT * FROM (SELECT doc_id, gen, dk FROM doc_key_spares UNION ALL SELECT doc_id, gen, dk FROM doc_keys)
+     WHERE doc_id IN (SELECT doc_id FROM doc_cols JOIN collections_registry USING (collection_id) WHERE own = 1)`,
+  );
+  for (const { doc_id: docId, gen, dk } of keys) emitDkRecord(engine, docId, gen, dk);
+}
+
 /** Queues a document's whole history. */
 export function backfill(
   engine: EngineContext,
@@ -289,6 +304,10 @@ export function backfill(
 const MADE_AT = "ckmade:";
 /** A memo: those who share it may have been given another key than the one that counts. */
 const GRANTS_DUE = "memo:regrant:";
+
+export function oweGrants({ database }: EngineContext, collectionId: string): void {
+  database.setMeta(`${GRANTS_DUE}${collectionId}`, "1");
+}
 
 export function keyMadeAt({ database }: EngineContext, collectionId: string): number {
   return database.getCursor(`${MADE_AT}${collectionId}`);
@@ -338,7 +357,7 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
       loadCk(engine, collectionId),
       unwrapDocumentKey(ckWrap, engine.vaultKey),
     );
-    if (isOther) database.setMeta(`${GRANTS_DUE}${collectionId}`, "1");
+    if (isOther) oweGrants(engine, collectionId);
     // Of two that were made at once, both devices must keep the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
     if (lead < 0) return;

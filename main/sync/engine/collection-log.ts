@@ -15,6 +15,10 @@ import {
   ownerOf,
   collectionRows,
   collectionRow,
+  emitAllDkwraps,
+  emitTakenOut,
+  gensOf,
+  oweGrants,
   renewDocKey,
   storeVaultWrappedDk,
   type CollectionRecord,
@@ -22,6 +26,7 @@ import {
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import type { Mark } from "./marks.ts";
+import { isOtherLog, keepHead } from "./log-reading.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
@@ -75,17 +80,6 @@ export async function pushCollection(
   afterBatch?: () => Promise<void>,
 ): Promise<void> {
   const { database, transport } = engine;
-  const send = async (blobs: Uint8Array[]) => {
-    try {
-      await transport.pushCollectionChanges(id, blobs);
-    } catch (error) {
-      const isMissing = error instanceof SyncApiError && error.status === 404;
-      if (!isMissing || collectionRow(engine, id)?.own !== 1) throw error;
-      // It was shared here while its creation on the server failed.
-      await transport.createCollection(id);
-      await transport.pushCollectionChanges(id, blobs);
-    }
-  };
   const { refused } = await pushOutbox(engine, {
     afterBatch,
     next: (after) =>
@@ -110,9 +104,27 @@ export async function pushCollection(
         first,
         last,
       ),
-    send,
+    async send(blobs) {
+      await whereItIs(engine, id, () => transport.pushCollectionChanges(id, blobs));
+    },
   });
   if (refused) throw refused;
+}
+
+/** Its creation on the server may have failed, or the server was put back from an older backup. */
+async function whereItIs<T>(
+  engine: EngineContext,
+  id: string,
+  exchange: () => Promise<T>,
+): Promise<T> {
+  try {
+    return await exchange();
+  } catch (error) {
+    const isMissing = error instanceof SyncApiError && error.status === 404;
+    if (!isMissing || collectionRow(engine, id)?.own !== 1) throw error;
+    await engine.transport.createCollection(id);
+    return exchange();
+  }
 }
 
 /** Answers the first failure that trying again may cure. */
@@ -144,8 +156,8 @@ function isRetryable(error: unknown): error is SyncApiError {
 }
 
 /**
- * The owner has emptied a log and filled it with what they knew. What only this device knew
- * is sent again, once all of the new log has been read.
+ * The owner has emptied a log and filled it with what they knew, or the server was put back from a
+ * backup. What only this device knew is sent again, once all of the new log has been read.
  */
 async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   const { database, refilled } = engine;
@@ -157,10 +169,13 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
     const waiting = documentsWaitingForKeys(engine, id);
     const all = value === ALL ? documentsIn(engine, id) : (JSON.parse(value) as string[]);
     const seen = refilled.get(id) ?? new Set();
+    const isOwn = collectionRow(engine, id)?.own === 1;
+    if (isOwn && value === ALL) emitAllTakenOut(engine, id);
     await inSlices(
       engine,
       all.filter((docId) => !waiting.has(docId)),
       (docId) => {
+        if (isOwn) for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, id, docId, gen);
         const saved = database.readState(docId)?.state;
         const missing = saved ? changesOf(saved).filter((change) => !seen.has(hashOf(change))) : [];
         sendAgain(engine, docId, missing, id);
@@ -194,22 +209,27 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   let hasBegunAnew = false;
   while (!engine.isClosed) {
     const cursor = database.getCursor(`col:${id}`);
-    const page = await transport.pullCollectionChanges(id, cursor);
+    const known = database.getMeta(`colhead:${id}`);
+    const page = await whereItIs(engine, id, () =>
+      transport.pullCollectionChanges(id, cursor, known),
+    );
     if (engine.isClosed || !collectionRow(engine, id)) return;
 
-    // Or the server was put back from a backup, and numbers anew what it is sent now.
-    if (page.epoch > database.getCursor(`colepoch:${id}`) || page.latest < cursor) {
+    if (isOtherLog(page, cursor)) {
       if (hasBegunAnew) throw new Error("the log begins anew without end");
       hasBegunAnew = true;
       database.transaction(() => {
-        database.setCursor(`colepoch:${id}`, page.epoch);
+        keepHead(database, `colhead:${id}`, page);
         database.setCursor(`col:${id}`, 0);
         database.run("DELETE FROM parked WHERE collection_id = ?", id);
         database.setMeta(`${REFILL}${id}`, ALL);
+        // The server may have gone back to keys that were replaced since.
+        if (row.own === 1) oweGrants(engine, id);
       });
       engine.refilled.set(id, new Set());
       continue;
     }
+    keepHead(database, `colhead:${id}`, page);
     const last = page.changes.at(-1);
     if (!last) {
       if (page.latest > cursor) database.setCursor(`col:${id}`, page.latest);
@@ -264,18 +284,17 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   );
 }
 
-/** What was once in a collection of one's own and is no more, with the key it got then. */
-export function takenOutOf(
-  { database }: EngineContext,
-  id: string,
-): [docId: string, gen: number][] {
+/** Who was away has not heard yet of what was once in a collection of one's own and is no more. */
+export function emitAllTakenOut(engine: EngineContext, id: string): void {
   const start = `${OUT}${id} `;
-  const rows = database.all<{ key: string; value: string }>(
+  const rows = engine.database.all<{ key: string; value: string }>(
     "SELECT key, value FROM meta WHERE substr(key, 1, ?) = ?",
     start.length,
     start,
   );
-  return rows.map(({ key, value }) => [key.slice(start.length), Number(value)]);
+  for (const { key, value } of rows) {
+    emitTakenOut(engine, id, key.slice(start.length), Number(value));
+  }
 }
 
 /** What the owner has taken out comes back with its next key; the earlier ones may come again. */

@@ -6,7 +6,6 @@ import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import {
   backfill,
   emitAllDkwraps,
-  emitTakenOut,
   gensOf,
   ingestCkRecord,
   keyMadeAt,
@@ -19,7 +18,7 @@ import {
   ruleOf,
   type CollectionRow,
 } from "./collection-keys.ts";
-import { pullCollections, pushCollection, takenOutOf } from "./collection-log.ts";
+import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { emitCkRecord } from "./log-records.ts";
 import { reconcileMembership } from "./routing.ts";
@@ -107,22 +106,19 @@ export async function reEncryptCollection(
   const unread = await pullCollections(engine);
   if (unread) throw unread;
   if (engine.isClosed) return;
-  const { epoch } = await transport.resetCollection(collectionId);
+  await transport.resetCollection(collectionId);
   if (engine.isClosed) return;
 
   database.transaction(() => {
     database.setCursor(`col:${collectionId}`, 0);
-    database.setCursor(`colepoch:${collectionId}`, epoch);
+    database.deleteMeta(`colhead:${collectionId}`);
     database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
     // The account's other devices lose these with the log.
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
     // Fails before anything is queued when the key is gone.
     loadCk(engine, collectionId);
-    // Who was away has not heard of it yet.
-    for (const [docId, gen] of takenOutOf(engine, collectionId)) {
-      emitTakenOut(engine, collectionId, docId, gen);
-    }
+    emitAllTakenOut(engine, collectionId);
     for (const docId of sharedDocs(engine, collectionId)) {
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);

@@ -111,7 +111,7 @@ const READ_POSITION: Mark[] = [
   "strandedFloor",
   "snapshotHydrated",
   "reemitAfter",
-  "renumberedUntil",
+  "logHead",
   "ownUntil",
   "unopened",
 ];

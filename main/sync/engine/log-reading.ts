@@ -1,7 +1,9 @@
 // Where the reading of the partition's log stands. What takes long to merge comes in late, and
 // the reading goes on ahead of it; the kept position follows when all before it is merged.
 
+import type { LogIdentity } from "../client/partitions.ts";
 import type { EngineStore } from "./engine-store.ts";
+import type { Mark } from "./marks.ts";
 
 export class LogReading {
   readonly #database: EngineStore;
@@ -74,4 +76,14 @@ export class LogReading {
     this.#sentSince -= records;
     return this.#sentSince >= 0;
   }
+}
+
+/** As after the server was put back from a backup: its records have got other numbers since. */
+export function isOtherLog(page: LogIdentity & { latest: number }, cursor: number): boolean {
+  return page.isOther === true || page.latest < cursor;
+}
+
+export function keepHead(database: EngineStore, mark: Mark, { head }: LogIdentity): void {
+  if (typeof head !== "string") database.deleteMeta(mark);
+  else if (database.getMeta(mark) !== head) database.setMeta(mark, head);
 }

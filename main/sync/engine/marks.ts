@@ -21,6 +21,8 @@ export type Mark =
   // How far the log has been read. All of these go when a new log begins (READ_POSITION).
   /** All records up to this position are taken in. Moved by pull.ts and by a copy that comes in. */
   | "changeCursor"
+  /** Names the newest record of the log that was read last (log-reading.ts). */
+  | "logHead"
   /** Up to here this device's own records are wanted too. Set at the first reading (log-reading.ts). */
   | "ownUntil"
   /**
@@ -38,11 +40,6 @@ export type Mark =
    * `requestReemit`, cleared when they are queued.
    */
   | "reemitAfter"
-  /**
-   * The server has begun to count anew; beyond this position all is sent once more. Set by pull.ts,
-   * cleared by resend.ts.
-   */
-  | "renumberedUntil"
   /** Positions of records that did not open, by device (other-keys.ts). */
   | "unopened"
 
@@ -59,8 +56,8 @@ export type Mark =
   // For each collection, by its id
   /** How far its log has been read (collection-log.ts). */
   | `col:${string}`
-  /** How often its log has been emptied (collection-log.ts, collections.ts). */
-  | `colepoch:${string}`
+  /** Names the newest record of its log that was read last (collection-log.ts). */
+  | `colhead:${string}`
   /**
    * The account that shares it. Set with the first grant, cleared with the collection
    * (collection-keys.ts).

@@ -7,7 +7,7 @@ import type { ChangePage } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
 import { PERSONAL } from "./routing.ts";
-import { requestReemit } from "./resend.ts";
+import { isOtherLog, keepHead } from "./log-reading.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
   const { database, transport, workspaceId, shared, reading } = engine;
@@ -20,19 +20,22 @@ export async function pull(engine: EngineContext): Promise<void> {
     const withoutOwn = ownUntil !== undefined && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
       owner: shared?.owner,
+      known: database.getMeta("logHead"),
     });
     if (engine.isClosed) return;
     if (!withoutOwn) reading.hasReadOwn(page.latest);
     reading.floor = page.floor;
 
-    if (page.floor > cursor || page.latest < cursor) {
+    const isOther = isOtherLog(page, cursor);
+    if (page.floor > cursor || isOther) {
       await Promise.all(reading.late.values());
       if (hasSkipped) throw new Error("the account server's log does not hold still");
       hasSkipped = true;
-      if (page.latest < cursor) beginAnew(engine, page);
+      if (isOther) await beginAnew(engine, page);
       else if (!skipGap(engine, cursor, page.floor)) return;
       continue;
     }
+    keepHead(database, "logHead", page);
     for (const mark of ["snapshotHydrated", "strandedFloor"] as const) {
       if (database.getCursor(mark) > 0) database.setCursor(mark, 0);
     }
@@ -82,18 +85,18 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
   }
 }
 
-/**
- * The server counts from an earlier number again, as after it was put back from a backup. What
- * it has lost, it gets from the devices; what it numbers anew would be missed here.
- */
-function beginAnew(engine: EngineContext, { latest, floor }: ChangePage): void {
-  const { database, reading } = engine;
+/** What the log has lost, it gets from the devices; what it numbers anew would be missed here. */
+async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void> {
+  const { database, reading, shared } = engine;
+  const { latest, floor } = page;
+  // The lost ones may have been for epochs that begin once more.
+  await shared?.keyring.refresh();
+  if (engine.isClosed) return;
   database.transaction(() => {
     database.setCursor("ownUntil", latest);
-    const readUntil = database.getCursor("changeCursor");
-    database.setCursor("renumberedUntil", readUntil);
-    requestReemit(engine, latest);
+    database.setCursor("reemitAfter", latest);
     database.setCursor("changeCursor", floor);
+    keepHead(database, "logHead", page);
   });
   reading.readOwnAgain();
 }

@@ -366,7 +366,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     );
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.deleteMeta(`col:${collectionId}`);
-    database.deleteMeta(`colepoch:${collectionId}`);
+    database.deleteMeta(`colhead:${collectionId}`);
     database.deleteMeta(`${ENDED}${collectionId}`);
     database.deleteMeta(`${COPY}${collectionId}`);
     forgetOwner(engine, collectionId);

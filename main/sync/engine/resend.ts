@@ -5,6 +5,7 @@
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
+import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
 import { receivedThrough } from "./routing.ts";
@@ -21,14 +22,6 @@ export async function reemitIfDue(engine: EngineContext): Promise<void> {
   if (after === undefined || database.getCursor("changeCursor") < Number(after)) return;
   await reemitAll(engine);
   await pushPersonal(engine);
-  // A device that asks late finds the log grown past its position, and misses what got the
-  // numbers before that: once the log is beyond them, all is sent for it again.
-  const renumberedUntil = database.getCursor("renumberedUntil");
-  if (engine.isClosed || renumberedUntil === 0) return;
-  database.transaction(() => {
-    database.deleteMeta("renumberedUntil");
-    requestReemit(engine, renumberedUntil);
-  });
 }
 
 export async function refillGapIfDue(engine: EngineContext): Promise<void> {
@@ -49,6 +42,7 @@ async function reemitAll(engine: EngineContext): Promise<number> {
   const ids = database.stateIds();
   const owed = database.getMeta("reemitAfter");
   let queued = 0;
+  database.transaction(() => emitKeys(engine));
   for (let next = 0; next < ids.length && !engine.isClosed;) {
     const until = performance.now() + SLICE_MS;
     database.transaction(() => {

@@ -293,6 +293,24 @@ test("a server put back from a backup gets from the devices what it has lost", a
   for (const { store } of [a, b, c]) expect(store.list()).toHaveLength(4);
 });
 
+test("a computer that comes late to a server put back from a backup misses nothing", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("Kept"));
+  await sync(a, b);
+  const { latest, records } = server;
+  a.store.create(aNote("Lost"));
+  await sync(a, b);
+  Object.assign(server, { latest, records: records.slice(0, latest) });
+
+  // The log is longer than it was when the other one last read it.
+  for (const title of ["One", "Two", "Three"]) a.store.create(aNote(title));
+  await sync(a);
+  const c = new TestDevice("c", server);
+  c.start();
+  await sync(b, c);
+  for (const { store } of [a, b, c]) expect(store.list()).toHaveLength(5);
+});
+
 test("a log that runs away from its reader ends the round", async () => {
   const { server, a } = pair({ resumeAtFloor: true });
   const { read } = server;
