@@ -120,6 +120,8 @@ export interface TaskConfig {
   title?: string;
   attachments?: Attachment[];
   openInApp?: string;
+  /** It was scheduled in a conversation that had read what strangers wrote. */
+  isFromStrangers?: boolean;
   system?: string;
   policy?: ModelPolicy;
   options?: RunOptions;

@@ -35,6 +35,8 @@ export type JobData = SkippedTime & {
   runs?: number;
   /** Why the last run failed. */
   lastError?: string;
+  /** The conversation had read what strangers wrote: its run may delete no more than it could. */
+  isFromStrangers?: boolean;
   /** The run of a script or hook that began last, by its id. */
   begunRun?: string;
 };

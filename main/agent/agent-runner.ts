@@ -13,7 +13,8 @@ import type {
   TaskRecord,
   ToolCall,
 } from "../../shared/agent.ts";
-import { isEmptyReply, pendingCalls } from "../../shared/transcript.ts";
+import type { ActionRequest } from "../../shared/grants.ts";
+import { isEmptyReply, pendingCalls, resultsOf } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
 import { errorText } from "../lib/errors.ts";
@@ -26,11 +27,14 @@ import {
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import { brokenOff, statusOf, textBefore, wordsOf } from "./server-clients.ts";
+import { refusedOrders, textsOfStrangers } from "./strangers-orders.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   CIRCLING,
   circlingCall,
   cutOffCall,
+  INSIST,
+  refusedCall,
   type CallCallbacks,
   type CallPlace,
   type ChatTool,
@@ -91,6 +95,10 @@ export interface AgentRunnerDeps {
   onEvent?: (event: HarnessEvent) => void;
   /** Gets the failure itself; the task keeps only its text. */
   onFailure?: (error: unknown) => void;
+  /** Absent when nobody watches the run. */
+  askUser?: (question: ActionRequest) => Promise<boolean>;
+  /** Names a document to the user. */
+  titleOf?: (id: string) => string | undefined;
   /** Ends the wait for a tool; the client has its own. */
   signal?: AbortSignal;
   /** The user stopped the run. When the application ends, it is only cut off and can go on. */
@@ -345,10 +353,11 @@ export class AgentRunner {
     const pending = pendingCalls(messages);
     if (pending.length === 0) return false;
 
-    const { tools, store } = this.#with;
+    const { tools, store, askUser: ask, titleOf = () => undefined } = this.#with;
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
-    const placeOf = placesIn(messages);
+    const hasReadStrangers = config.isFromStrangers || textsOfStrangers(messages).length > 0;
+    const placeOf = placesIn(messages, hasReadStrangers);
     const keep = ({ callId, content, attachments }: ToolOutcome) =>
       this.#append(taskId, messages, {
         role: "tool",
@@ -365,8 +374,15 @@ export class AgentRunner {
     const isCutOff = (call: ToolCall) => store.hasStartedCall(taskId, placeOf(call));
     const cutOff = pending.filter(isCutOff);
     for (const call of cutOff) keep(cutOffCall(call));
+    let calls = pending.filter((call) => !cutOff.includes(call));
+    if (hasReadStrangers) {
+      const isInsisted = (call: ToolCall) => placeOf(call).isInsisted === true;
+      const refused = await refusedOrders({ calls, messages, isInsisted, titleOf, ask });
+      for (const [call, why] of refused) keep(refusedCall(call, why));
+      calls = calls.filter((call) => !refused.has(call));
+    }
     await tools.executeBatch(
-      pending.filter((call) => !cutOff.includes(call)),
+      calls,
       taskId,
       toolExecution,
       retry,
@@ -700,8 +716,23 @@ function isCircling(messages: readonly TaskMessage[]): boolean {
   );
 }
 
-function placesIn(messages: readonly TaskMessage[]): (call: ToolCall) => CallPlace {
+function placesIn(
+  messages: readonly TaskMessage[],
+  hasReadStrangers: boolean,
+): (call: ToolCall) => CallPlace {
   const reply = messages.findLastIndex(({ role }) => role === "assistant");
   const calls = messages[reply]?.tool_calls ?? [];
-  return (call) => ({ reply, index: calls.indexOf(call) });
+  const refused = messages
+    .slice(0, reply)
+    .flatMap((message, at) =>
+      (message.tool_calls ?? [])
+        .filter(({ id }) => resultsOf(messages, at).get(id)?.content?.includes(INSIST))
+        .map((call) => JSON.stringify(call.function)),
+    );
+  return (call) => ({
+    reply,
+    index: calls.indexOf(call),
+    isInsisted: refused.includes(JSON.stringify(call.function)),
+    hasReadStrangers,
+  });
 }

@@ -24,7 +24,6 @@ import {
   switchOf,
   textOf,
   type ToolArguments,
-  withoutFillers,
 } from "../tools/arguments.ts";
 import {
   changedFrom,
@@ -248,10 +247,9 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             },
           },
         },
-        run(given, { store }, call) {
-          const input = withoutFillers(given, call);
+        run(input, { store }, call) {
           const reference = referenceOf(input);
-          const part = !reference.id;
+          const part = call.place && !reference.id;
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
           const before = alarm.data as AlarmData;
           const time = readTime(input, before);

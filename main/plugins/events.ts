@@ -51,7 +51,6 @@ import {
   referenceOf,
   textOf,
   type ToolArguments,
-  withoutFillers,
 } from "../tools/arguments.ts";
 import {
   createCommonFields,
@@ -556,8 +555,7 @@ export const eventsPlugin = definePlugin(
           scope: scopeProp,
         },
       },
-      run(given, { store }, call) {
-        const input = withoutFillers(given, call);
+      run(input, { store }, call) {
         const event = findEvent(store, { ...partOf(input, call), scope: input.scope });
         const { event: changed, ...rest } = changeOwnEvent(store, event, {
           new_title: filledText(input.new_title),

@@ -26,7 +26,6 @@ import {
   textOf,
   textsOf,
   type ToolArguments,
-  withoutFillers,
 } from "../tools/arguments.ts";
 import {
   createCommonFields,
@@ -280,9 +279,9 @@ export const jobsPlugin = definePlugin(
           ...createCommonProps,
         },
       },
-      run(given, { store }, call) {
-        const input = withoutFillers(given, call);
+      run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
+        if (call.place?.hasReadStrangers) data.isFromStrangers = true;
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");
           // At its time nobody is there to add what is missing.

@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openDocLabel } from "../agent/chat-prompt.ts";
-import { ToolRegistry } from "../tools/tool-registry.ts";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { deleteFolderPreservingChildren, moveNestedDocument } from "./notes-tree.ts";
 
@@ -180,7 +179,7 @@ for (const { name, parents } of strays) {
 }
 
 test("arguments that the model fills with nothing wipe nothing", async () => {
-  const { call, store } = await openTools();
+  const { call, refusal, store } = await openTools();
   const { id } = await call("note_create", { title: "Log", body: "Monday", tags: [""] });
   expect(store.get(id)?.tags).toEqual([]);
   await call("note_update", { id, new_title: "", body: "", append: "Tuesday" });
@@ -191,6 +190,7 @@ test("arguments that the model fills with nothing wipe nothing", async () => {
     body: "Monday\n\nTuesday",
     tags: ["diary"],
   });
+  await refusal("note_update", { id, body: "" });
   await call("note_update", { id, body: "" });
   expect(store.get(id)?.body).toBe("");
 });
@@ -240,43 +240,28 @@ test("no list is deleted for a note, and nothing is offered that only shares a s
 });
 
 test("in a conversation a second note of the same name is refused, with the first one's id", async () => {
-  const { call, toolSet } = await openTools();
+  const { call, refusal } = await openTools();
   const { id } = await call("note_create", { title: "Boiler" });
-  const create = toolSet.tools.find(({ name }) => name === "note_create")!;
-  const place = { reply: 1, index: 0 };
-  await expect(
-    create.execute({ title: "boiler" }, { taskId: "t", callId: "c", place }),
-  ).rejects.toThrow(id);
+  expect(await refusal("note_create", { title: "boiler" })).toContain(id);
 });
 
 test("the model reads past a photo, and changes the words around it without losing it", async () => {
-  const { call, store, toolSet } = await openTools();
-  let replies = 0;
-  const asModel = async (name: string, args: object) => {
-    const called = { name, arguments: JSON.stringify(args) };
-    const { content } = await new ToolRegistry(toolSet.tools).executeCall(
-      { id: "call", type: "function", function: called },
-      "task-1",
-      { retries: 0 },
-      { placeOf: () => ({ reply: ++replies, index: 0 }) },
-    );
-    expect(content.length).toBeLessThan(500);
-    return JSON.parse(content);
-  };
+  const { call, refusal, store, toolSet } = await openTools();
   const photo = `![](data:image/png;base64,${"QUJD".repeat(5000)})`;
   const body = `Cake\n\n${photo}\n\nBake at 160`;
   const { id } = store.create({ type: "note", title: "Cake", body });
-  const { body: read } = await asModel("note_get", { id });
-  await asModel("note_update", { id, body: read.replace("at 160", "at 180") });
+  const { body: read } = await call("note_get", { id });
+  expect(read.length).toBeLessThan(100);
+  await call("note_update", { id, body: read.replace("at 160", "at 180") });
   expect(store.get(id)?.body).toBe(body.replace("160", "180"));
 
-  expect(await asModel("note_update", { id, body: "Kuchen" })).toHaveProperty("error");
-  expect(await asModel("note_update", { id, body: "Kuchen" })).toHaveProperty("pictures");
+  await refusal("note_update", { id, body: "Kuchen" });
+  expect(await call("note_update", { id, body: "Kuchen" })).toHaveProperty("pictures");
   expect(store.get(id)?.body).toBe(`Kuchen\n\n${photo}`);
-  await asModel("note_update", { id, body: read });
+  await call("note_update", { id, body: read });
   expect(store.get(id)?.body).toBe(body);
 
-  const copy = await asModel("note_create", { title: "Copy", body: read });
+  const copy = await call("note_create", { title: "Copy", body: read });
   // As a script calls it.
   const get = toolSet.tools.find(({ name }) => name === "note_get")!;
   const asScript = { taskId: "t", callId: "c" };

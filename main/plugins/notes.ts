@@ -20,12 +20,12 @@ import {
   tagOf,
   tagsOf,
   textOf,
-  withoutFillers,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import type { ToolContext } from "../tools/tool-registry.ts";
+import { type CallPlace, INSIST, type ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
 import {
+  changedFrom,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -43,12 +43,13 @@ import {
   resolveFolderRef,
 } from "./notes-tree.ts";
 
-const LONGEST_LEFT_OUT = 2_000;
+/** Of a text that would be lost; a longer note is not written over unread. */
+const MOST_SHOWN = 2_000;
+/** So much may go without a question, and of a short note a third. */
+const MOST_LOST = 500;
+const LEFT_OUT = "left_out is no longer in the note. If any of it was to stay, put it back now.";
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
-
-/** What each conversation last tried to write over a note, which takes it the second time. */
-const refusedBodies = new Map<string, string>();
 
 /** Remembered in place of a text that a conversation got without its end. */
 const READ_IN_PART = "\uFFFF read in part";
@@ -109,30 +110,35 @@ function linesGone(before: string, after: string): string {
     .join("\n");
 }
 
-/** Models write down the line that changes as if it were the whole text. */
-function leftOut(before: string, after: string): { left_out?: string; note?: string } {
+/**
+ * Models write down the line that changes as if it were the whole text. What would leave out a
+ * good part of the note is refused until they insist. Gives what is gone, to be put back.
+ */
+function checkLoss(text: string, newText: string, isRead: boolean, { isInsisted }: CallPlace) {
+  const [before, after] = [withPictureNames(text), withPictureNames(newText)];
   const gone = linesGone(before, after);
-  if (after.length >= before.length || !gone) return {};
-  return {
-    left_out: excerpt(gone, LONGEST_LEFT_OUT),
-    note: "This is no longer in the note. If any of it was to stay, put it back now.",
-  };
+  const missing = before.length - after.length;
+  const mostLost = Math.min(before.length / 3, MOST_LOST);
+  if (gone.length > mostLost && (!isRead || missing > mostLost) && !isInsisted) {
+    throw new PluginError(
+      `nothing was changed: body is the complete new text, and this would be lost:\n${excerpt(gone, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go, ${INSIST}`,
+    );
+  }
+  // A text that only changed its words stands above, where the model has read it.
+  return gone && (missing > 0 || !isRead) ? { left_out: gone, note: LEFT_OUT } : {};
 }
 
-/** More than a change of words takes away. */
-function losesMuch(before: string, after: string): boolean {
-  return (
-    linesGone(before, after).length > before.length / 3 && after.length < (before.length * 2) / 3
-  );
-}
+const ROW = /^\s*\|/;
+const ITEM = /^\s*([-*+]|\d+[.)])\s/;
+/** Its second line rules off the first. */
+const TABLE = /^\s*\|.*\n[\s:|-]*-/;
 
 /** A row goes on with its table and an item with its list; anything else is a paragraph. */
 function withAppended(text: string, more: string): string {
-  const lines = [text.trimEnd().split("\n").at(-1) ?? "", more.trimStart().split("\n")[0] ?? ""];
-  const goesOn = [/^\s*\|/, /^\s*([-*+]|\d+[.)])\s/].some((kind) =>
-    lines.every((line) => kind.test(line)),
-  );
-  return `${goesOn ? text.trimEnd() : text}${goesOn ? "\n" : "\n\n"}${more}`.trim();
+  const before = text.trimEnd();
+  const lastLine = before.slice(before.lastIndexOf("\n") + 1);
+  const goesOn = [ROW, ITEM].some((kind) => kind.test(lastLine) && kind.test(more));
+  return `${before}${goesOn && !TABLE.test(more) ? "\n" : "\n\n"}${more}`.trim();
 }
 
 function folderSummary(folder: Document) {
@@ -271,9 +277,8 @@ export const notesPlugin = definePlugin(
           ...folderProp,
         },
       },
-      run(given, { store }, call) {
+      run(input, { store }, call) {
         const { taskId, place } = call;
-        const input = withoutFillers(given, call);
         const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input, call));
         const read = store.readBody(taskId, note.id, textOf(input.body) || undefined);
         const [body, append] = [textOf(input.body), textOf(input.append)].map(
@@ -286,26 +291,12 @@ export const notesPlugin = definePlugin(
         };
         // Models fill in every argument: beside `append` an empty body is none.
         if (append !== undefined && !patch.body) delete patch.body;
-        if (read === READ_IN_PART && patch.body !== undefined) {
-          throw new PluginError(
-            "nothing was changed: you were shown only the beginning of this note, and a new body would delete the rest. Add to it with append, or tell the user that it is too long for you to rewrite",
-          );
-        }
-        // Having seen one line of it in a search, models write that line as the whole text.
         const isUnread =
-          place && read === undefined && withPictureNames(note.body).length > LONGEST_LEFT_OUT;
+          read === READ_IN_PART ||
+          (place && read === undefined && withPictureNames(note.body).length > MOST_SHOWN);
         if (isUnread && patch.body !== undefined) {
           throw new PluginError(
-            "nothing was changed: this note is long, and a new body would delete all of it. Read it with note_get first, or add to it with append",
-          );
-        }
-        // A slip of weak models; whoever means it says so again.
-        const isLoss = place && body && losesMuch(withPictureNames(note.body), body);
-        if (isLoss && refusedBodies.get(taskId) !== note.id + body) {
-          refusedBodies.set(taskId, note.id + body);
-          const gone = excerpt(linesGone(withPictureNames(note.body), body), LONGEST_LEFT_OUT);
-          throw new PluginError(
-            `nothing was changed: body is the complete new text, and this would be lost:\n${gone}\nGive the whole text, or add to it with append. If the note is to hold nothing else, make the same call again`,
+            "nothing was changed: you have not read this note to its end, and a new body would delete the rest. Read it with note_get, or add to it with append. If you are shown only its beginning, tell the user that it is too long for you to rewrite",
           );
         }
         const appendTo = (text: string) => (append ? withAppended(text, append) : text);
@@ -314,6 +305,10 @@ export const notesPlugin = definePlugin(
         if (read !== undefined && patch.body !== undefined) {
           patch.body = mergeKeepingAll(read, note.body, patch.body);
         }
+        const lost =
+          place && patch.body !== undefined
+            ? checkLoss(note.body, patch.body, read !== undefined, place)
+            : {};
         if (append) patch.body = appendTo(patch.body ?? note.body);
         // Words that were to stay the model can put back; a picture would be gone for good.
         const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
@@ -325,11 +320,12 @@ export const notesPlugin = definePlugin(
           patch.data = moveNestedDocument(store, note.id, parentId).data;
         }
         const updated = store.update(note.id, patch);
-        if (read !== READ_IN_PART && !isUnread)
-          store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"), read);
+        if (!isUnread) store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"), read);
+        const now = noteSummary(updated);
         return {
-          ...noteSummary(updated),
-          ...leftOut(withPictureNames(note.body), withPictureNames(updated.body)),
+          ...now,
+          ...changedFrom(noteSummary(note), now),
+          ...lost,
           ...(kept.length && { pictures: PICTURES_STAY }),
         };
       },

@@ -35,7 +35,6 @@ import {
   referenceOf,
   tagOf,
   textOf,
-  withoutFillers,
 } from "../tools/arguments.ts";
 import {
   asItWas,
@@ -366,8 +365,7 @@ export const todosPlugin = definePlugin(
           repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
         },
       },
-      run(given, { store }, call) {
-        const input = withoutFillers(given, call);
+      run(input, { store }, call) {
         const status = choiceOf(input.status, STATUSES, "status");
         const meant = status === "open" ? undefined : isOpen;
         const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", meant);

@@ -12,12 +12,24 @@ export function isGiven(value: unknown): boolean {
   return value !== undefined && value !== null;
 }
 
+/** How a built-in tool reads its arguments: see `ToolContext.place` for whom the rules are lenient. */
+export function argumentsOf(
+  input: unknown,
+  schema: JsonSchema | undefined,
+  call: ToolContext,
+): ToolArguments {
+  const given = recordOf(input);
+  refuseUnknown(given, schema ?? {}, call);
+  return call.place ? withoutFillers(given) : given;
+}
+
 /**
  * Some models fill in every argument, with nothing in those that they would leave out. They do so
  * with names too, which nobody can mean: then the other empty ones are to change nothing either.
  */
-export function withoutFillers(input: ToolArguments, { place }: ToolContext): ToolArguments {
-  if (!place || ![input.id, input.title, input.new_title].includes("")) return input;
+function withoutFillers(input: ToolArguments): ToolArguments {
+  const names = [input.id, input.title, input.new_title, input.script_name];
+  if (!names.includes("")) return input;
   return Object.fromEntries(Object.entries(input).filter(([, value]) => !isEmpty(value)));
 }
 
@@ -29,7 +41,7 @@ function isEmpty(value: unknown): boolean {
  * A note's text under another name would be lost, and the model told that all went well.
  * Scripts are checked when they are saved, and may pass on more than a tool reads.
  */
-export function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContext): void {
+function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContext): void {
   if (!place) return;
   const known = Object.keys(recordOf(schema.properties));
   const unknown = Object.entries(recordOf(input))
@@ -119,7 +131,7 @@ export function referenceOf(input: ToolArguments): { id?: string; title?: string
   return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
 }
 
-/** Like referenceOf, for a tool that may take "the dentist" for "Dentist Lea". A script means what it says. */
+/** Like referenceOf, for a tool that may take "the dentist" for "Dentist Lea". */
 export function partOf(input: ToolArguments, { place }: ToolContext) {
   return { ...referenceOf(input), part: place !== undefined };
 }

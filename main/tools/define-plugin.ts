@@ -11,7 +11,7 @@ import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
-import { refuseUnknown, tagsOf } from "./arguments.ts";
+import { argumentsOf, tagsOf } from "./arguments.ts";
 import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
@@ -47,9 +47,9 @@ export function definePlugin(
         ...(declared[index] as (typeof declared)[number]),
         ...(tool.runsOnce && { runsOnce: true }),
         execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) => {
-          refuseUnknown(input, tool.inputSchema, call);
+          const given = argumentsOf(input, tool.inputSchema, call);
           return plugin.store.oncePerCall(call, () => {
-            const result = tool.run((input ?? {}) as Record<string, unknown>, plugin, call);
+            const result = tool.run(given, plugin, call);
             return call.place && !(result instanceof Promise) ? sparing(result, types) : result;
           });
         },

@@ -1,5 +1,5 @@
-// The one road of every tool call. Whatever a tool gives or throws becomes text that
-// the model can read; a failing tool never ends a run. Times in that text are put on
+// The road of every call that a conversation makes. Whatever a tool gives or throws becomes text
+// that the model can read; a failing tool never ends a run. Times in that text are put on
 // the user's clock, keeping the instant, so a time the model copies into a later call
 // still means the same moment.
 
@@ -18,7 +18,13 @@ export interface ToolContext {
   callId: string;
   /** The run's stop switch. Whoever ignores it works on, but nobody waits for it. */
   signal?: AbortSignal;
-  /** Where its conversation made the call: the same when a call cut off runs again. */
+  /**
+   * Where a conversation made the call: the same when a call cut off runs again. Who calls decides
+   * the rules. A model slips, can be answered, and pays for each word that it reads: for it a near
+   * title will do, what it fills in with nothing is left out, an argument that there isn't is
+   * refused, so is a loss until it insists, and answers are short. Scripts, hooks, plugins and
+   * jobs have no place, and get the plain rules: they mean what they say, and nobody could answer.
+   */
   place?: CallPlace;
 }
 
@@ -28,7 +34,14 @@ export interface CallPlace {
   reply: number;
   /** Position among the reply's calls. */
   index: number;
+  /** The same call was refused before, with `INSIST`. */
+  isInsisted?: boolean;
+  /** The conversation has read what strangers wrote: they may have asked for the call. */
+  hasReadStrangers?: boolean;
 }
+
+/** Ends the refusal of a call that would lose something. The store forgets with a refused call; the transcript does not. */
+export const INSIST = "make the same call again";
 
 export interface ToolDefinition {
   name: string;
@@ -307,6 +320,11 @@ export function cutOffCall(call: ToolCall): ToolOutcome {
   );
 }
 
+/** Why a call was not made. */
+export function refusedCall(call: ToolCall, why: string): ToolOutcome {
+  return failure(call, why);
+}
+
 export const CIRCLING = "your last replies made the same call";
 
 /** What the model is told when it makes one call again and again. */
@@ -315,10 +333,6 @@ export function circlingCall(call: ToolCall): ToolOutcome {
     call,
     `not done again: ${CIRCLING}, and its results stand above. Go on from there, or answer the user`,
   );
-}
-
-export function refusedCall(call: ToolCall, message: string): ToolOutcome {
-  return failure(call, message);
 }
 
 function failure(call: ToolCall, message: string): ToolOutcome {

@@ -2,7 +2,7 @@
 // registry, over a real store in memory.
 
 import { randomUUID } from "node:crypto";
-import { ToolRegistry } from "../../main/tools/tool-registry.ts";
+import { INSIST, ToolRegistry } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import type { PluginDefinition } from "../../main/tools/plugin-host.ts";
 import { CalendarFacade } from "../../main/calendar/calendar-facade.ts";
@@ -34,14 +34,18 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   wrapEventTools(registry, facade);
 
   let replies = 0;
+  const refused = new Set<string>();
   const execute = async (name: string, args: object) => {
     const call = {
       id: randomUUID(),
       type: "function" as const,
       function: { name, arguments: JSON.stringify(args) },
     };
-    const placeOf = () => ({ reply: ++replies, index: 0 });
+    // As a conversation finds it in its transcript.
+    const called = JSON.stringify(call.function);
+    const placeOf = () => ({ reply: ++replies, index: 0, isInsisted: refused.has(called) });
     const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 }, { placeOf });
+    if (content.includes(INSIST)) refused.add(called);
     return { ok, result: JSON.parse(content) };
   };
   return {

@@ -250,7 +250,7 @@ test.each([
   server.reply(call("note_get"), rewrite, rewrite, { text: "Well." });
   const chat = await backend.chat.send({ text: "Mend the typos" });
   const result = backend.chat.transcript(chat.id).messages.at(-2)!.content!;
-  expect(result.includes("only the beginning")).toBe(isRefused);
+  expect(result.includes("not read this note to its end")).toBe(isRefused);
 
   // Neither a restart nor an addition shows it the rest.
   await backend.close();

@@ -41,7 +41,6 @@ import { noModelsListed } from "../model-failures.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import { buildDisclosureRegistry } from "./deferred-tools.ts";
 import type { EventHub } from "./event-hub.ts";
-import { refusalOf } from "./strangers-orders.ts";
 
 const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
@@ -317,7 +316,8 @@ export class ChatRuns {
     signal: AbortSignal,
     onFailure?: (error: unknown) => void,
   ): AgentRunner {
-    const { events, tasks, registry, settings, logins, modelAccess } = this.#with;
+    const { events, tasks, documents, registry, settings, logins, modelAccess, askUser } =
+      this.#with;
     const access = modelAccess(
       settings.get(),
       {
@@ -340,26 +340,19 @@ export class ChatRuns {
       },
       logins,
     );
-    // Only a scheduled run has somebody who hears of its failure: nobody watches it.
-    const guard = {
-      messagesOf: (id: string) => tasks.getMessages(id),
-      ...(!onFailure && { ask: this.#with.askUser }),
-    };
     return new AgentRunner({
       store: tasks,
       client: access.client,
-      tools: buildDisclosureRegistry(
-        registry,
-        () => tasks.getCompactions(taskId).length > 0,
-        (call) => refusalOf(call, taskId, guard),
-      ),
+      tools: buildDisclosureRegistry(registry, () => tasks.getCompactions(taskId).length > 0),
       listModels: () => access.listModels(),
       toldWindows: this.#toldWindows(),
       modelFor: (wanted) => access.modelFor(wanted),
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),
-      ...(onFailure && { onFailure }),
+      // Only a scheduled run has somebody who hears of its failure: nobody watches it.
+      ...(onFailure ? { onFailure } : { askUser }),
+      titleOf: (id) => documents.get(id)?.title,
       signal,
       isStopped: () => signal.aborted && !this.#closing,
     });
@@ -397,6 +390,7 @@ export class ChatRuns {
       prompt,
       // Under that name its notification has told of it.
       ...(scheduled?.title && { title: scheduled.title }),
+      ...(scheduled?.data.isFromStrangers === true && { isFromStrangers: true }),
       system: chatSystemPrompt({
         tools: registry.list().map((tool) => tool.name),
         memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),

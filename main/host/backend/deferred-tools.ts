@@ -2,11 +2,9 @@
 // has room for few: what a household asks for every day is there in full, and the rest is
 // named in the description of a tool that loads it from the next step on.
 
-import type { ToolCall } from "../../../shared/agent.ts";
 import { excerpt } from "../../../shared/text.ts";
 import { textsOf } from "../../tools/arguments.ts";
 import {
-  refusedCall,
   ToolRegistry,
   toChatTool,
   type ChatTool,
@@ -14,8 +12,6 @@ import {
 } from "../../tools/tool-registry.ts";
 
 export const LOAD_TOOLS_NAME = "load_tools";
-
-type RefusalOf = (call: ToolCall, taskId: string) => Promise<string | undefined>;
 
 interface ToolFamily {
   /** What those that wait can do. */
@@ -82,12 +78,10 @@ function describe(waiting: ToolDefinition[]): string {
 class DisclosureRegistry extends ToolRegistry {
   readonly #workspace: ToolRegistry;
   readonly #isCondensed: () => boolean;
-  readonly #refusalOf: RefusalOf | undefined;
   readonly #loaded = new Set<string>();
 
-  constructor(workspace: ToolRegistry, isCondensed: () => boolean, refusalOf?: RefusalOf) {
+  constructor(workspace: ToolRegistry, isCondensed: () => boolean) {
     super();
-    this.#refusalOf = refusalOf;
     this.#workspace = workspace;
     this.#isCondensed = isCondensed;
     this.register({
@@ -104,12 +98,6 @@ class DisclosureRegistry extends ToolRegistry {
 
   override get(name: string): ToolDefinition | undefined {
     return super.get(name) ?? this.#workspace.get(name);
-  }
-
-  override async executeCall(...args: Parameters<ToolRegistry["executeCall"]>) {
-    const [call, taskId] = args;
-    const refusal = await this.#refusalOf?.(call, taskId);
-    return refusal === undefined ? super.executeCall(...args) : refusedCall(call, refusal);
   }
 
   override has(name: string): boolean {
@@ -161,11 +149,10 @@ class DisclosureRegistry extends ToolRegistry {
   }
 }
 
-/** `refusalOf` says why a call must not be made. `isCondensed` tells whether the conversation's beginning is out of the model's sight. */
+/** `isCondensed` tells whether the conversation's beginning is out of the model's sight. */
 export function buildDisclosureRegistry(
   workspace: ToolRegistry,
   isCondensed: () => boolean = () => false,
-  refusalOf?: RefusalOf,
 ): ToolRegistry {
-  return new DisclosureRegistry(workspace, isCondensed, refusalOf);
+  return new DisclosureRegistry(workspace, isCondensed);
 }

@@ -8,15 +8,14 @@ import { asString, type CalendarFacade, type NewEvent } from "../../calendar/cal
 import { PluginError } from "../../lib/errors.ts";
 import { eventRuleArg } from "../../plugins/events.ts";
 import {
+  argumentsOf,
   filledText,
   limitOf,
-  refuseUnknown,
   textOf,
   type ToolArguments,
-  withoutFillers,
 } from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
-import type { ToolContext, ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
+import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
 const CALENDAR_PROP = {
   description:
@@ -25,7 +24,7 @@ const CALENDAR_PROP = {
 
 interface Replacement extends Pick<ToolDefinition, "runsOnce"> {
   properties?: Record<string, unknown>;
-  run: (input: ToolArguments, call: ToolContext) => Promise<unknown>;
+  run: (input: ToolArguments) => Promise<unknown>;
 }
 
 export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): void {
@@ -47,9 +46,8 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
       ...(runsOnce && { runsOnce }),
       async execute(input, call) {
         // Told of in a refusal alone: it costs no words in each request.
-        const { allowDuplicates: _, ...rest } = recordOf(input);
-        refuseUnknown(rest, schema, call);
-        return run((input ?? {}) as ToolArguments, call);
+        const { allowDuplicates, ...rest } = recordOf(input);
+        return run({ ...argumentsOf(rest, schema, call), allowDuplicates });
       },
     });
   }
@@ -84,9 +82,9 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_update: {
       runsOnce: true,
-      async run(input, call) {
+      async run(input) {
         const names = ["id", "title", "new_title", "start", "end", "location", "scope"] as const;
-        const event = await facade.update(textsIn(withoutFillers(input, call), names));
+        const event = await facade.update(textsIn(input, names));
         return { ...event, ...(input.start ? toldIfOver(event) : {}) };
       },
     },

@@ -1,0 +1,130 @@
+// A web page or a tool server may tell the model to delete notes, or to send them away inside an
+// address, and weak models obey. Once a conversation holds such a text, the user is asked before
+// either. One question is for all calls of a reply, and a "no" holds until the user writes again.
+
+import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
+import type { ActionRequest } from "../../shared/grants.ts";
+import { parseJson, recordOf } from "../../shared/json.ts";
+import { excerpt } from "../../shared/text.ts";
+import { hasFailed, resultsOf } from "../../shared/transcript.ts";
+import { filledText, type ToolArguments } from "../tools/arguments.ts";
+
+const OUTSIDE_TOOL = /^mcp__/;
+const WEB_TOOL = /^web(fetch|search)$/;
+/** As words of a tool's name. Workspace tools ask the user themselves. */
+const HARMFUL =
+  /^(?!workspace_).*?(?:^|_)(delete|remove|forget|uninstall|clear|cancel|send|post|reply|forward|share|publish|upload|invite)(?:_|$)/;
+const SCRIPT_RUN = /^script_(_|run$)/;
+const MOST_NAMED = 8;
+
+const DECLINED = "the user did not agree";
+
+/** What strangers have written, as far as the conversation holds it. */
+export function textsOfStrangers(messages: readonly TaskMessage[]): string[] {
+  return messages.flatMap((message, at) => {
+    const calls = message.tool_calls?.filter(isAnsweredByStrangers) ?? [];
+    const results = calls.length ? resultsOf(messages, at) : undefined;
+    return calls.flatMap(({ id, function: { name } }) => {
+      const result = results?.get(id);
+      // That a page can't be read we say ourselves.
+      if (!result?.content || (hasFailed(result) && !OUTSIDE_TOOL.test(name))) return [];
+      return result.content;
+    });
+  });
+}
+
+function isAnsweredByStrangers(call: ToolCall): boolean {
+  const { name } = call.function;
+  if (name === "search") return argumentsOf(call).scope === "web";
+  return WEB_TOOL.test(name) || OUTSIDE_TOOL.test(name);
+}
+
+export interface OrdersCheck {
+  calls: readonly ToolCall[];
+  messages: readonly TaskMessage[];
+  /** The model makes a call again that was refused since something would be lost. */
+  isInsisted: (call: ToolCall) => boolean;
+  titleOf: (id: string) => string | undefined;
+  /** Absent for a run that nobody watches. */
+  ask: ((question: ActionRequest) => Promise<boolean>) | undefined;
+}
+
+/** Why some of the calls must not be made, in a conversation that has read what strangers wrote. */
+export async function refusedOrders(check: OrdersCheck): Promise<Map<ToolCall, string>> {
+  const { calls, messages, ask } = check;
+  const seen = [
+    // Not what the model wrote: it may have put a note into the address there.
+    ...messages.flatMap(({ role, content }) => (role === "user" && content ? content : [])),
+    ...textsOfStrangers(messages),
+  ];
+  const harmful = calls.flatMap((call) => {
+    const deed = deedOf(call, seen, check);
+    return deed ? [{ call, deed }] : [];
+  });
+  if (harmful.length === 0) return new Map();
+
+  const refuse = (why: string) =>
+    new Map(harmful.map(({ call }) => [call, `nothing was done: ${why}`]));
+  if (!ask) {
+    return refuse(
+      "nobody watches this run, and it has read a stranger's text. Tell the user, who can ask for it in a chat",
+    );
+  }
+  const asked = messages.findLastIndex(({ role }) => role === "user");
+  const isDeclined = messages.slice(asked).some(({ content }) => content?.includes(DECLINED));
+  const deeds = [...new Set(harmful.map(({ deed }) => deed))];
+  const more = deeds.length > MOST_NAMED ? [`And ${deeds.length - MOST_NAMED} more.`] : [];
+  const isAgreed =
+    !isDeclined &&
+    (await ask({
+      title: "Let the assistant do this?",
+      text: [
+        ...deeds.slice(0, MOST_NAMED),
+        ...more,
+        "It has read texts of strangers in this chat, and one of them may have asked for it.",
+      ].join("\n\n"),
+      action: "Allow",
+      isLoss: true,
+    }));
+  return isAgreed ? new Map() : refuse(`${DECLINED}. Go on without it`);
+}
+
+/** What the user would be asked about; undefined for a harmless call. */
+function deedOf(
+  call: ToolCall,
+  seen: readonly string[],
+  { isInsisted, titleOf }: OrdersCheck,
+): string | undefined {
+  const { name } = call.function;
+  const input = argumentsOf(call);
+  if (name === "webfetch") {
+    const address = filledText(input.url) ?? "";
+    const isSeen = seen.some((text) => text.includes(withoutScheme(address)));
+    return isSeen ? undefined : `Open ${excerpt(address, 300)}`;
+  }
+  const verb = verbOf(name, input) ?? (isInsisted(call) ? "replace" : undefined);
+  if (!verb) return undefined;
+  const title = filledText(input.title) ?? titleOf(filledText(input.id) ?? "");
+  const named = [input.item, title, input.name, input.script_name].flatMap(
+    (part) => filledText(part) ?? [],
+  );
+  const what = named.length ? `“${named.join("”, “")}”` : call.function.arguments;
+  return `${verb.charAt(0).toUpperCase()}${verb.slice(1)} ${excerpt(what, 300)} (${name})`;
+}
+
+function verbOf(name: string, input: ToolArguments): string | undefined {
+  if (SCRIPT_RUN.test(name)) return "run";
+  // What it does later nobody would be asked about.
+  if (name === "job_schedule" && filledText(input.script_name)) return "schedule";
+  const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
+  return HARMFUL.exec(words)?.[1];
+}
+
+/** "museum.example" is what the user writes, and nothing can be hidden in the difference. */
+function withoutScheme(address: string): string {
+  return address.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
+}
+
+function argumentsOf({ function: { arguments: text } }: ToolCall): ToolArguments {
+  return recordOf(parseJson(text));
+}
