@@ -15,8 +15,9 @@ import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountClock } from "./account-clock.ts";
 import { hasNewWords, seenOf } from "./deletions.ts";
 import type { Seen } from "../sharing/workspace-partitions.ts";
-import { AccountContext } from "./context.ts";
+import { Account } from "./account.ts";
 import {
+  earlierAccounts,
   linkGoogle,
   listDevices,
   readIdentities,
@@ -33,7 +34,6 @@ import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { SharingManager } from "../sharing/sharing-manager.ts";
-import { adoptKeptVaultKey, earlierAccounts, storeReceivedKey } from "./kept-keys.ts";
 import { signInWithApple, signInWithGoogle, type SignInOutcome } from "./sign-in.ts";
 import {
   deleteAccount,
@@ -43,13 +43,16 @@ import {
   type SignOutOptions,
 } from "./sign-out.ts";
 import { sharedWorkspacesOf, sharingOf } from "./sharing.ts";
-import { stopSyncing, syncStatus } from "./syncing.ts";
+import { syncStatus } from "./syncing.ts";
 import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
 import {
+  adoptKeptVaultKey,
   backfillSharingKey,
   hasVaultElsewhere,
+  isKeyReplaced,
   makeKeyTheAccounts,
   setupNewVault,
+  storeReceivedKey,
   withdrawKeyRequest,
 } from "./vault.ts";
 import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
@@ -63,13 +66,15 @@ export class AccountManager {
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
   readonly snapshots: Snapshots;
+  /** Absent where the platform has no stores for it. */
+  readonly cloudBackup: CloudBackup | undefined;
   readonly copies: RelayCopies;
   readonly pairing: DevicePairing;
   readonly keyRequests: VaultKeyRequests;
-  readonly #account: AccountContext;
+  readonly #account: Account;
 
   constructor(options: AccountManagerOptions) {
-    const account = new AccountContext(options);
+    const account = new Account(options);
     const startEngines = () => this.#startEngines();
     this.#account = account;
     this.snapshots = new Snapshots(account, startEngines);
@@ -82,16 +87,12 @@ export class AccountManager {
         onError: account.onError,
         now: account.now,
       });
-      account.cloudBackup = new CloudBackup(account, this.snapshots, backup);
+      this.cloudBackup = new CloudBackup(account, this.snapshots, backup);
+      account.cloudBackup = this.cloudBackup;
     }
     this.copies = new RelayCopies(account, this.snapshots);
     this.pairing = new DevicePairing(account, this.copies, startEngines);
     this.keyRequests = new VaultKeyRequests(account, this.copies, (key) => this.unlockVault(key));
-  }
-
-  /** Absent where the platform has no stores for it. */
-  get cloudBackup(): CloudBackup | undefined {
-    return this.#account.cloudBackup;
   }
 
   /** What reaches the open workspace from other devices. */
@@ -132,7 +133,7 @@ export class AccountManager {
       sync: syncStatus(this.#account),
       ...(this.#account.isKeyClosed && !session?.vaultKeyHex && { keyClosed: true }),
       ...(this.#account.isForgotten && { forgotten: true }),
-      ...(this.#account.isKeyReplaced && { keyReplaced: true }),
+      ...(isKeyReplaced(this.#account) && { keyReplaced: true }),
       ...(pairing && { pairing }),
       ...otherKeys.names,
     };
@@ -409,7 +410,7 @@ export class AccountManager {
   /** Ends everything that runs, for good; the stored session stays for the next start. */
   close(): void {
     this.#account.isClosed = true;
-    stopSyncing(this.#account);
+    this.#account.stopSyncing();
     this.#account.binding = null;
   }
 
@@ -424,6 +425,6 @@ export class AccountManager {
     void backfillSharingKey(account);
     void account.devices.refresh().then(() => account.devices.removeEarlierSelf());
     void account.otherKeys.refresh();
-    void account.cloudBackup?.backUpKeysToPlatform();
+    void this.cloudBackup?.backUpKeysToPlatform();
   }
 }

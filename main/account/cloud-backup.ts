@@ -17,11 +17,11 @@ import {
 import type { SyncTransport } from "../sync/client/transport.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { snapshotContent } from "./account-snapshot.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import { keepRestoredKeys, keptVaultKeysOf } from "./kept-keys.ts";
 import type { Snapshots } from "./snapshots.ts";
-import type { AccountSession } from "./types.ts";
+import type { AccountSession, PlatformCopies } from "./types.ts";
 
 const FIRST_RETRY_MS = 60_000;
 const LONGEST_RETRY_MS = 30 * 60_000;
@@ -36,8 +36,8 @@ class CloudBackupUnreadableError extends Error {
   }
 }
 
-export class CloudBackup {
-  readonly #account: AccountContext;
+export class CloudBackup implements PlatformCopies {
+  readonly #account: Account;
   readonly #snapshots: Snapshots;
   readonly #backup: PlatformBackup;
   /** Which of the user's cloud accounts the restored keys named. */
@@ -48,7 +48,7 @@ export class CloudBackup {
   #failures = 0;
   #cancelRetry: (() => void) | undefined;
 
-  constructor(account: AccountContext, snapshots: Snapshots, backup: PlatformBackup) {
+  constructor(account: Account, snapshots: Snapshots, backup: PlatformBackup) {
     this.#account = account;
     this.#snapshots = snapshots;
     this.#backup = backup;

@@ -1,44 +1,29 @@
-// The state that the account's modules share: the session, the server client made from
-// it, what the host attached, and what runs for it. The session holds the only copy of the vault
-// key on this device, so it is written whole, one write at a time, and is in the store before
-// anything counts on it.
+// The state that the account's modules share: the session, the server client made from it, and
+// what the host attached. The session holds the only copy of the vault key on this device, so it
+// is written whole, one write at a time, and is in the store before anything counts on it.
 
 import { randomUUID } from "node:crypto";
 import type { PairingProgress } from "../../shared/account.ts";
 import type { WorkspaceRegistryBacking } from "../sharing/workspace-partitions.ts";
-import { SerialQueue, settledWithin } from "../lib/async.ts";
+import { SerialQueue } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
-import { pollUntil } from "../lib/poll-until.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
-import { SyncTransport } from "../sync/client/transport.ts";
-import type { CloudBackup } from "./cloud-backup.ts";
-import { PartitionEngines } from "./engines.ts";
-import { AccountClock } from "./account-clock.ts";
-import { KnownDevices } from "./known-devices.ts";
+import type { SyncTransport } from "../sync/client/transport.ts";
 import { isKeyClosed, SESSION_CREDENTIAL } from "./kept-keys.ts";
-import { Notices } from "./notices.ts";
-import { OtherKeys } from "./other-keys.ts";
-import { ParkedWorkspaces } from "./parked-workspaces.ts";
-import { PartitionPlans } from "./partition-plan.ts";
-import { RemoteWriteFeed } from "./remote-writes.ts";
-import { SyncRounds } from "./rounds.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
-import { stopSyncing } from "./syncing.ts";
-import { TimerRelay } from "./timer-relay.ts";
 import type {
   AccountManagerOptions,
   AccountScope,
   AccountSession,
+  PlatformCopies,
   SessionIdentity,
   WorkspaceBinding,
 } from "./types.ts";
 
 const INSTALL_CREDENTIAL = "device.install";
-/** The device that sent the key looks out a little longer than this for the wish for a copy. */
-const LIST_BEFORE_COPY_MS = 20_000;
 
-export class AccountContext {
+export abstract class AccountContext {
   readonly options: AccountManagerOptions;
   session: AccountSession | null = null;
   transport: SyncTransport | null = null;
@@ -59,7 +44,7 @@ export class AccountContext {
    */
   readonly devicesWithoutKey = new Set<string>();
   /** Absent on a platform without stores for it, such as the desktop. */
-  cloudBackup: CloudBackup | undefined;
+  cloudBackup: PlatformCopies | undefined;
   /** Changes of what single items are shared with. */
   readonly sharingQueue = new SerialQueue();
   /** Changes of shared workspaces that run just now, and that no start has to end. */
@@ -68,17 +53,6 @@ export class AccountContext {
   readonly now: Clock;
   readonly timers: Timers;
   readonly random: () => number;
-  readonly plans: PartitionPlans;
-  readonly engines: PartitionEngines;
-  readonly parked: ParkedWorkspaces;
-  readonly rounds: SyncRounds;
-  readonly notices: Notices;
-  readonly clock: AccountClock;
-  readonly devices: KnownDevices;
-  readonly otherKeys: OtherKeys;
-  readonly timerRelay: TimerRelay;
-  /** What reaches the open workspace from other devices; there before any engine is. */
-  readonly remoteWrites = new RemoteWriteFeed();
   /** What this device keeps of the account can't be opened now: the keychain is locked. */
   isKeyClosed = false;
   /**
@@ -93,7 +67,6 @@ export class AccountContext {
   /** Another device has set the account up anew: what others share is sealed to its key. */
   isKeyReplaced = false;
   #copiesUnderWay = 0;
-  #wantsFirst = false;
 
   readonly #writes = new SerialQueue();
   #installId: string | undefined;
@@ -103,21 +76,18 @@ export class AccountContext {
     this.now = options.now ?? systemClock;
     this.timers = options.timers ?? systemTimers;
     this.random = options.random ?? Math.random;
-    this.plans = new PartitionPlans(this);
-    this.engines = new PartitionEngines(this);
-    this.parked = new ParkedWorkspaces(this);
-    this.rounds = new SyncRounds(this);
-    this.notices = new Notices(this);
-    this.clock = new AccountClock(this);
-    this.devices = new KnownDevices(this);
-    this.otherKeys = new OtherKeys(this);
-    this.timerRelay = new TimerRelay({
-      send: async (timer) => this.requireTransport().relayTimer(timer),
-      onError: this.onError,
-      now: this.clock.now,
-      timers: this.timers,
-    });
   }
+
+  /** Closes every database and connection of the session. */
+  abstract stopSyncing(): void;
+
+  /** An engine fell behind, or caught up, or meets another key. */
+  abstract syncStateChanged(): void;
+
+  /** Something was written here that other devices are to have. */
+  abstract syncSoon(): void;
+
+  protected abstract buildTransport(session: AccountSession): SyncTransport;
 
   get sessionEnded(): boolean {
     return this.session?.hasEnded === true;
@@ -126,39 +96,6 @@ export class AccountContext {
   /** The account's list of workspaces, while it is open. */
   registry(): WorkspaceRegistryBacking | undefined {
     return this.scope?.workspaceRegistry;
-  }
-
-  /** What the host opens once it has heard of a new session; null while that needs a password. */
-  async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
-    if (this.binding) return this.binding;
-    this.#wantsFirst = true;
-    await settledWithin(Promise.resolve(this.options.onEvent?.()), limitMs);
-    this.#wantsFirst = false;
-    return this.binding;
-  }
-
-  /** Without the account's key nobody knows which of its workspaces has a password. */
-  get mayOpenFirst(): boolean {
-    return this.session?.vaultKeyHex !== undefined || this.#wantsFirst;
-  }
-
-  /**
-   * Whether it is known, in this run, which workspaces have a password. Under a key that was made
-   * here, or is about to be, the server has no list to tell.
-   */
-  get knowsList(): boolean {
-    if (this.session?.vaultKeyHex === undefined) return this.#wantsFirst;
-    return this.session.isKeyNew === true || this.engines.registry?.engine.hasReadToEnd() === true;
-  }
-
-  /** After the key has come. A copy that arrived before the list would have no place to go. */
-  async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
-    const { session, now, timers } = this;
-    if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;
-    const isStopped = () => this.isClosed || this.session !== session;
-    const wait = { pollMs: 250, timeoutMs: LIST_BEFORE_COPY_MS, isStopped, now, timers };
-    const isKnown = await pollUntil(async () => this.knowsList || undefined, wait);
-    return isKnown ? this.boundWorkspace(limitMs) : null;
   }
 
   /** A copy is on its way, or being taken in: what is missing here is still to come. */
@@ -195,13 +132,6 @@ export class AccountContext {
     void this.options.onEvent?.();
   };
 
-  /** An engine fell behind, or caught up, or meets another key. */
-  syncStateChanged = (): void => {
-    this.changed();
-    void this.otherKeys.refresh();
-    void this.cloudBackup?.restoreFromCloudIfStranded();
-  };
-
   onError: OnError = (context, error) => {
     if (this.options.onError) this.options.onError(context, error);
     else console.error(`[account] ${context}: ${errorText(error)}`);
@@ -221,7 +151,7 @@ export class AccountContext {
     );
     if (!session) return;
     this.session = session;
-    this.transport = this.#buildTransport(session);
+    this.transport = this.buildTransport(session);
   }
 
   /**
@@ -250,13 +180,13 @@ export class AccountContext {
       }
       await credentials.set(SESSION_CREDENTIAL, JSON.stringify(session));
     });
-    stopSyncing(this);
+    this.stopSyncing();
     if (this.session && this.session.accountId !== accountId) {
       this.scope = null;
       this.binding = null;
     }
     this.session = session;
-    this.transport = this.#buildTransport(session);
+    this.transport = this.buildTransport(session);
     this.isForgotten = false;
     this.isKeyClosed = await isKeyClosed(credentials, { isSignedIn: true }).catch(() => false);
   }
@@ -300,31 +230,6 @@ export class AccountContext {
     if (id !== stored) await store.set(INSTALL_CREDENTIAL, id);
     this.#installId = id;
     return id;
-  }
-
-  #buildTransport(session: AccountSession): SyncTransport {
-    return new SyncTransport({
-      baseUrl: this.serverUrl(),
-      tokens: session.tokens,
-      // A pair whose saving failed earlier is saved before it is spent: the server knows
-      // only the last two.
-      beforeRefresh: () => this.persistSession(),
-      onAnswer: (date, sentMs) => this.clock.heard(date, sentMs),
-      now: this.now,
-      onEnded: () => {
-        if (this.sessionEnded || this.session !== session) return;
-        session.hasEnded = true;
-        // Else the next start, without a line, would act for the account.
-        this.persistSession().catch((error) => this.onError("persist ended session", error));
-        this.devices.changed();
-        this.changed();
-      },
-      onTokens: (tokens) => {
-        session.tokens = tokens;
-        delete session.hasEnded;
-        this.persistSession().catch((error) => this.onError("persist rotated tokens", error));
-      },
-    });
   }
 }
 

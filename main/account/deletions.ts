@@ -7,13 +7,13 @@ import { settledWithin } from "../lib/async.ts";
 import type { Seen } from "../sharing/workspace-partitions.ts";
 import { parseSeen } from "../sharing/workspace-registry-store.ts";
 import { documentsChangedSince } from "../sync/engine/later-changes.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 
 /** Without a line what has arrived must do. */
 const LAST_LOOK_MS = 3_000;
 
 /** What this device has of a workspace that it is about to delete. */
-export async function seenOf(account: AccountContext, workspaceId: string): Promise<Seen> {
+export async function seenOf(account: Account, workspaceId: string): Promise<Seen> {
   const { engines, parked, rounds } = account;
   const running = engines.of(workspaceId);
   // One that was never opened here is read with all others only.
@@ -28,7 +28,7 @@ export async function seenOf(account: AccountContext, workspaceId: string): Prom
  * when the last one went on.
  */
 export async function hasNewWords(
-  account: AccountContext,
+  account: Account,
   workspaceId: string,
   lastTalkMs: number,
   pendingDb: () => string,

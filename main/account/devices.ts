@@ -2,12 +2,13 @@
 
 import type { AccountIdentities, DeviceInfo } from "../../shared/account.ts";
 import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
+import { readKeptVaultKeys } from "./kept-keys.ts";
 
 /** The server drops a device that it has not heard from for so long. */
 const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
 
-export async function listDevices(account: AccountContext): Promise<DeviceInfo[]> {
+export async function listDevices(account: Account): Promise<DeviceInfo[]> {
   const devices = await account.requireTransport().listDevices();
   return devices.map((device) => {
     return { ...device, isCurrent: device.current, expiresAt: expiryOf(device) };
@@ -23,7 +24,7 @@ function expiryOf({ lastSeenAt, enrolledAt, refreshExpiresAt }: DeviceRow): stri
 }
 
 export async function renameDevice(
-  account: AccountContext,
+  account: Account,
   deviceId: string,
   name: string,
 ): Promise<void> {
@@ -33,17 +34,14 @@ export async function renameDevice(
 }
 
 /** Signs that device out for good. */
-export async function removeDevice(account: AccountContext, deviceId: string): Promise<void> {
+export async function removeDevice(account: Account, deviceId: string): Promise<void> {
   await account.requireTransport().removeDevice(deviceId);
   void account.devices.refresh();
   account.changed();
 }
 
 /** Adds a second way into the account that this device is signed in to. */
-export async function linkGoogle(
-  account: AccountContext,
-  idToken: string,
-): Promise<AccountIdentities> {
+export async function linkGoogle(account: Account, idToken: string): Promise<AccountIdentities> {
   const { session } = account;
   const identities = identitiesOf(await account.requireTransport().linkGoogle(idToken));
   if (session && account.session === session) {
@@ -55,12 +53,12 @@ export async function linkGoogle(
   return identities;
 }
 
-export async function readIdentities(account: AccountContext): Promise<AccountIdentities> {
+export async function readIdentities(account: Account): Promise<AccountIdentities> {
   return identitiesOf((await account.requireTransport().me()).identities);
 }
 
 /** Takes over what was changed about the account on another device or on its web page. */
-export async function refreshAccount(account: AccountContext): Promise<void> {
+export async function refreshAccount(account: Account): Promise<void> {
   const { session, transport } = account;
   if (!session || !transport) return;
   const { email = session.email, deletionScheduledAt = null } = await transport.me();
@@ -71,6 +69,26 @@ export async function refreshAccount(account: AccountContext): Promise<void> {
   Object.assign(session, { email, deletionScheduledAt });
   await account.persistSession();
   account.changed();
+}
+
+/**
+ * Other accounts that went by this one's address when they were left on this device. On one
+ * server an address leads to one account only, so it has erased them. Those of another server
+ * are there still, with lists of their own.
+ */
+export async function earlierAccounts(account: Account): Promise<string[]> {
+  const { session, options } = account;
+  if (!session) return [];
+  const kept = Object.entries(await readKeptVaultKeys(options.credentials)).filter(
+    ([id]) => id !== session.accountId,
+  );
+  if (kept.length === 0) return [];
+  // Whoever joined by another device's link has yet to learn whom the account belongs to.
+  if (session.email === null) await refreshAccount(account);
+  const here = account.serverUrl();
+  return kept.flatMap(([id, { label, server = here }]) =>
+    label !== null && label === session.email && server === here ? [id] : [],
+  );
 }
 
 function identitiesOf({ googleEmail, phone }: IdentitiesRow = {}): AccountIdentities {

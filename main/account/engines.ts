@@ -14,8 +14,12 @@ import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { Engine, SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
-import type { PartitionPlan } from "./partition-plan.ts";
+import type { RemoteWriteFeed } from "./remote-writes.ts";
+import type { TimerRelay } from "./timer-relay.ts";
+import type { ParkedWorkspaces } from "./parked-workspaces.ts";
+import type { PartitionPlan, PartitionPlans } from "./partition-plan.ts";
 import type { WorkspaceBinding } from "./types.ts";
+import { isKeyNew } from "./vault.ts";
 
 export interface RunningEngine {
   engine: Engine;
@@ -33,8 +37,15 @@ interface BackgroundEngine extends WorkspaceEngine {
   store: ClosableStore;
 }
 
+interface Foundation extends AccountContext {
+  readonly plans: PartitionPlans;
+  readonly parked: ParkedWorkspaces;
+  readonly timerRelay: TimerRelay;
+  readonly remoteWrites: RemoteWriteFeed;
+}
+
 export class PartitionEngines {
-  readonly #account: AccountContext;
+  readonly #account: Foundation;
   readonly #background = new Map<string, BackgroundEngine>();
   #open: WorkspaceEngine | undefined;
   /** Also set while the open workspace waits to be let in, and has no engine. */
@@ -43,7 +54,7 @@ export class PartitionEngines {
   #registry: RunningEngine | undefined;
   #placesChanged = false;
 
-  constructor(account: AccountContext) {
+  constructor(account: Foundation) {
     this.#account = account;
   }
 
@@ -193,7 +204,7 @@ export class PartitionEngines {
   }
 
   #startRegistry(): void {
-    const { scope, syncStateChanged, cloudBackup } = this.#account;
+    const { scope, cloudBackup } = this.#account;
     if (!scope || this.#registry) return;
     const syncDb = scope.registrySyncDb();
     const wipeSyncDb = () => void (typeof syncDb === "string" && deleteDatabase(syncDb));
@@ -207,9 +218,9 @@ export class PartitionEngines {
       readBeforeReconcile: true,
       // No copy can fill a gap in the list's log.
       resumeAtFloor: true,
-      onStatusChange: () => syncStateChanged(),
+      onStatusChange: () => this.#account.syncStateChanged(),
       onLocalChange: (change?: DocumentChange) => {
-        this.#account.rounds.pushSoon();
+        this.#account.syncSoon();
         if (change?.kind === "delete") cloudBackup?.backUpAfterWorkspaceRemoved();
       },
     };
@@ -237,7 +248,7 @@ export class PartitionEngines {
     errorPrefix: string,
   ): RunningEngine {
     const { workspace, owner, shared, isLostEpoch } = plan;
-    const { rounds, timerRelay, options } = this.#account;
+    const { timerRelay, options } = this.#account;
     return this.#run(
       {
         db,
@@ -248,7 +259,7 @@ export class PartitionEngines {
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {
-          rounds.pushSoon();
+          this.#account.syncSoon();
           if (!change || !options.relayTimers) return;
           timerRelay.changed({ workspace, ...(owner && { owner }) }, store, change);
         },
@@ -277,7 +288,7 @@ export class PartitionEngines {
     beforeStart: (engine: Engine) => void = () => {},
   ): RunningEngine {
     const { onError, now, timers, scope } = this.#account;
-    const { accountId, deviceId, vaultKeyHex, isKeyNew } = this.#account.requireSession();
+    const { accountId, deviceId, vaultKeyHex } = this.#account.requireSession();
     const { db, ...rest } = options;
     const engine = new SyncEngine({
       ...rest,
@@ -286,7 +297,7 @@ export class PartitionEngines {
       accountId,
       earlierAccounts: scope?.earlierAccounts,
       vaultKey: fromHex(vaultKeyHex!),
-      isKeyNew,
+      isKeyNew: isKeyNew(this.#account),
       actorId: deviceId.replaceAll("-", ""),
       onError: (context, error) => onError(errorPrefix + context, error),
       now,

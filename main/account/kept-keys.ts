@@ -1,14 +1,9 @@
 // A sign-out leaves the vault key on this device, so that signing in again needs no other
-// device. A kept key comes back only when it is proven to be the account's key still: the
-// public key that the account publishes is derived from it.
+// device.
 
 import type { KeyStore } from "../connections/credential-store.ts";
-import type { AccountContext } from "./context.ts";
-import { refreshAccount } from "./devices.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
-import { stopSyncing } from "./syncing.ts";
 import type { AccountSession } from "./types.ts";
-import { hasVaultElsewhere, isVaultKey, publishedKeyOf, withdrawKeyRequest } from "./vault.ts";
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
@@ -102,25 +97,6 @@ export async function keepVaultKey(
   await store.delete(legacyCredential(session.accountId));
 }
 
-/** Takes a key that another device or a backup handed over. */
-export async function storeReceivedKey(
-  account: AccountContext,
-  vaultKeyHex: string,
-): Promise<void> {
-  const session = account.requireSession();
-  if (!isVaultKey(vaultKeyHex)) throw new Error("this is not a vault key");
-  const key = vaultKeyHex.toLowerCase();
-  const before = session.vaultKeyHex;
-  const isOther = before !== undefined && before !== key;
-  // What was sealed under it is in the account's logs, and in backups.
-  if (isOther) await keepVaultKey(account.options.credentials, session, before);
-  delete session.isKeyNew;
-  delete session.replacesKey;
-  await account.storeVaultKey(session, key);
-  // What runs would go on sealing under the old one.
-  if (isOther) stopSyncing(account);
-}
-
 /** Keys that the platform gave back; those that are here keep their places. */
 export async function keepRestoredKeys(
   store: KeyStore,
@@ -147,26 +123,6 @@ async function writeKeys(
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
 }
 
-/**
- * Other accounts that went by this one's address when they were left on this device. On one
- * server an address leads to one account only, so it has erased them. Those of another server
- * are there still, with lists of their own.
- */
-export async function earlierAccounts(account: AccountContext): Promise<string[]> {
-  const { session, options } = account;
-  if (!session) return [];
-  const kept = Object.entries(await readKeptVaultKeys(options.credentials)).filter(
-    ([id]) => id !== session.accountId,
-  );
-  if (kept.length === 0) return [];
-  // Whoever joined by another device's link has yet to learn whom the account belongs to.
-  if (session.email === null) await refreshAccount(account);
-  const here = account.serverUrl();
-  return kept.flatMap(([id, { label, server = here }]) =>
-    label !== null && label === session.email && server === here ? [id] : [],
-  );
-}
-
 /** Leaves the keys of other accounts alone. */
 export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
   for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
@@ -177,43 +133,6 @@ export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): P
     else await store.delete(id);
   }
   await store.delete(legacyCredential(accountId));
-}
-
-/**
- * Takes a kept key back; true when the session then holds a key. Never fails: without it
- * the user goes the way they would have gone anyway.
- */
-export async function adoptKeptVaultKey(
-  account: AccountContext,
-  startEngines: () => void,
-): Promise<boolean> {
-  const { session, transport } = account;
-  if (!session || !transport) return false;
-  if (session.vaultKeyHex) return true;
-  try {
-    await account.cloudBackup?.restorePlatformKeys(session, transport);
-    const listed = await keptVaultKeysOf(account.options.credentials, session.accountId);
-    // A damaged one must not keep the others from being tried.
-    const kept = listed.filter(isVaultKey);
-    if (kept.length === 0) return false;
-
-    const { publicKey } = await transport.getSharingKey();
-    const chosen = publicKey
-      ? kept.find((key) => publishedKeyOf(key) === publicKey)
-      : (await hasVaultElsewhere(account))
-        ? undefined
-        : kept[0];
-    if (!chosen || account.session !== session || session.vaultKeyHex) return false;
-    await account.storeVaultKey(session, chosen);
-  } catch (error) {
-    account.onError("adopt kept vault key", error);
-    return false;
-  }
-  withdrawKeyRequest(account);
-  startEngines();
-  account.changed();
-  void account.cloudBackup?.restoreFromCloudIfStranded({ interactive: true, syncFirst: true });
-  return true;
 }
 
 function keptKeysOf(value: unknown): KeptVaultKeys | undefined {

@@ -4,18 +4,30 @@
 import type { SyncNotice } from "../../shared/account.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { AccountContext } from "./context.ts";
+import type { SyncRounds } from "./rounds.ts";
+import type { OtherKeys } from "./other-keys.ts";
+import type { PartitionEngines } from "./engines.ts";
+import type { KnownDevices } from "./known-devices.ts";
 import { SyncSocketClient } from "./notice-socket.ts";
-import { partitionKey } from "./partition-plan.ts";
-import { backfillSharingKey } from "./vault.ts";
+import { partitionKey, type PartitionPlans } from "./partition-plan.ts";
+import { backfillSharingKey, isKeyReplaced } from "./vault.ts";
 
 /** What becomes of something shared, when it is shared no longer. */
 const ENDS = ["removed", "left", "unshared", "revoked"];
 
+interface Foundation extends AccountContext {
+  readonly devices: KnownDevices;
+  readonly engines: PartitionEngines;
+  readonly otherKeys: OtherKeys;
+  readonly plans: PartitionPlans;
+  readonly rounds: SyncRounds;
+}
+
 export class Notices {
-  readonly #account: AccountContext;
+  readonly #account: Foundation;
   #socket: SyncSocketClient | undefined;
 
-  constructor(account: AccountContext) {
+  constructor(account: Foundation) {
     this.#account = account;
   }
 
@@ -73,7 +85,7 @@ export class Notices {
     }
     // Perhaps the account has begun anew on another device, or has this one's key again.
     const hasEnded = "change" in notice && ENDS.includes(notice.change);
-    if (hasEnded || this.#account.isKeyReplaced) void backfillSharingKey(this.#account);
+    if (hasEnded || isKeyReplaced(this.#account)) void backfillSharingKey(this.#account);
     this.#account.options.onNotice?.(notice);
   }
 

@@ -3,15 +3,20 @@
 
 import type { AccountStatus } from "../../shared/account.ts";
 import type { AccountContext } from "./context.ts";
+import type { PartitionEngines } from "./engines.ts";
 import { backfillSharingKey } from "./vault.ts";
 
 type Names = Pick<AccountStatus, "otherKeyDevices">;
 
+interface Foundation extends AccountContext {
+  readonly engines: PartitionEngines;
+}
+
 export class OtherKeys {
-  readonly #account: AccountContext;
+  readonly #account: Foundation;
   #names: Names = {};
 
-  constructor(account: AccountContext) {
+  constructor(account: Foundation) {
     this.#account = account;
   }
 

@@ -26,7 +26,7 @@ import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
 import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 import { refreshAccount } from "./devices.ts";
 import { askBeforeUsingKey } from "./key-change.ts";
 import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
@@ -59,7 +59,7 @@ export interface JoinedAccount {
 }
 
 export class DevicePairing {
-  readonly #account: AccountContext;
+  readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #startEngines: () => void;
   /** The invites that this device shows, by pairing. */
@@ -67,7 +67,7 @@ export class DevicePairing {
   /** The invites that this device took up, by pairing. */
   readonly #joins = new Map<string, Join>();
 
-  constructor(account: AccountContext, copies: RelayCopies, startEngines: () => void) {
+  constructor(account: Account, copies: RelayCopies, startEngines: () => void) {
     this.#account = account;
     this.#copies = copies;
     this.#startEngines = startEngines;

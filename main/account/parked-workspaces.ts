@@ -13,10 +13,14 @@ import {
   keptCopy,
   type CopyToInstall,
 } from "./copies-in-waiting.ts";
-import { stampOf, type PartitionPlan } from "./partition-plan.ts";
+import { stampOf, type PartitionPlan, type PartitionPlans } from "./partition-plan.ts";
+
+interface Foundation extends AccountContext {
+  readonly plans: PartitionPlans;
+}
 
 export class ParkedWorkspaces {
-  readonly #account: AccountContext;
+  readonly #account: Foundation;
   /** Workspaces whose log has lost changes that this device never read. */
   readonly stranded = new Set<string>();
   /** By workspace; open from one round to the next. */
@@ -24,7 +28,7 @@ export class ParkedWorkspaces {
   /** By workspace that closed with edits the server never got. */
   readonly #unsent = new Map<string, number>();
 
-  constructor(account: AccountContext) {
+  constructor(account: Foundation) {
     this.#account = account;
   }
 

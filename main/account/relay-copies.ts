@@ -12,7 +12,7 @@ import {
   type TransferProgress,
 } from "../sync/copies/relay-transfer.ts";
 import { protectSnapshot } from "../sync/copies/snapshot-file.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import type { Snapshots } from "./snapshots.ts";
 
@@ -42,7 +42,7 @@ type IsAwaited = (request: RelayTransfer) => boolean;
 const NOT_SERVED: ServedCopy = { served: false, chunks: 0, bytes: 0 };
 
 export class RelayCopies {
-  readonly #account: AccountContext;
+  readonly #account: Account;
   readonly #snapshots: Snapshots;
   /** What each request is for, by its id. */
   readonly #workspaces = new Map<string, string>();
@@ -52,7 +52,7 @@ export class RelayCopies {
   /** By request. Two answers to one from here would mix their pieces. */
   readonly #answers = new Map<string, Promise<SentCopy>>();
 
-  constructor(account: AccountContext, snapshots: Snapshots) {
+  constructor(account: Account, snapshots: Snapshots) {
     this.#account = account;
     this.#snapshots = snapshots;
   }

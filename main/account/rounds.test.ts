@@ -1,24 +1,19 @@
 import { expect, test, vi } from "vitest";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 import { SyncRounds } from "./rounds.ts";
 
 test("what was missed while the line was down comes when it is back, however recent the last round", async () => {
   const { timers, advance } = controlledClock();
   const round = vi.fn(async () => {});
-  const notices = { connected: false };
   const rounds = new SyncRounds({
     timers,
-    notices,
     session: null,
     registry: () => undefined,
     engines: { start() {}, refreshBackground() {}, all: () => [{ round }] },
     parked: { park: async () => {} },
-  } as unknown as AccountContext);
-  const line = (connected: boolean) => {
-    notices.connected = connected;
-    rounds.lineChanged(connected);
-  };
+  } as unknown as Account);
+  const line = (connected: boolean) => rounds.lineChanged(connected);
 
   await rounds.syncAll();
   line(true);

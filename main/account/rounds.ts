@@ -4,26 +4,34 @@
 import { runAgainIfAsked } from "../lib/async.ts";
 import { runSoon } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
+import type { ParkedWorkspaces } from "./parked-workspaces.ts";
+import type { PartitionEngines } from "./engines.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
-import { backfillSharingKey } from "./vault.ts";
+import { publishNewKey } from "./vault.ts";
 
 const PUSH_DELAY_MS = 150;
 const NOTICE_DELAY_MS = 150;
 const CATCH_UP_DELAY_MS = 2_000;
 
+interface Foundation extends AccountContext {
+  readonly engines: PartitionEngines;
+  readonly parked: ParkedWorkspaces;
+}
+
 export class SyncRounds {
   /** Brings the shared workspaces in line with the server; true when that changed anything. */
   readonly reconcileShared: () => Promise<boolean>;
-  readonly #account: AccountContext;
+  readonly #account: Foundation;
   readonly #push;
   readonly #pull;
   readonly #catchUp;
   /** Workspaces that the next coalesced round is for, the list of them among these. */
   readonly #named = new Set<string>();
+  #isLineUp = false;
   /** A full round has begun since the line came back. */
   #isCaughtUp = false;
 
-  constructor(account: AccountContext) {
+  constructor(account: Foundation) {
     this.#account = account;
     const { timers } = account;
     this.#push = runSoon(PUSH_DELAY_MS, () => void this.syncAll(), timers);
@@ -45,11 +53,11 @@ export class SyncRounds {
 
   /** One round over every partition. Never fails: each engine keeps its own last error. */
   async syncAll(): Promise<void> {
-    const { engines, parked, notices, onError } = this.#account;
+    const { engines, parked, onError } = this.#account;
     // One that begins with the line down misses what comes before the line is back.
-    if (notices.connected) this.#isCaughtUp = true;
+    if (this.#isLineUp) this.#isCaughtUp = true;
     // Until the server has heard of a new key, a log that was shared takes nothing from here.
-    if (this.#account.session?.replacesKey) await backfillSharingKey(this.#account);
+    await publishNewKey(this.#account);
     await this.reconcileShared().catch(() => {});
     try {
       engines.start();
@@ -76,6 +84,7 @@ export class SyncRounds {
 
   /** Notices sent while the line was down are lost, however recent the last round before it. */
   lineChanged(connected: boolean): void {
+    this.#isLineUp = connected;
     this.#isCaughtUp = false;
     if (connected) this.#catchUp.ask();
   }
@@ -94,6 +103,6 @@ export class SyncRounds {
   }
 
   #catchUpNow(): void {
-    if (this.#account.notices.connected && !this.#isCaughtUp) void this.syncAll();
+    if (this.#isLineUp && !this.#isCaughtUp) void this.syncAll();
   }
 }

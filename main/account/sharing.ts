@@ -8,9 +8,15 @@ import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { SharingManager } from "../sharing/sharing-manager.ts";
 import { parseWorkspaceSharing } from "../sharing/workspace-registry-store.ts";
 import type { AccountContext } from "./context.ts";
+import type { PartitionEngines } from "./engines.ts";
+import { hasReplacedKey } from "./vault.ts";
+
+interface Foundation extends AccountContext {
+  readonly engines: PartitionEngines;
+}
 
 /** Items of the open workspace. */
-export function sharingOf(account: AccountContext): SharingManager {
+export function sharingOf(account: Foundation): SharingManager {
   const { binding, engines, session, transport } = account;
   const running = engines.open;
   if (!binding || !running || !transport) {
@@ -29,7 +35,7 @@ export function sharingOf(account: AccountContext): SharingManager {
 }
 
 /** Undefined without the account's key or its list of workspaces. */
-export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | undefined {
+export function sharedWorkspacesOf(account: Foundation): SharedWorkspaces | undefined {
   const { session, transport, engines, onError } = account;
   const registry = account.registry();
   const memos = engines.registry?.engine;
@@ -48,7 +54,7 @@ export function sharedWorkspacesOf(account: AccountContext): SharedWorkspaces | 
     sharingPublicKey: sharingPublicKey(sharingPrivateKey),
     registry,
     memos,
-    hasReplacedKey: session.hasReplacedKey === true,
+    hasReplacedKey: hasReplacedKey(account),
     wasShared: (id) =>
       memos.dataHistory(id).some(({ shared }) => parseWorkspaceSharing(shared)?.role === "owner"),
     underWay: account.sharingUnderWay,

@@ -7,7 +7,7 @@ import {
   type SignInResult,
 } from "../sync/client/account-client.ts";
 import { DEFAULT_WORKSPACE } from "../sync/client/partitions.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 
 export interface SignInOutcome {
   accountId: string;
@@ -15,7 +15,7 @@ export interface SignInOutcome {
 }
 
 export async function signInWithGoogle(
-  account: AccountContext,
+  account: Account,
   { idToken, deviceName }: { idToken: string; deviceName: string },
 ): Promise<SignInOutcome> {
   return signIn(account, "google", deviceName, (client, device) =>
@@ -24,7 +24,7 @@ export async function signInWithGoogle(
 }
 
 export async function signInWithApple(
-  account: AccountContext,
+  account: Account,
   params: { identityToken: string; authorizationCode?: string; deviceName: string },
 ): Promise<SignInOutcome> {
   const { deviceName, ...identity } = params;
@@ -34,7 +34,7 @@ export async function signInWithApple(
 }
 
 async function signIn(
-  account: AccountContext,
+  account: Account,
   emailDoor: "google" | "apple",
   deviceName: string,
   knock: (client: AccountClient, device: DeviceIntroduction) => Promise<SignInResult>,
@@ -55,7 +55,7 @@ async function signIn(
 }
 
 /** Only a hint for the caller, so a failure does not undo the sign-in. */
-async function probeRemoteData(account: AccountContext): Promise<boolean> {
+async function probeRemoteData(account: Account): Promise<boolean> {
   try {
     const log = await account.requireTransport().listChanges(0, false, 1, DEFAULT_WORKSPACE);
     return log.latest > 0;

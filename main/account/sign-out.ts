@@ -4,10 +4,9 @@
 import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 import { deleteVaultKeys, keepVaultKey, ownDeviceIds, readKeptVaultKeys } from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
-import { stopSyncing } from "./syncing.ts";
 import type { AccountSession } from "./types.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
 
@@ -53,7 +52,7 @@ const FLUSH_LIMIT_MS = 10_000;
 const STILL_LOCKED = "they are in a locked workspace. Unlock it to send them.";
 
 export async function signOut(
-  account: AccountContext,
+  account: Account,
   { force = false, eraseLocalData = false, ...options }: SignOutOptions,
 ): Promise<void> {
   const forgetKey = options.forgetKey === true || eraseLocalData;
@@ -74,7 +73,7 @@ export async function signOut(
     await keepVaultKey(credentials, session, session.vaultKeyHex);
   }
 
-  stopSyncing(account);
+  account.stopSyncing();
   const isGivenAway = session !== null && options.forgetKey === true;
   if (isGivenAway) await forgetAccount(account, session);
   else if (session && forgetKey) {
@@ -98,7 +97,7 @@ export async function signOut(
 }
 
 /** Decided by its first step: what is cut off from then on, the next start ends. */
-async function forgetAccount(account: AccountContext, session: AccountSession): Promise<void> {
+async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
   const { credentials, forgotten } = account.options;
   // No turn between the two: nobody may open the files again.
   forgotten?.begin(session.accountId);
@@ -113,7 +112,7 @@ async function forgetAccount(account: AccountContext, session: AccountSession): 
 }
 
 /** Tries once more to send everything, and counts what is left in every workspace. */
-async function flushBeforeSignOut(account: AccountContext): Promise<void> {
+async function flushBeforeSignOut(account: Account): Promise<void> {
   const { engines, parked, rounds } = account;
   if (engines.all().length > 0) await settledWithin(rounds.syncAll(), FLUSH_LIMIT_MS);
 
@@ -131,7 +130,7 @@ async function flushBeforeSignOut(account: AccountContext): Promise<void> {
 
 /** What "Sign out and forget key" would leave behind. Never fails. */
 export async function forgetKeyPreview(
-  account: AccountContext,
+  account: Account,
   now = systemClock,
 ): Promise<ForgetKeyPreview> {
   const kept = await readKeptVaultKeys(account.options.credentials).catch(() => ({}));
@@ -150,7 +149,7 @@ export async function forgetKeyPreview(
 }
 
 /** The other devices that could hand the key back. */
-async function listKeyHolders(account: AccountContext, nowMs: number): Promise<string[]> {
+async function listKeyHolders(account: Account, nowMs: number): Promise<string[]> {
   const transport = account.requireTransport();
   const [devices, requests, own] = await Promise.all([
     transport.listDevices(),
@@ -179,7 +178,7 @@ async function listKeyHolders(account: AccountContext, nowMs: number): Promise<s
  * Asks the server first: signing out ends the session that the deletion needs, and a
  * deletion that did not get there has not happened.
  */
-export async function deleteAccount(account: AccountContext): Promise<DeletionOutcome> {
+export async function deleteAccount(account: Account): Promise<DeletionOutcome> {
   const { session } = account;
   const outcome = await account.requireTransport().deleteAccount();
   if (outcome.deleted) {
@@ -193,7 +192,7 @@ export async function deleteAccount(account: AccountContext): Promise<DeletionOu
 }
 
 /** Calls a booked deletion off. */
-export async function keepAccount(account: AccountContext): Promise<void> {
+export async function keepAccount(account: Account): Promise<void> {
   await account.requireTransport().keepAccount();
   if (account.session) {
     account.session.deletionScheduledAt = null;

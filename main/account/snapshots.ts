@@ -28,12 +28,11 @@ import {
 } from "./account-snapshot.ts";
 import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installCopy, type CopyToInstall } from "./copies-in-waiting.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
-import { stopSyncing } from "./syncing.ts";
 import { askBeforeRestoring } from "./key-change.ts";
-import { backfillSharingKey, withdrawKeyRequest } from "./vault.ts";
+import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
 
 const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
@@ -70,10 +69,10 @@ interface InstallCopyOptions extends Pick<CopyToInstall, "isFile" | "keepGap"> {
 }
 
 export class Snapshots {
-  readonly #account: AccountContext;
+  readonly #account: Account;
   readonly #startEngines: () => void;
 
-  constructor(account: AccountContext, startEngines: () => void) {
+  constructor(account: Account, startEngines: () => void) {
     this.#account = account;
     this.#startEngines = startEngines;
   }
@@ -205,9 +204,7 @@ export class Snapshots {
     // Stored at the very end: a restore that is cut short leaves a device without a key,
     // which offers the restore again, and not an account that looks empty.
     const isKeyNew = content.vaultKey === undefined;
-    session.vaultKeyHex = vaultKeyHex;
-    if (isKeyNew) session.isKeyNew = true;
-    session.replacesKey = true;
+    const giveKeyUp = tryKey(session, vaultKeyHex, { isNew: isKeyNew });
     // First the list: what has a password must not open without, nor lie here in the clear.
     account.restoring = "list";
     account.usedLast = content.workspaces.at(-1)?.partition;
@@ -229,11 +226,9 @@ export class Snapshots {
       this.#startEngines();
       return installed;
     } catch (error) {
-      delete session.vaultKeyHex;
-      delete session.isKeyNew;
-      delete session.replacesKey;
+      giveKeyUp();
       if (account.session === session) {
-        stopSyncing(account);
+        account.stopSyncing();
         // A renewal of the tokens may have stored the key meanwhile.
         await account.persistSession().catch(() => {});
       }

@@ -1,13 +1,10 @@
-// The account's syncing as a whole: what the screens are told of it, and its end.
+// What the screens are told of the account's syncing.
 
 import type { AccountSyncStatus } from "../../shared/account.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 
 /** Of the open workspace; null while it does not sync. */
-export function syncStatus({
-  engines,
-  bootstrapPending,
-}: AccountContext): AccountSyncStatus | null {
+export function syncStatus({ engines, bootstrapPending }: Account): AccountSyncStatus | null {
   const { open, openFailure } = engines;
   if (!open) {
     if (openFailure === undefined) return null;
@@ -21,14 +18,4 @@ export function syncStatus({
   }
   const { pendingPush, lastSyncAt, lastError, bootstrapRequired } = open.engine.status();
   return { pendingPush, lastSyncAt, lastError, bootstrapRequired, bootstrapPending };
-}
-
-/** Closes every database and connection of the session. */
-export function stopSyncing(account: AccountContext): void {
-  account.timerRelay.close();
-  account.notices.stop();
-  account.cloudBackup?.reset();
-  account.engines.closeAll();
-  account.parked.close();
-  account.plans.forgetKeyrings();
 }

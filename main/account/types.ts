@@ -7,10 +7,10 @@ import type { CredentialStore, KeyStore } from "../connections/credential-store.
 import type { Clock, Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
-import type { ForgottenAccounts } from "./forgotten-accounts.ts";
 import type { NoticeSocket } from "./notice-socket.ts";
 import type { PlatformBackupOptions } from "../sync/copies/platform-backup.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
+import type { SyncTransport } from "../sync/client/transport.ts";
 import type {
   BackgroundPartition,
   BufferedPartition,
@@ -47,7 +47,7 @@ export interface AccountManagerOptions {
   /** Gives a workspace that came from another device its files; false when its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
   /** Where "forget key" is carried through; without it only the keys go. */
-  forgotten?: Pick<ForgottenAccounts, "begin" | "deleteKeys" | "isForgotten">;
+  forgotten?: { begin(accountId: string): void; deleteKeys(): Promise<void> };
   /**
    * Tells the server of timers, their names in the clear, for the lock screens of phones. Off
    * until there are any.
@@ -61,6 +61,18 @@ export interface AccountManagerOptions {
   random?: () => number;
   /** Opens the connection for notices. */
   connectSocket?: (url: string, protocols: string[]) => NoticeSocket;
+}
+
+/** The account's keys and workspaces in the user's own key store and cloud; see cloud-backup.ts. */
+export interface PlatformCopies {
+  restorePlatformKeys(session: AccountSession, transport: SyncTransport): Promise<void>;
+  restoreFromCloudIfStranded(options?: {
+    interactive?: boolean;
+    syncFirst?: boolean;
+  }): Promise<void>;
+  backUpAfterWorkspaceRemoved(): void;
+  forget(options: { anyway?: boolean; deleteCloudBackup?: boolean }): Promise<void>;
+  reset(): void;
 }
 
 /** Stored as one text; members it gains in later versions are kept as they are. */

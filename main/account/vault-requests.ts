@@ -15,7 +15,7 @@ import {
 import { pollUntil } from "../lib/poll-until.ts";
 import { throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 import { askBeforeUsingKey } from "./key-change.ts";
 import { keptVaultKeysOf } from "./kept-keys.ts";
 import { requireShownKey } from "./pairing.ts";
@@ -32,7 +32,7 @@ const VAULT_HANDOFF_SERVE_MS = 30_000;
 const VAULT_HANDOFF_BOOTSTRAP_MS = 2 * 60_000;
 
 export class VaultKeyRequests {
-  readonly #account: AccountContext;
+  readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #unlock: (vaultKeyHex: string) => Promise<void>;
   /** Of the last request; `keyRequestId` of the account says whether it still counts. */
@@ -43,7 +43,7 @@ export class VaultKeyRequests {
   readonly #shownKeys = new Map<string, string>();
 
   constructor(
-    account: AccountContext,
+    account: Account,
     copies: RelayCopies,
     unlock: (vaultKeyHex: string) => Promise<void>,
   ) {

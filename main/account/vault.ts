@@ -10,6 +10,23 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
+import { keepVaultKey, keptVaultKeysOf } from "./kept-keys.ts";
+import type { AccountSession } from "./types.ts";
+
+/** The key was made on this device: nothing older in any log is under it. */
+export function isKeyNew({ session }: AccountContext): boolean {
+  return session?.isKeyNew === true;
+}
+
+/** Another key was the account's before, and what was shared under it has ended. */
+export function hasReplacedKey({ session }: AccountContext): boolean {
+  return session?.hasReplacedKey === true;
+}
+
+/** Another device has set the account up anew: what others share is sealed to its key. */
+export function isKeyReplaced(account: AccountContext): boolean {
+  return account.isKeyReplaced;
+}
 
 export async function hasVaultElsewhere(account: AccountContext): Promise<boolean> {
   const transport = account.requireTransport();
@@ -62,6 +79,81 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
   await account.storeVaultKey(session, toHex(generateVaultKey()));
 }
 
+/**
+ * Begins to use a key that comes with a backup, or is made for one. Nothing of it is stored before
+ * the backup is in. Hands back the way to give it up.
+ */
+export function tryKey(
+  session: AccountSession,
+  vaultKeyHex: string,
+  { isNew }: { isNew: boolean },
+): () => void {
+  session.vaultKeyHex = vaultKeyHex;
+  if (isNew) session.isKeyNew = true;
+  session.replacesKey = true;
+  return () => {
+    delete session.vaultKeyHex;
+    delete session.isKeyNew;
+    delete session.replacesKey;
+  };
+}
+
+/** Takes a key that another device or a backup handed over. */
+export async function storeReceivedKey(
+  account: AccountContext,
+  vaultKeyHex: string,
+): Promise<void> {
+  const session = account.requireSession();
+  if (!isVaultKey(vaultKeyHex)) throw new Error("this is not a vault key");
+  const key = vaultKeyHex.toLowerCase();
+  const before = session.vaultKeyHex;
+  const isOther = before !== undefined && before !== key;
+  // What was sealed under it is in the account's logs, and in backups.
+  if (isOther) await keepVaultKey(account.options.credentials, session, before);
+  delete session.isKeyNew;
+  delete session.replacesKey;
+  await account.storeVaultKey(session, key);
+  // What runs would go on sealing under the old one.
+  if (isOther) account.stopSyncing();
+}
+
+/**
+ * Takes a kept key back; true when the session then holds a key. Never fails: without it
+ * the user goes the way they would have gone anyway.
+ */
+export async function adoptKeptVaultKey(
+  account: AccountContext,
+  startEngines: () => void,
+): Promise<boolean> {
+  const { session, transport } = account;
+  if (!session || !transport) return false;
+  if (session.vaultKeyHex) return true;
+  try {
+    await account.cloudBackup?.restorePlatformKeys(session, transport);
+    const listed = await keptVaultKeysOf(account.options.credentials, session.accountId);
+    // A damaged one must not keep the others from being tried.
+    const kept = listed.filter(isVaultKey);
+    if (kept.length === 0) return false;
+
+    const { publicKey } = await transport.getSharingKey();
+    const chosen = publicKey
+      ? kept.find((key) => publishedKeyOf(key) === publicKey)
+      : (await hasVaultElsewhere(account))
+        ? undefined
+        : kept[0];
+    if (!chosen || account.session !== session || session.vaultKeyHex) return false;
+    await account.storeVaultKey(session, chosen);
+  } catch (error) {
+    account.onError("adopt kept vault key", error);
+    return false;
+  }
+  withdrawKeyRequest(account);
+  startEngines();
+  account.changed();
+  void account.cloudBackup?.restoreFromCloudIfStranded({ interactive: true, syncFirst: true });
+  return true;
+}
+
 /** The key came another way: an answer that is still to come would bring a second one. */
 export function withdrawKeyRequest(account: AccountContext): void {
   const { keyRequestId, transport, onError } = account;
@@ -81,6 +173,11 @@ export function backfillSharingKey(account: AccountContext): Promise<void> {
   // One at a time, so that a sign-out can wait for the one under way.
   account.sharingBackfill = account.sharingBackfill.then(() => publishSharingKey(account));
   return account.sharingBackfill;
+}
+
+/** While the server is yet to hear that this device's key takes the place of the account's. */
+export async function publishNewKey(account: AccountContext): Promise<void> {
+  if (account.session?.replacesKey) await backfillSharingKey(account);
 }
 
 async function publishSharingKey(account: AccountContext): Promise<void> {

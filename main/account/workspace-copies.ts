@@ -2,16 +2,16 @@
 // go through the store that its engine listens to, or they would not sync.
 
 import { copyDocuments } from "../sharing/copy-documents.ts";
-import type { AccountContext } from "./context.ts";
+import type { Account } from "./account.ts";
 
 /** The workspaces that a copy can go to. */
-export function copyTargets({ engines }: AccountContext): string[] {
+export function copyTargets({ engines }: Account): string[] {
   engines.refreshBackground();
   return [...engines.background.keys()];
 }
 
 export function copyToWorkspace(
-  { engines, binding }: AccountContext,
+  { engines, binding }: Account,
   ids: string[],
   targetId: string,
 ): { copied: number } {

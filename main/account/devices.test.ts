@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { AccountContext } from "./context.ts";
-import { earlierAccounts } from "./kept-keys.ts";
+import type { Account } from "./account.ts";
+import { earlierAccounts } from "./devices.ts";
 
 test("an account without an address takes nobody's workspaces over", async () => {
   const kept = {
@@ -15,7 +15,7 @@ test("an account without an address takes nobody's workspaces over", async () =>
       transport: { me: async () => ({ email }) },
       options: { credentials },
       serverUrl: () => "http://home.example",
-    } as unknown as AccountContext);
+    } as unknown as Account);
   expect(await takenOverBy(null)).toEqual([]);
   expect(await takenOverBy("ada@home.example")).toEqual(["erased"]);
 });

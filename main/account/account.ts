@@ -1,0 +1,118 @@
+// The account's parts, put together. Each names those that it stands on, and none that stand on it.
+
+import { settledWithin } from "../lib/async.ts";
+import { pollUntil } from "../lib/poll-until.ts";
+import { SyncTransport } from "../sync/client/transport.ts";
+import { AccountClock } from "./account-clock.ts";
+import { AccountContext } from "./context.ts";
+import { PartitionEngines } from "./engines.ts";
+import { KnownDevices } from "./known-devices.ts";
+import { Notices } from "./notices.ts";
+import { OtherKeys } from "./other-keys.ts";
+import { ParkedWorkspaces } from "./parked-workspaces.ts";
+import { PartitionPlans } from "./partition-plan.ts";
+import { RemoteWriteFeed } from "./remote-writes.ts";
+import { SyncRounds } from "./rounds.ts";
+import { TimerRelay } from "./timer-relay.ts";
+import type { AccountSession, WorkspaceBinding } from "./types.ts";
+import { isKeyNew } from "./vault.ts";
+
+/** The device that sent the key looks out a little longer than this for the wish for a copy. */
+const LIST_BEFORE_COPY_MS = 20_000;
+
+export class Account extends AccountContext {
+  readonly clock = new AccountClock(this);
+  readonly devices = new KnownDevices(this);
+  readonly plans = new PartitionPlans(this);
+  readonly parked = new ParkedWorkspaces(this);
+  /** What reaches the open workspace from other devices; there before any engine is. */
+  readonly remoteWrites = new RemoteWriteFeed();
+  readonly timerRelay = new TimerRelay({
+    send: async (timer) => this.requireTransport().relayTimer(timer),
+    onError: this.onError,
+    now: this.clock.now,
+    timers: this.timers,
+  });
+  readonly engines = new PartitionEngines(this);
+  readonly rounds = new SyncRounds(this);
+  readonly otherKeys = new OtherKeys(this);
+  readonly notices = new Notices(this);
+  #wantsFirst = false;
+
+  /** What the host opens once it has heard of a new session; null while that needs a password. */
+  async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
+    if (this.binding) return this.binding;
+    this.#wantsFirst = true;
+    await settledWithin(Promise.resolve(this.options.onEvent?.()), limitMs);
+    this.#wantsFirst = false;
+    return this.binding;
+  }
+
+  /** Without the account's key nobody knows which of its workspaces has a password. */
+  get mayOpenFirst(): boolean {
+    return this.session?.vaultKeyHex !== undefined || this.#wantsFirst;
+  }
+
+  /**
+   * Whether it is known, in this run, which workspaces have a password. Under a key that was made
+   * here, or is about to be, the server has no list to tell.
+   */
+  get knowsList(): boolean {
+    if (this.session?.vaultKeyHex === undefined) return this.#wantsFirst;
+    return isKeyNew(this) || this.engines.registry?.engine.hasReadToEnd() === true;
+  }
+
+  /** After the key has come. A copy that arrived before the list would have no place to go. */
+  async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
+    const { session, now, timers } = this;
+    if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;
+    const isStopped = () => this.isClosed || this.session !== session;
+    const wait = { pollMs: 250, timeoutMs: LIST_BEFORE_COPY_MS, isStopped, now, timers };
+    const isKnown = await pollUntil(async () => this.knowsList || undefined, wait);
+    return isKnown ? this.boundWorkspace(limitMs) : null;
+  }
+
+  override stopSyncing(): void {
+    this.timerRelay.close();
+    this.notices.stop();
+    this.cloudBackup?.reset();
+    this.engines.closeAll();
+    this.parked.close();
+    this.plans.forgetKeyrings();
+  }
+
+  override syncStateChanged(): void {
+    this.changed();
+    void this.otherKeys.refresh();
+    void this.cloudBackup?.restoreFromCloudIfStranded();
+  }
+
+  override syncSoon(): void {
+    this.rounds.pushSoon();
+  }
+
+  protected override buildTransport(session: AccountSession): SyncTransport {
+    return new SyncTransport({
+      baseUrl: this.serverUrl(),
+      tokens: session.tokens,
+      // A pair whose saving failed earlier is saved before it is spent: the server knows
+      // only the last two.
+      beforeRefresh: () => this.persistSession(),
+      onAnswer: (date, sentMs) => this.clock.heard(date, sentMs),
+      now: this.now,
+      onEnded: () => {
+        if (this.sessionEnded || this.session !== session) return;
+        session.hasEnded = true;
+        // Else the next start, without a line, would act for the account.
+        this.persistSession().catch((error) => this.onError("persist ended session", error));
+        this.devices.changed();
+        this.changed();
+      },
+      onTokens: (tokens) => {
+        session.tokens = tokens;
+        delete session.hasEnded;
+        this.persistSession().catch((error) => this.onError("persist rotated tokens", error));
+      },
+    });
+  }
+}
