@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { importsOf, refusal } from "./layers.ts";
+import { circles, importsOf, refusal } from "./layers.ts";
 
 const cases = [
   { file: "shared/time.ts", imports: "node:fs", allowed: false },
@@ -29,4 +29,9 @@ test("every way to import is seen", () => {
   const source = `import a from "./a.ts";\nimport "./b.css";\nexport * from './c.ts';
 const d = await import("./d.ts");\nimport type {\n  E,\n} from "./e.ts";`;
   expect(importsOf(source)).toEqual(["./a.ts", "./b.css", "./c.ts", "./d.ts", "./e.ts"]);
+});
+
+test("a circle of imports is found", () => {
+  const imports = { "main/sync/a.ts": ["./b.ts"], "main/sync/b.ts": ["../lib/c.ts", "./a.ts"] };
+  expect(circles(new Map(Object.entries(imports)))).toEqual(["main/sync/a.ts → main/sync/b.ts"]);
 });

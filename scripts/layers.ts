@@ -86,20 +86,46 @@ export function importsOf(source: string): string[] {
   return [...source.matchAll(pattern)].map((match) => match[1] as string);
 }
 
+/**
+ * Files of these folders that import each other in a circle: none can be read, or changed, without
+ * all the others. Whoever is below gets what it needs from above handed in.
+ */
+const WITHOUT_CIRCLES = /^main\/(sync|account|sharing)\//;
+
+export function circles(imports: Map<string, string[]>): string[] {
+  const [under, done] = [new Set<string>(), new Set<string>()];
+  const visit = (file: string): string[] => {
+    if (under.has(file)) return [[...under].slice([...under].indexOf(file)).join(" → ")];
+    if (done.has(file) || !WITHOUT_CIRCLES.test(file)) return [];
+    under.add(file);
+    const found = (imports.get(file) ?? []).flatMap((specifier) =>
+      visit(posix.join(dirname(file), specifier)),
+    );
+    under.delete(file);
+    done.add(file);
+    return found;
+  };
+  return [...imports.keys()].flatMap(visit);
+}
+
 function checkAll(): string[] {
   const folders = new Set(Object.keys(LAYERS).map((name) => name.split("/", 1)[0] as string));
   const present = [...folders].filter((folder) => existsSync(join(ROOT, folder)));
-  return present.flatMap((folder) =>
+  const files = present.flatMap((folder) =>
     readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
       .filter((name) => /\.tsx?$/.test(name))
-      .flatMap((name) => {
-        const file = posix.join(folder, name.replaceAll("\\", "/"));
-        return importsOf(readFileSync(join(ROOT, file), "utf8")).flatMap((specifier) => {
-          const reason = refusal(file, specifier);
-          return reason ? [`${file} imports ${specifier}: ${reason}`] : [];
-        });
-      }),
+      .map((name) => posix.join(folder, name.replaceAll("\\", "/"))),
   );
+  const imports = new Map(
+    files.map((file) => [file, importsOf(readFileSync(join(ROOT, file), "utf8"))]),
+  );
+  const refused = [...imports].flatMap(([file, specifiers]) =>
+    specifiers.flatMap((specifier) => {
+      const reason = refusal(file, specifier);
+      return reason ? [`${file} imports ${specifier}: ${reason}`] : [];
+    }),
+  );
+  return [...refused, ...circles(imports).map((circle) => `these import each other: ${circle}`)];
 }
 
 if (import.meta.main) {
