@@ -193,6 +193,7 @@ export async function openTwoComputers(): Promise<
       return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
     }),
   );
+  await desktop.page.getByRole("button", { name: "Yes, it is mine" }).click();
   await desktop.page.getByText("Recent notes").waitFor();
   const all = opened.move();
   return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
