@@ -215,7 +215,10 @@ function keepLinksOut(post: Post): void {
   };
 }
 
-/** Keeps the browser's own keys, menus and file drops from opening anything of its own. */
+/**
+ * Keeps the browser's own keys, menus and file drops from opening anything of its own, but for
+ * the bar that finds words on the page.
+ */
 function silenceBrowser(post: Post): void {
   const editable = "input,textarea,[contenteditable]";
   const inEditable = (event: Event) =>
@@ -232,7 +235,7 @@ function silenceBrowser(post: Post): void {
     const command = event.ctrlKey || event.metaKey;
     const name = event.key.length > 1 ? event.key : event.key.toLowerCase();
     const ofBrowser =
-      (command && !event.shiftKey && /^[tnlujhpsfgod+=_0-]$/.test(name)) ||
+      (command && !event.shiftKey && /^[tnlujhpsod+=_0-]$/.test(name)) ||
       (command && event.shiftKey && /^[a-y+_=]$/.test(name) && name !== "v") ||
       (!command && /^F(1|3|5|6|7|10|11|12)$/.test(name)) ||
       (event.altKey && /^Arrow(Left|Right)$/.test(name) && !inEditable(event));
