@@ -2,6 +2,7 @@
 
 import {
   useEffect,
+  useEffectEvent,
   useMemo,
   useRef,
   useState,
@@ -67,6 +68,13 @@ export function NotebookTree(props: NotebookTreeProps) {
   const { collapsed } = notebook;
   const lines = useMemo(() => treeLines(tree, collapsed), [tree, collapsed]);
   const scroller = useRef<HTMLDivElement>(null);
+  // A new note is listed a moment after it was opened.
+  const openLine = lines.findIndex(({ kind, doc }) => kind === "note" && doc.id === draft?.id);
+  const isListed = openLine >= 0;
+  const showOpen = useEffectEvent(() => showLine(scroller.current!, openLine));
+  useEffect(() => {
+    if (isListed) showOpen();
+  }, [draft, isListed]);
 
   const dropOn = (event: DragEvent, folderId: string | undefined, beforeId?: string) => {
     event.preventDefault();
@@ -534,8 +542,15 @@ function moveFocus(event: KeyboardEvent<HTMLElement>, lines: readonly TreeLine[]
   };
   if (focus()) return;
   // Of a long notebook only what is in sight is drawn.
-  tree.scrollTop = next * ROW_HEIGHT;
+  showLine(tree, next);
   requestAnimationFrame(focus);
+}
+
+function showLine(tree: HTMLElement, line: number): void {
+  const top = line * ROW_HEIGHT;
+  const room = tree.clientHeight - ROW_HEIGHT;
+  const isInSight = top >= tree.scrollTop && top <= tree.scrollTop + room;
+  if (!isInSight) tree.scrollTop = top - room / 2;
 }
 
 function nextLine(event: KeyboardEvent, lines: readonly TreeLine[], at: number) {
