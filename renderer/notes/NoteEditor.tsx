@@ -30,6 +30,7 @@ import { NoteAddresses } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
 import { longLines } from "./long-lines.ts";
 import { editedAt, withOwnLine } from "./own-line.ts";
+import { plainBreaks, type Place } from "./place.ts";
 import { PORTION_LENGTH } from "./portions.ts";
 import { sourceHistory } from "./source-history.ts";
 import { applyAction, type SourceAction } from "./source-actions.ts";
@@ -42,6 +43,8 @@ export interface NoteEditorHandle {
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   isComposing(): boolean;
+  place(): Place | undefined;
+  goTo(place: Place, isWriting: boolean): void;
 }
 
 interface NoteEditorProps {
@@ -98,8 +101,10 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
     redo: () => void (view.current && redo(view.current)),
     typeAtEnd: (words) => void (view.current && typeAtEnd(view.current, words)),
     applyExternal: (incoming, base, origin) =>
-      view.current ? takeIn(view.current, withPlainBreaks(incoming), base, origin) : false,
+      view.current ? takeIn(view.current, plainBreaks(incoming), base, origin) : false,
     isComposing: () => view.current?.compositionStarted ?? false,
+    place: () => (view.current ? placeIn(view.current) : undefined),
+    goTo: (place, isWriting) => void (view.current && goTo(view.current, place, isWriting)),
   }));
 
   return <div ref={host} className="note-source" />;
@@ -124,6 +129,25 @@ function typeAtEnd(view: EditorView, words: string): void {
   view.focus();
 }
 
+function placeIn(view: EditorView): Place {
+  const edge = view.scrollDOM.getBoundingClientRect();
+  const below = (at: number) => (view.coordsAtPos(at)?.top ?? -Infinity) - edge.top;
+  const { head } = view.state.selection.main;
+  if (below(head) >= 0 && below(head) < edge.height) return { at: head, below: below(head) };
+  const { left } = view.contentDOM.getBoundingClientRect();
+  const at = view.posAtCoords({ x: left, y: edge.top + 1 }, false);
+  return { at, below: below(at) };
+}
+
+function goTo(view: EditorView, { at, below }: Place, isWriting: boolean): void {
+  const anchor = Math.min(at, view.state.doc.length);
+  view.dispatch({
+    selection: { anchor },
+    effects: EditorView.scrollIntoView(anchor, { y: "start", yMargin: below }),
+  });
+  if (isWriting) view.focus();
+}
+
 /** Only the part that differs, so that the view keeps its place. */
 function changeBetween(before: string, after: string): ChangeSpec {
   const span = textSpan(before, after);
@@ -139,11 +163,7 @@ function takeIn(
   origin: ChangeOrigin,
 ): boolean {
   const current = view.state.doc.toString();
-  const merged = mergeText(
-    base === undefined ? undefined : withPlainBreaks(base),
-    current,
-    incoming,
-  );
+  const merged = mergeText(base === undefined ? undefined : plainBreaks(base), current, incoming);
   if (!merged) return current !== incoming;
 
   const changes = view.state.changes(merged.changes);
@@ -171,11 +191,6 @@ function takeIn(
       origin === "device" ? isolateHistory.of("full") : Transaction.addToHistory.of(false),
   });
   return !!own || merged.kept;
-}
-
-/** The editor keeps lines, and gives them back joined by "\n". */
-function withPlainBreaks(text: string): string {
-  return text.replace(/\r\n?/g, "\n");
 }
 
 function actionKey(key: string, action: SourceAction) {

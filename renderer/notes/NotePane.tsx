@@ -78,6 +78,14 @@ export function NotePane({
     titleField.current?.select();
   }, [isNew]);
 
+  const isOpen = useRef(false);
+  useEffect(() => {
+    // Whoever chooses the editor by keys goes on choosing.
+    const isWriting = isOpen.current && !document.activeElement?.matches(":focus-visible");
+    isOpen.current = true;
+    draft.goBack(isWriting);
+  }, [draft, mode]);
+
   // Outside its fields the browser would take back the title, as what it saw typed last.
   useUndoKey(() => {
     editor.current?.undo();

@@ -25,6 +25,7 @@ import { onLeaving } from "../lib/leaving.ts";
 import { createStore, type Store } from "../lib/store.ts";
 import { addressesOfNote } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
+import { placeAfter, type Place } from "./place.ts";
 
 export const UNTITLED = "Untitled note";
 
@@ -59,6 +60,9 @@ export interface BodyEditor {
   isComposing?(): boolean;
   /** Given by the editor that holds something else than text. */
   getMarkdown?(): string;
+  place?(): Place | undefined;
+  /** The keyboard goes along with whoever was writing. */
+  goTo?(place: Place, isWriting: boolean): void;
 }
 
 export interface NoteAccess {
@@ -79,6 +83,9 @@ const bridgeAccess: NoteAccess = {
   delete: (id) => assistant.docsDelete(id),
   workspace: async () => (await assistant.workspaceState()).activeId,
 };
+
+/** Where each note of this window was left, and in which text. */
+const places = new Map<string, { place: Place; body: string }>();
 
 /** The notes with edits that are not stored yet, also those that have been left. */
 const unsaved = new Map<string, NoteDraft>();
@@ -179,6 +186,29 @@ export class NoteDraft {
     this.#editor = editor;
   };
 
+  /** Before the editor goes. */
+  #keepPlace(): void {
+    const body = this.readBody();
+    try {
+      const place = this.#editor?.place?.();
+      if (place) places.set(this.id, { place, body });
+    } catch {
+      // The text is what counts, and is still to be saved.
+    }
+  }
+
+  /** Where one was in this note, even if others have changed it since. */
+  goBack(isWriting: boolean): void {
+    const left = places.get(this.id);
+    if (!left) return;
+    const at = placeAfter(left.place.at, left.body, this.state.getSnapshot().body);
+    try {
+      this.#editor?.goTo?.({ ...left.place, at }, isWriting);
+    } catch {
+      // The note can be written in all the same.
+    }
+  }
+
   setTitle(title: string): void {
     this.#edited({ title, dirty: true });
   }
@@ -214,12 +244,13 @@ export class NoteDraft {
 
   /** For another editor. What could not be a page before may be one now. */
   changeEditor(): void {
+    this.#keepPlace();
     this.#set({ onlySource: isTooDeep(this.readBody()) });
   }
 
   /** The live editor cannot go on with the note. */
   showSource(): void {
-    this.readBody();
+    this.#keepPlace();
     this.#editor = null;
     this.#set({ onlySource: true });
   }
@@ -268,7 +299,7 @@ export class NoteDraft {
 
   /** The editor is about to go. */
   async leave(): Promise<void> {
-    this.readBody();
+    this.#keepPlace();
     this.#editor = null;
     await this.save({ quiet: true });
   }

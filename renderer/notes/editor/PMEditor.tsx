@@ -8,7 +8,13 @@ import { dropCursor } from "prosemirror-dropcursor";
 import { gapCursor } from "prosemirror-gapcursor";
 import { keymap } from "prosemirror-keymap";
 import type { Node } from "prosemirror-model";
-import { EditorState, NodeSelection, TextSelection, type Command } from "prosemirror-state";
+import {
+  EditorState,
+  NodeSelection,
+  Selection,
+  TextSelection,
+  type Command,
+} from "prosemirror-state";
 import { columnResizing, tableEditing } from "prosemirror-tables";
 import { EditorView } from "prosemirror-view";
 import {
@@ -23,6 +29,7 @@ import type { ChangeOrigin } from "../../../shared/documents.ts";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { NoteAddresses, withAddressOfCopy } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
+import type { Place } from "../place.ts";
 import { isOpenable } from "../render/links.ts";
 import {
   asCopied,
@@ -63,6 +70,8 @@ export interface PMEditorHandle {
   /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   isComposing(): boolean;
+  place(): Place | undefined;
+  goTo(place: Place, isWriting: boolean): void;
 }
 
 interface PMEditorProps {
@@ -119,6 +128,8 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
       getMarkdown: () => editor.current?.getMarkdown() ?? value,
       applyExternal: (...change) => editor.current?.applyExternal(...change) ?? false,
       isComposing: () => editor.current?.view.composing ?? false,
+      place: () => editor.current?.place(),
+      goTo: (place, isWriting) => editor.current?.goTo(place, isWriting),
     }),
     [value],
   );
@@ -152,6 +163,7 @@ function startEditor(...args: ConstructorParameters<typeof LiveEditor>): LiveEdi
 
 class LiveEditor {
   readonly view: EditorView;
+  readonly #host: HTMLElement;
   readonly #callbacks: Callbacks;
   readonly #text = new NoteText();
   #reading: Reading;
@@ -160,6 +172,7 @@ class LiveEditor {
   #wasEscape = false;
 
   constructor(host: HTMLElement, { value, addresses }: StartText, callbacks: Callbacks) {
+    this.#host = host;
     this.#callbacks = callbacks;
     this.#reading = this.#text.startReading(value);
     const doc = docOf(this.#reading.take(FIRST_STEP_MS));
@@ -286,6 +299,36 @@ class LiveEditor {
     }
     // A blank or an empty line just typed differs from it only on the page.
     return this.getMarkdown() !== markdown;
+  }
+
+  place(): Place {
+    const { view } = this;
+    const edge = this.#host.getBoundingClientRect();
+    const below = (pos: number) => view.coordsAtPos(pos).top - edge.top;
+    let pos = view.state.selection.head;
+    if (below(pos) < 0 || below(pos) > edge.height) {
+      const { left, width } = view.dom.getBoundingClientRect();
+      pos = view.posAtCoords({ left: left + width / 2, top: edge.top + 1 })?.pos ?? 0;
+    }
+    return { at: this.#text.offsetOf(view.state.doc, pos), below: below(pos) };
+  }
+
+  goTo({ at, below }: Place, isWriting: boolean): void {
+    let found = this.#text.placeOf(at);
+    if (!found) this.#readRest();
+    found ??= this.#text.placeOf(at)!;
+    const { tr } = this.view.state;
+    const near = Selection.near(tr.doc.resolve(found.pos));
+    // A letter typed on a divider would take its place, and one below a text would go into it.
+    const isTaken = near instanceof NodeSelection && near.node.type.name !== "math_block";
+    if (isWriting && (found.isEmptyLine || isTaken)) {
+      tr.insert(found.pos, noteSchema.node("paragraph")).setMeta(spareLine, found.pos);
+    }
+    tr.setSelection(Selection.near(tr.doc.resolve(found.pos)));
+    this.view.dispatch(tr.setMeta(EXTERNAL, true).setMeta("addToHistory", false));
+    if (isWriting) this.view.focus();
+    const { top } = this.#host.getBoundingClientRect();
+    this.#host.scrollTop += this.view.coordsAtPos(tr.selection.head).top - top - below;
   }
 
   #readOn(delayMs = 0): void {

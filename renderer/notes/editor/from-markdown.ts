@@ -191,11 +191,11 @@ function phrasingToPM(
 /** A drawing within a line arrives tag by tag, and could not be drawn from its pieces. */
 function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly PhrasingContent[] {
   const start = nodes.findIndex((node) => node.type === "html" && /^<svg\b/i.test(node.value));
-  if (start < 0) return nodes;
-  const length = nodes
-    .slice(start)
-    .findIndex((node) => node.type === "html" && /^<\/svg\s*>$/i.test(node.value));
-  const pieces = nodes.slice(start, start + length + 1);
+  const end = nodes.findIndex(
+    (node, index) => index > start && node.type === "html" && /^<\/svg\s*>$/i.test(node.value),
+  );
+  if (start < 0 || end < 0) return nodes;
+  const pieces = nodes.slice(start, end + 1);
   // A tag hidden in another one could stay open, and take the text after it for its attributes.
   if (pieces.some((node) => node.type === "html" && node.value.includes("<", 1))) return nodes;
   if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
@@ -206,7 +206,7 @@ function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly Phrasing
   return [
     ...nodes.slice(0, start),
     ...(value ? [{ type: "html" as const, value }] : []),
-    ...withWholeDrawings(nodes.slice(start + pieces.length)),
+    ...withWholeDrawings(nodes.slice(end + 1)),
   ];
 }
 

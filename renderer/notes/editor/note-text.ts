@@ -4,8 +4,10 @@
 // was, and the result counts only when it reads back as what stands in the editor.
 
 import { Fragment, type Node } from "prosemirror-model";
-import { alignItems, matchItems } from "../../../shared/text-diff.ts";
+import { Transform } from "prosemirror-transform";
+import { alignItems, matchItems, textSpan } from "../../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
+import { placeAfter, plainBreaks } from "../place.ts";
 import { addressesIn, labelsIn, type Labels } from "./labels.ts";
 import { cutPassages, type Passage } from "./passages.ts";
 import { asLastIn, withLastBlank } from "./last-blank.ts";
@@ -15,6 +17,9 @@ import { noteSchema } from "./schema.ts";
 import { withoutPadding, withPaddingOf } from "./cell-padding.ts";
 import { docToMarkdown, docToPlainMarkdown } from "./to-markdown.ts";
 import { drawsIn, follow, isBlank, isCodeBefore, untouchedPlaces } from "./untouched.ts";
+
+/** Nobody types it: it shows where a place of the document stands in the text, and the reverse. */
+const LETTER = "\uE000";
 
 /** The blocks next to those that are looked at. */
 interface Around {
@@ -61,11 +66,56 @@ export class NoteText {
 
   write(doc: Node): string {
     this.#pieces = this.#piecesFor(doc);
-    const all = [...this.#pieces, ...this.#rest];
+    return this.#written(this.#pieces, doc);
+  }
+
+  #written(pieces: readonly Piece[], doc: Node): string {
+    const all = [...pieces, ...this.#rest];
     if (!all.length) return "";
     const text = joined(all);
-    const isEnd = !this.#rest.length && this.#pieces.at(-1)!.blocks.length > 0;
+    const isEnd = !this.#rest.length && pieces.at(-1)!.blocks.length > 0;
     return this.#start + (isEnd ? asLastIn(doc, text) : text) + this.#end;
+  }
+
+  /** Where in the text a letter would stand that is typed at this place of the document. */
+  offsetOf(doc: Node, pos: number): number {
+    const text = plainBreaks(this.write(doc));
+    const $pos = doc.resolve(pos);
+    const typed = new Transform(doc).insert(pos, noteSchema.text(LETTER, $pos.marks())).doc;
+    const withLetter = plainBreaks(this.#written(this.#piecesFor(typed), typed));
+    const at = withLetter.indexOf(LETTER);
+    // Where no letter can stand, such as in an address, the text begins to differ close by.
+    if (at < 0) return textSpan(text, withLetter)?.start ?? 0;
+    const offset = placeAfter(at, withLetter.replace(LETTER, ""), text);
+    const isEmptyLine = !$pos.parent.inlineContent || !$pos.parent.content.size;
+    return isEmptyLine && text.slice(0, offset).endsWith("\n\n") ? offset - 1 : offset;
+  }
+
+  /**
+   * Where in the document, as it was read, a letter would stand that is written at this place of
+   * the text. Undefined when that is still to be read.
+   */
+  placeOf(offset: number): { pos: number; isEmptyLine: boolean } | undefined {
+    let from = plainBreaks(this.#start).length;
+    let pos = 0;
+    for (const piece of this.#pieces) {
+      const { text, gap, blocks } = piece;
+      const content = Fragment.from(blocks);
+      const at = Math.max(0, offset - from);
+      const isLast = piece === this.#pieces.at(-1) && !this.#rest.length;
+      from += text.length + plainBreaks(gap).length;
+      if (offset < from || isLast) {
+        if (at > text.length) return { pos: pos + content.size, isEmptyLine: true };
+        // The mark of an item is none without a blank behind it.
+        const typed = [LETTER, ` ${LETTER}`].map((letter) =>
+          Fragment.from(blocksOf(this.#read(text.slice(0, at) + letter + text.slice(at), []))),
+        );
+        const found = typed.find(({ size }) => size === content.size + 1) ?? typed[0]!;
+        return { pos: pos + placeOfLetter(content, found), isEmptyLine: false };
+      }
+      pos += content.size;
+    }
+    return this.#rest.length ? undefined : { pos, isEmptyLine: false };
   }
 
   #piecesFor(doc: Node): Piece[] {
@@ -289,6 +339,17 @@ const indentOf = (text: string): string => /^\s*/.exec(text)![0];
 const isSameKind = (a: Piece | undefined, b: Piece | undefined): boolean =>
   a === b || (!!a?.blocks[0] && a.blocks[0].type === b?.blocks[0]?.type);
 
+/** Where the typed letter stands in the content; beside what it has changed when it is more than that. */
+function placeOfLetter(before: Fragment, typed: Fragment): number {
+  let found = -1;
+  typed.descendants(({ text = "" }, pos) => {
+    if (text.includes(LETTER)) found = pos + text.indexOf(LETTER);
+  });
+  if (typed.size === before.size + 1) return found;
+  const end = before.findDiffEnd(typed)?.a ?? 0;
+  return found >= end ? end : (before.findDiffStart(typed) ?? 0);
+}
+
 /** The text with what has changed in its blocks, in its own way of writing. */
 function withChange(text: string, was: Node, now: string): string {
   const isTable = was.children.some(({ type }) => type.name === "table");
@@ -337,5 +398,3 @@ function withBreaksOf(original: string, text: string, newline: string): string {
     .map((line, index) => line + (isLast(index) ? "" : (endingOf.get(index) ?? newline)))
     .join("");
 }
-
-const plainBreaks = (text: string): string => text.replace(/\r\n?/g, "\n");

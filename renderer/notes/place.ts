@@ -1,0 +1,27 @@
+// Where one is in a note. Each editor shows the text in its own way, so they hand the place on
+// as one of the markdown: to the next editor, and to the one that opens the note again.
+
+import { mergeText } from "../../shared/text-merge.ts";
+
+export interface Place {
+  /** The caret in the note's markdown, or what stands at the upper edge when that is out of sight. */
+  at: number;
+  /** How far below the upper edge of the editor it stands, in pixels. */
+  below: number;
+}
+
+/** The same place of the markdown after it has changed. */
+export function placeAfter(at: number, before: string, now: string): number {
+  const changes = mergeText(undefined, plainBreaks(before), plainBreaks(now))?.changes ?? [];
+  let shift = 0;
+  for (const { from, to, insert } of changes) {
+    if (from >= at) break;
+    shift += insert.length - (Math.min(to, at) - from);
+  }
+  return at + shift;
+}
+
+/** Places count a line ending as one letter, however the text is stored. */
+export function plainBreaks(text: string): string {
+  return text.replace(/\r\n?/g, "\n");
+}
