@@ -1,47 +1,43 @@
 // In a shared workspace everybody has all memories, but "the user is allergic to nuts" is true of
-// the one who said it. The assistant gets those of its own user alone.
+// the one who told it. So a memory is stored with the account, and nobody else meets it: not on
+// their screens, not in a search, and least of all their assistant.
 
-import type { Document, DocumentData } from "../../shared/documents.ts";
+import type { Document } from "../../shared/documents.ts";
 import { MEMORY_TYPE } from "../../shared/memory.ts";
 import type { DocumentStore } from "./document-store.ts";
 import { withMethods } from "./with-methods.ts";
 
 export interface MemoryOwner {
   currentAccount: () => string | null;
-  /** With nobody else there, one that names nobody is the user's own too. */
+  /** With nobody else there, a memory that names nobody is the user's own too. */
   isShared: () => boolean;
 }
 
-export function isAboutUser(
-  document: Document,
+/** The store without what others have told their assistants. */
+export function withOwnMemories(
+  store: DocumentStore,
   { currentAccount, isShared }: MemoryOwner,
-): boolean {
-  if (document.type !== MEMORY_TYPE) return true;
-  const { account } = document.data;
-  return typeof account === "string" ? account === currentAccount() : !isShared();
-}
-
-/** Notes on a new memory who told it. */
-export function withTeller<Input extends { type: string; data?: DocumentData }>(
-  input: Input,
-  account: string | null,
-): Input {
-  if (input.type !== MEMORY_TYPE || !account) return input;
-  return { ...input, data: { ...input.data, account } };
-}
-
-/** The store as the assistant has it. */
-export function knowingItsUser(store: DocumentStore, owner: MemoryOwner): DocumentStore {
-  const own = (document: Document | undefined) =>
-    document && isAboutUser(document, owner) ? document : undefined;
+): DocumentStore {
+  const isOwn = ({ type, data }: Document) => {
+    if (type !== MEMORY_TYPE) return true;
+    return typeof data.account === "string" ? data.account === currentAccount() : !isShared();
+  };
+  const get = (id: string) => {
+    const document = store.get(id);
+    return document && isOwn(document) ? document : undefined;
+  };
   return withMethods(store, {
-    get: (id) => own(store.get(id)),
-    list: (filter) => store.list(filter).filter((document) => isAboutUser(document, owner)),
-    search: (query, options) => store.search(query, options).filter(({ id }) => own(store.get(id))),
-    create: (input) => store.create(withTeller(input, owner.currentAccount())),
+    get,
+    list: (filter) => store.list(filter).filter(isOwn),
+    search: (query, options) =>
+      store.search(query, options).filter(({ id, type }) => type !== MEMORY_TYPE || get(id)),
+    create(input) {
+      const account = input.type === MEMORY_TYPE && currentAccount();
+      return store.create(account ? { ...input, data: { ...input.data, account } } : input);
+    },
     update(id, patch) {
-      const { type = "", data } = store.get(id) ?? {};
-      const account = type === MEMORY_TYPE && patch.data && data?.account;
+      // Whoever corrects a memory writes all its data anew.
+      const account = patch.data && get(id)?.type === MEMORY_TYPE && currentAccount();
       return store.update(id, account ? { ...patch, data: { ...patch.data, account } } : patch);
     },
   });

@@ -10,7 +10,7 @@ import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { onOwnClock } from "../../documents/own-clock.ts";
-import { knowingItsUser } from "../../documents/own-memories.ts";
+import { withOwnMemories } from "../../documents/own-memories.ts";
 import { sparingViewOnly } from "../../documents/view-only.ts";
 import { nextTurn, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -175,8 +175,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const grants = new GrantQuestions(events);
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
-  const owner = { currentAccount, isShared: options.isShared };
-  const ownStore = knowingItsUser(store, owner);
+  const ownStore = withOwnMemories(store, { currentAccount, isShared: options.isShared });
   const toolStore = sparingViewOnly(ownStore, (id) => sharingOf(account)?.isViewOnly(id) === true);
   const extensions = new Extensions({
     documents: toolStore,
@@ -323,7 +322,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
 
   const onChanged = () => events.emit({ type: "docs-changed" });
   const documents = new DocumentOperations({
-    documents: store,
+    documents: ownStore,
     currentAccountId: currentAccount,
     onChanged,
     beforeRead: (ids) => events.tellSynced(ids),

@@ -13,7 +13,6 @@ import type {
 import { JOB_TYPE, type JobData } from "../../../shared/jobs.ts";
 import { withEditedClaim, withNewClaim } from "../../../shared/memory.ts";
 import { stampRingFor } from "../../../shared/ring.ts";
-import { withTeller } from "../../documents/own-memories.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import {
@@ -85,9 +84,9 @@ export class DocumentOperations {
 
   /** A new timer or alarm rings for the account that made it. */
   create(input: DocumentInput): Document {
-    const account = this.#currentAccountId();
-    const made = withTeller(withNewClaim(input), account);
-    return this.#announced(() => this.#documents.create(stampRingFor(made, account)));
+    return this.#announced(() =>
+      this.#documents.create(stampRingFor(withNewClaim(input), this.#currentAccountId())),
+    );
   }
 
   /** What the user writes over a memory becomes the claim that the assistant reads. */
