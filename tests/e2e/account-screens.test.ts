@@ -217,6 +217,7 @@ test("a lost device is signed out from afar, and finds its way back once it is f
   await using phone = await openApplication({ environment: server.settings });
   await press(phone.page, /^Continue/);
   await press(first.page, "Send the key");
+  await press(phone.page, "Yes, it is mine");
   await phone.page.getByText("Packing list").first().waitFor();
 
   await openAccount(first);
@@ -312,6 +313,7 @@ test("a device that missed what the server has forgotten catches up from another
   await using desk = await openApplication({ environment });
   await press(desk.page, /^Continue/);
   await press(laptop.page, "Send the key");
+  await press(desk.page, "Yes, it is mine");
   await desk.page.getByText("Packing list").first().waitFor();
   await openAccount(desk);
 
@@ -401,5 +403,6 @@ test("what has run out can be asked for again, and a booked deletion be called o
   // The request that ran out is no longer offered.
   await expect.poll(() => laptop.page.locator(".fingerprint").count()).toBe(1);
   await press(laptop.page, "Send the key");
+  await press(desk.page, "Yes, it is mine");
   await desk.page.getByText("Packing list").first().waitFor();
 }, 120_000);

@@ -193,10 +193,15 @@ export async function openTwoComputers(): Promise<
       return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
     }),
   );
-  await desktop.page.getByRole("button", { name: "Yes, it is mine" }).click();
+  await sayItIsMine(desktop);
   await desktop.page.getByText("Recent notes").waitFor();
   const all = opened.move();
   return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
+}
+
+/** Whose key it is that has come, or who asks for it, is the user's to say. */
+export async function sayItIsMine({ page }: OpenApplication): Promise<void> {
+  await page.getByRole("button", { name: "Yes, it is mine" }).click();
 }
 
 /**

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer, waitFor } from "./application.ts";
+import { openApplication, sayItIsMine, startServer, waitFor } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -20,6 +20,7 @@ test("a second computer asks for the key by itself, and has the notes once it is
   });
   expect(await shown.textContent()).toBe(request.fingerprint);
   await first.page.evaluate((id) => assistant.vaultRequestApprove(id), request.id);
+  await sayItIsMine(second);
   await signedIn;
   await waitFor(async () => {
     const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));

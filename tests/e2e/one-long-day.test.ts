@@ -12,7 +12,13 @@ import { startTimer } from "../../shared/timers.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { connectGoogle, startGoogleCalendar } from "../stand-ins/google-calendar.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
-import { newProfile, openApplication, waitFor, type OpenApplication } from "./application.ts";
+import {
+  newProfile,
+  openApplication,
+  sayItIsMine,
+  waitFor,
+  type OpenApplication,
+} from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -87,7 +93,11 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
   await using desktop = await open();
   await using ben = await open();
   await Promise.all([laptop.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
-  await Promise.all([desktop.signIn("ada@home.example"), letIn(laptop)]);
+  const letIn = async () => {
+    await sendKey(laptop);
+    await sayItIsMine(desktop);
+  };
+  await Promise.all([desktop.signIn("ada@home.example"), letIn()]);
 
   const [diary, home] = await laptop.page.evaluate(async () => {
     const create = async (name: string, more: object) => {
@@ -233,7 +243,7 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
 });
 
 /** Gives the account's key to the computer that asks for it. */
-async function letIn({ page }: OpenApplication): Promise<void> {
+async function sendKey({ page }: OpenApplication): Promise<void> {
   await waitFor(() =>
     page.evaluate(async () => {
       const [request] = await assistant.vaultRequestsList();

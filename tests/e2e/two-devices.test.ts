@@ -5,6 +5,7 @@ import type { AssistantBridge } from "../../bridge/api.ts";
 import {
   openApplication,
   openTwoComputers,
+  sayItIsMine,
   startServer,
   waitFor,
   type OpenApplication,
@@ -60,6 +61,7 @@ test("two computers with different keys say so, and do what they say to have eve
   await laptop.page.getByText("Now press “Send the key” on “Desktop”").waitFor();
   await laptop.screenshot("other-key-account");
   await desktop.page.getByRole("button", { name: "Send the key" }).click();
+  await sayItIsMine(laptop);
   for (const { page } of [laptop, desktop]) {
     await waitFor(async () => {
       const notes = await page.evaluate(() => assistant.docsList({ type: "note" })).catch(() => []);

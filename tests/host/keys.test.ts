@@ -748,7 +748,11 @@ test("the question before a fresh start is taken back when the key arrives", asy
   const { home, device: first } = await person("ada");
   const { page, shell } = await home.device("new", { withKey: false });
   const isAsked = new Promise<void>((resolve) => {
-    shell.dialogs.ask = () => new Promise(() => resolve());
+    shell.dialogs.ask = ({ message }) => {
+      if (message !== "Start fresh?") return Promise.resolve(0);
+      resolve();
+      return new Promise(() => {});
+    };
   });
   const heard: string[] = [];
   page.onEvent(({ type }) => heard.push(type));

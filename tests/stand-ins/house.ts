@@ -10,6 +10,8 @@ import { randomFrom } from "./random.ts";
 
 const MOST = process.env.EVERY_STEP ? Infinity : 2;
 const SEED = Number(process.env.SEED ?? Date.now() % 1e6);
+/** A profile knows its server by the address, so only one house of a process is open at a time. */
+const PORT = 20_000 + (process.pid % 10_000);
 
 export class House {
   readonly folder: string;
@@ -28,7 +30,7 @@ export class House {
     if (like) cpSync(like, folder, { recursive: true });
     const dataDir = join(folder, "server");
     mkdirSync(dataDir, { recursive: true });
-    return new House(folder, await startTestServer({ dataDir }));
+    return new House(folder, await startTestServer({ dataDir, port: PORT }));
   }
 
   profile(name: string): string {
@@ -84,20 +86,16 @@ export class House {
     await this.close();
 
     const failures: string[] = [];
-    const left = [...images, this.folder];
-    const checkNext = async () => {
-      for (let image = left.shift(); image; image = left.shift()) {
-        const house = await House.open(image);
-        try {
-          await check(house);
-        } catch (error) {
-          failures.push(`${basename(image)}: ${(error as Error).stack}\n${house.output}`);
-        }
-        await house.close();
-        rmSync(image, { recursive: true });
+    for (const image of [...images, this.folder]) {
+      const house = await House.open(image);
+      try {
+        await check(house);
+      } catch (error) {
+        failures.push(`${basename(image)}: ${(error as Error).stack}\n${house.output}`);
       }
-    };
-    await Promise.all([checkNext(), checkNext()]);
+      await house.close();
+      rmSync(image, { recursive: true });
+    }
     if (failures.length === 0) return;
     throw new Error(`seed ${SEED}, ${steps} steps\n${failures.join("\n")}`);
   }
