@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 // A busy machine is slow, and a test that passes waits for none of these.
 const patient = {
@@ -7,8 +8,18 @@ const patient = {
   expect: { poll: { timeout: 90_000 } },
 };
 
+/** Tests of whole hosts take longest. Begun last, one of them would keep a single core at work. */
+class HostsFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const sorted = await super.sort(files);
+    const isHost = ({ moduleId }: TestSpecification) => moduleId.includes("/tests/host/");
+    return [...sorted.filter(isHost), ...sorted.filter((file) => !isHost(file))];
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: HostsFirst },
     projects: [
       {
         test: {
@@ -37,7 +48,8 @@ export default defineConfig({
           include: ["tests/e2e/**/*.test.ts"],
           globalSetup: "tests/e2e/setup.ts",
           ...patient,
-          maxWorkers: 3,
+          // Most of the time a window waits for the one who looks at it.
+          maxWorkers: 6,
         },
       },
     ],
