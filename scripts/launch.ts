@@ -5,14 +5,14 @@
 // clicked link, goes on to the application.
 
 import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { localClientSettings } from "../account-server/client-settings.ts";
-import { explainStart, makePrivateFolder, profileFolder } from "../main/host/profile-folder.ts";
-import { readIfThere } from "../main/lib/files.ts";
+import { explainStart, profileFolder } from "../main/host/profile-folder.ts";
 import { buildIfChanged, buildPageScript } from "./build.ts";
 import { startLocalServer } from "./local-server.ts";
+import { serverOf } from "./server-of-profile.ts";
 
 const ROOT = join(import.meta.dirname, "..");
 const words = process.argv.slice(2);
@@ -56,7 +56,12 @@ if (isDevelopment) {
   });
 }
 const profile = resolve(environment.ASSISTANT_DATA_DIR ?? profileFolder(false));
-environment.ASSISTANT_SERVER_URL = serverOf(profile, environment.ASSISTANT_SERVER_URL);
+try {
+  environment.ASSISTANT_SERVER_URL = serverOf(profile, environment.ASSISTANT_SERVER_URL);
+} catch (error) {
+  console.error((error as Error).message);
+  process.exit(1);
+}
 if (!environment.ASSISTANT_SERVER_URL) {
   const server = await startLocalServer(join(profile, "account-server")).catch((error: unknown) => {
     console.error(explainStart(error, profile));
@@ -93,32 +98,4 @@ function explainBuild(error: unknown): string {
   const { code } = error as NodeJS.ErrnoException;
   if (code !== "EACCES" && code !== "EPERM") return String(error);
   return `The files in ${ROOT} have changed and must be built anew, which you may not do there. Whoever they belong to has to run npm start first.`;
-}
-
-/**
- * The account server that this profile signs in at; undefined for the profile's own. An account
- * lives on its server, and on another one the same address would get a new account. So a profile
- * that has one stays where it is.
- */
-function serverOf(profile: string, given: string | undefined): string | undefined {
-  const file = join(profile, "signs-in-at");
-  const textOf = (path: string) => readIfThere(path)?.toString().trim();
-  const ownPort = textOf(join(profile, "account-server", "port"));
-  const own = ownPort && `http://127.0.0.1:${ownPort}`;
-  const known = existsSync(join(profile, "accounts")) ? (textOf(file) ?? own) : undefined;
-  const named = given && (localClientSettings(given)?.ASSISTANT_SERVER_URL ?? given);
-  if (known && named && known !== named) {
-    console.error(
-      `The account in ${profile} is at ${known}, not at ${named}. Leave ASSISTANT_SERVER_URL out, or name another folder in ASSISTANT_DATA_DIR. If it is the same server at a new address, write that into ${file}.`,
-    );
-    process.exit(1);
-  }
-  const server = named || known;
-  if (!server || server === own) {
-    rmSync(file, { force: true });
-    return undefined;
-  }
-  makePrivateFolder(profile);
-  writeFileSync(file, server);
-  return server;
 }

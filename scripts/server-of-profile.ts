@@ -1,0 +1,32 @@
+// Which account server a profile signs in at. An account lives on its server: on another one the
+// same address would get a new account, and all that is shared would end. So a profile that has
+// an account stays where it is, also when a start forgets to name the server.
+
+import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { localClientSettings } from "../account-server/client-settings.ts";
+import { makePrivateFolder } from "../main/host/profile-folder.ts";
+import { readIfThere } from "../main/lib/files.ts";
+
+/** Undefined for the profile's own server. `given` is the one that this start names. */
+export function serverOf(profile: string, given?: string): string | undefined {
+  const file = join(profile, "signs-in-at");
+  const textOf = (path: string) => readIfThere(path)?.toString().trim();
+  const ownPort = textOf(join(profile, "account-server", "port"));
+  const own = ownPort && `http://127.0.0.1:${ownPort}`;
+  const known = existsSync(join(profile, "accounts")) ? (textOf(file) ?? own) : undefined;
+  const named = given && (localClientSettings(given)?.ASSISTANT_SERVER_URL ?? given);
+  if (known && named && known !== named) {
+    throw new Error(
+      `The account in ${profile} is at ${known}, not at ${named}. Leave ASSISTANT_SERVER_URL out, or name another folder in ASSISTANT_DATA_DIR. If it is the same server at a new address, write that into ${file}.`,
+    );
+  }
+  const server = named || known;
+  if (!server || server === own) {
+    rmSync(file, { force: true });
+    return undefined;
+  }
+  makePrivateFolder(profile);
+  writeFileSync(file, server);
+  return server;
+}
