@@ -1,9 +1,9 @@
 import { memo, useRef } from "react";
 import type { ConversationSummary } from "../../shared/agent.ts";
-import { useUndoKey } from "../lib/undo-store.ts";
 import { Button } from "../parts/Button.tsx";
 import { ScreenTitle, Sign } from "../parts/Glyph.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
+import { UndoMessage } from "../parts/UndoMessage.tsx";
 import type { ChatSession, ChatState } from "./chat-session.ts";
 
 const ROW_HEIGHT = 33;
@@ -16,34 +16,36 @@ export interface ConversationsProps {
 
 export function ConversationList({ session, state, onNew }: ConversationsProps) {
   const { conversations, activeId, busy } = state;
-  useUndoKey(session.undoRemove);
   const scroller = useRef<HTMLDivElement>(null);
   return (
-    <nav className="column chat-list" aria-label="Conversations">
-      <header className="chat-head">
-        <ScreenTitle id="chat">Chat</ScreenTitle>
-        <Button small disabled={busy} onClick={onNew}>
-          + New chat
-        </Button>
-      </header>
-      <div ref={scroller} className="chat-rows" role="list">
-        <RowsInSight
-          rows={conversations}
-          keyOf={(chat) => chat.id}
-          scroller={scroller}
-          rowHeight={ROW_HEIGHT}
-        >
-          {(chat) => (
-            <ConversationRow
-              chat={chat}
-              active={chat.id === activeId}
-              busy={busy}
-              session={session}
-            />
-          )}
-        </RowsInSight>
-      </div>
-    </nav>
+    <>
+      <nav className="column chat-list" aria-label="Conversations">
+        <header className="chat-head">
+          <ScreenTitle id="chat">Chat</ScreenTitle>
+          <Button small disabled={busy} onClick={onNew}>
+            + New chat
+          </Button>
+        </header>
+        <div ref={scroller} className="chat-rows" role="list">
+          <RowsInSight
+            rows={conversations}
+            keyOf={(chat) => chat.id}
+            scroller={scroller}
+            rowHeight={ROW_HEIGHT}
+          >
+            {(chat) => (
+              <ConversationRow
+                chat={chat}
+                active={chat.id === activeId}
+                busy={busy}
+                session={session}
+              />
+            )}
+          </RowsInSight>
+        </div>
+      </nav>
+      <UndoMessage of={["chat"]} />
+    </>
   );
 }
 

@@ -3,7 +3,7 @@ import type { BackendEvent } from "../../bridge/events.ts";
 import type { ConversationSummary, HarnessEvent, TaskMessage } from "../../shared/agent.ts";
 import type { ChatSendInput } from "../../shared/chat.ts";
 import { createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { clearUndoStores } from "../lib/undo-store.ts";
+import { clearUndo, undo, undoable } from "../lib/undo.ts";
 import { createChatSession, type ChatSession } from "./chat-session.ts";
 import { encodeAttachment } from "./attachments.ts";
 
@@ -31,7 +31,7 @@ beforeEach(async () => {
     transcriptGet: (id) => ({ task: chat(id), messages: say(`answer of ${id}`) }),
   });
   globalThis.assistant = bridge.api;
-  clearUndoStores();
+  clearUndo();
   session = createChatSession();
   session.start();
   session.show();
@@ -247,14 +247,12 @@ test("a deleted chat comes back, and stays undoable while the host refuses", asy
       throw new Error("busy");
     },
   });
-  expect(session.undoRemove()).toBe(true);
-  await turn();
-  expect(state().error?.text).toBe("busy");
+  await undo(["chat"]);
+  expect(undoable("chat")).toEqual(["Deleted “old”"]);
 
   bridge.answer({ conversationRestore: (id) => chat(id) });
-  expect(session.undoRemove()).toBe(true);
-  await turn();
-  expect(session.undoRemove()).toBe(false);
+  await undo(["chat"]);
+  expect(undoable("chat")).toEqual([]);
 });
 
 const MIB = 1024 * 1024;

@@ -15,7 +15,7 @@ import { errorText } from "../lib/error-text.ts";
 import { latestOnly } from "../lib/latest-only.ts";
 import { currentOpenDoc, saveOpenDraft } from "../lib/open-doc.ts";
 import { createStore, type Store } from "../lib/store.ts";
-import { createUndoStore } from "../lib/undo-store.ts";
+import { undoFor } from "../lib/undo.ts";
 import { encodeImageFiles, type NamedAttachment } from "./attachments.ts";
 import {
   endThinking,
@@ -77,8 +77,7 @@ const IDLE = {
   stopping: false,
 };
 
-/** Deleted conversations can come back until the workspace or the window closes. */
-const chatUndoStore = createUndoStore<{ chat: ConversationSummary; deletedAt: number }>();
+const chatUndo = undoFor("chat");
 
 export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "subscribe"> {
   /** Follows the host; gives the way to stop. */
@@ -96,8 +95,6 @@ export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "sub
   stop: () => Promise<void>;
   select: (id: string | null) => Promise<void>;
   remove: (id: string) => Promise<void>;
-  /** Brings back the conversation deleted last; false when there is none. */
-  undoRemove: () => boolean;
   dismissError: () => void;
 }
 
@@ -121,8 +118,6 @@ export function createChatSession(): ChatSession {
 
   /** The new conversation that a message went into, until the host is seen to have taken it. */
   let awaitedId: string | undefined;
-  /** Being brought back; a second press of the key means the one deleted before. */
-  const restoring = new Set<string>();
   const selection = latestOnly();
   const listing = latestOnly();
 
@@ -228,24 +223,17 @@ export function createChatSession(): ChatSession {
     const chat = now().conversations.find((known) => known.id === id);
     try {
       await assistant.conversationDelete(id);
-      if (chat) chatUndoStore.push({ chat, deletedAt: Date.now() });
+      chatUndo.push({
+        label: `Deleted “${chat?.title ?? "chat"}”`,
+        async revert() {
+          await assistant.conversationRestore(id);
+          await readConversations();
+        },
+      });
       if (now().activeId === id) await select(null);
       await readConversations();
     } catch (failure) {
       fail(failure);
-    }
-  }
-
-  async function restore(id: string): Promise<void> {
-    restoring.add(id);
-    try {
-      await assistant.conversationRestore(id);
-      chatUndoStore.remove((entry) => entry.chat.id === id);
-      await readConversations();
-    } catch (failure) {
-      fail(failure);
-    } finally {
-      restoring.delete(id);
     }
   }
 
@@ -406,11 +394,6 @@ export function createChatSession(): ChatSession {
     },
     select,
     remove,
-    undoRemove() {
-      const entry = chatUndoStore.getSnapshot().findLast(({ chat }) => !restoring.has(chat.id));
-      if (entry) void restore(entry.chat.id);
-      return entry !== undefined;
-    },
     dismissError: () => change({ error: null }),
   };
 }

@@ -1,4 +1,4 @@
-import type { CSSProperties, DOMAttributes, ReactNode, Ref } from "react";
+import type { CSSProperties, ReactNode, Ref } from "react";
 import { Button } from "../parts/Button.tsx";
 import { Glyph, Sign, type GlyphName } from "../parts/Glyph.tsx";
 
@@ -22,10 +22,7 @@ export interface FirstStep {
   onBegin: () => void;
 }
 
-interface HomeCardProps extends Pick<
-  DOMAttributes<HTMLElement>,
-  "onPointerEnter" | "onPointerLeave"
-> {
+interface HomeCardProps {
   title: string;
   glyph: GlyphName;
   /** Its share of the column's height, as far as it has rows to fill it. */
@@ -42,6 +39,8 @@ interface HomeCardProps extends Pick<
   /** For rows that take no focus themselves: the keyboard scrolls them from there. */
   isBodyAStop?: boolean;
   bodyRef?: Ref<HTMLDivElement>;
+  /** The pointer has come over the card, or left it. */
+  onPointer?: (isOver: boolean) => void;
   children: ReactNode;
 }
 
@@ -56,8 +55,8 @@ export function HomeCard({
   bodyClass = "",
   isBodyAStop,
   bodyRef,
+  onPointer,
   children,
-  ...pointer
 }: HomeCardProps) {
   const name = (
     <>
@@ -71,7 +70,8 @@ export function HomeCard({
       style={{ "--weight": note ? 0 : weight, "--rows": rowCount } as CSSProperties}
       data-rows={note ? "none" : rowCount === undefined ? "mixed" : undefined}
       aria-label={title}
-      {...pointer}
+      onPointerEnter={() => onPointer?.(true)}
+      onPointerLeave={() => onPointer?.(false)}
     >
       {onOpen ? (
         <button type="button" className="home-card-head" title={`Open ${title}`} onClick={onOpen}>

@@ -2,6 +2,7 @@ import { useMinuteTick } from "../lib/time-labels.ts";
 import type { Navigation } from "../shell/panels.tsx";
 import { ScreenTitle } from "../parts/Glyph.tsx";
 import { InterruptRecall } from "../parts/InterruptButtons.tsx";
+import { UndoMessage } from "../parts/UndoMessage.tsx";
 import { CalendarCard, NextUp, useEvents } from "./calendar-cards.tsx";
 import { RecentNotes } from "./RecentNotes.tsx";
 import { SpotlightPanel } from "./SpotlightPanel.tsx";
@@ -53,6 +54,7 @@ export function HomeView({ openView, openNew, openNote, hasView }: Navigation) {
           />
         </div>
       </div>
+      <UndoMessage of={["todo", "ring"]} />
     </div>
   );
 }

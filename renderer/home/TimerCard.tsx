@@ -5,6 +5,7 @@ import { errorText } from "../lib/error-text.ts";
 import { useCountdownTick } from "../lib/use-countdown-tick.ts";
 import { Button } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
+import { changeRing } from "../planning/ring-changes.ts";
 import { formatRemaining } from "./spotlight-choice.ts";
 
 /** A second moves the bar of a longer timer by a few pixels at most: gliding there only costs power. */
@@ -24,11 +25,13 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
   const passed = durationMs > 0 ? Math.min(1, Math.max(0, 1 - left / durationMs)) : 0;
   const progress = status === "ringing" ? 1 : passed;
 
-  const write = (data: TimerData | undefined) => {
-    if (!data) return;
-    assistant.docsUpdate(doc.id, { data }).catch((failure: unknown) => onError(errorText(failure)));
+  const write = (deed: string, change: (now: TimerData) => TimerData | undefined) => {
+    changeRing(doc, deed, change).catch((failure: unknown) => onError(errorText(failure)));
   };
-  const end = () => write(ringDismissal(doc)?.data as TimerData | undefined);
+  const end = () =>
+    write(status === "ringing" ? "Dismissed" : "Stopped", (data) => {
+      return ringDismissal({ ...doc, data })?.data as TimerData | undefined;
+    });
 
   return (
     <div className="timer-card" data-status={status}>
@@ -46,11 +49,14 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
               Stop
             </Button>
             {status === "running" ? (
-              <Button onClick={() => write(pauseTimer(doc.data, Date.now()))}>
+              <Button onClick={() => write("Paused", (data) => pauseTimer(data, Date.now()))}>
                 <Sign text="⏸" /> Pause
               </Button>
             ) : (
-              <Button look="primary" onClick={() => write(resumeTimer(doc.data, Date.now()))}>
+              <Button
+                look="primary"
+                onClick={() => write("Resumed", (data) => resumeTimer(data, Date.now()))}
+              >
                 <Sign text="▶" /> Resume
               </Button>
             )}

@@ -9,8 +9,8 @@ import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
 import { dueMs, timeText } from "../planning/todos/order.ts";
-import { UndoMessage } from "../parts/UndoMessage.tsx";
-import { todosUndo, toggleDone } from "../planning/todos/todo-changes.ts";
+import { skipSecondPress } from "../planning/double-click.ts";
+import { toggleDone } from "../planning/todos/todo-changes.ts";
 import { homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit, useWidth } from "./use-rows-that-fit.ts";
 
@@ -63,8 +63,7 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
       note={noteFor(read, inPlace.rows.length, "All clear — nothing open.")}
       firstStep={firstStep}
       bodyRef={body}
-      onPointerEnter={inPlace.onPointerEnter}
-      onPointerLeave={inPlace.onPointerLeave}
+      onPointer={inPlace.onPointer}
     >
       {inPlace.rows.map((todo) => (
         <TodoRow
@@ -73,13 +72,10 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
           nowMs={nowMs}
           width={width}
           isReadOnly={readOnlyIds.has(todo.id)}
-          onTick={async () => {
-            inPlace.hold();
-            await toggleDone(todo).catch(fail);
-          }}
+          onTick={inPlace.hold}
+          onError={fail}
         />
       ))}
-      <UndoMessage stack={todosUndo} onError={fail} />
       {error && (
         <div className="field-error" role="alert">
           {error}
@@ -92,24 +88,20 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
 /** Ticked rows stay while the hand is near: the next press meets the row it was meant for. */
 function useRowsInPlace(open: readonly Todo[], all: readonly Todo[]) {
   const [held, setHeld] = useState<readonly string[] | null>(null);
-  const isOver = useRef(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const letGoSoon = () => {
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => !isOver.current && setHeld(null), HOLD_MS);
-  };
-  useEffect(() => () => clearTimeout(timer.current), []);
+  const [isOver, setOver] = useState(false);
+  const [ticks, setTicks] = useState(0);
+  useEffect(() => {
+    if (isOver) return;
+    const timer = setTimeout(() => setHeld(null), HOLD_MS);
+    return () => clearTimeout(timer);
+  }, [isOver, ticks]);
   return {
     rows: held ? held.flatMap((id) => all.find((todo) => todo.id === id) ?? []) : open,
-    hold() {
+    hold: () => {
       setHeld((ids) => ids ?? open.map(({ id }) => id));
-      letGoSoon();
+      setTicks((count) => count + 1);
     },
-    onPointerEnter: () => void (isOver.current = true),
-    onPointerLeave: () => {
-      isOver.current = false;
-      letGoSoon();
-    },
+    onPointer: setOver,
   };
 }
 
@@ -118,29 +110,37 @@ interface TodoRowProps {
   nowMs: number;
   width: number;
   isReadOnly: boolean;
-  onTick: () => Promise<void>;
+  onTick: () => void;
+  onError: (failure: unknown) => void;
 }
 
-function TodoRow({ todo, nowMs, width, isReadOnly, onTick }: TodoRowProps) {
+function TodoRow({ todo, nowMs, width, isReadOnly, onTick, onError }: TodoRowProps) {
   const due = timeText(todo.data.due);
-  const { status } = todo.data;
-  /** The status it was pressed at: the box answers before the host does. */
-  const [pressed, setPressed] = useState<typeof status | null>(null);
-  if (pressed && pressed !== status) setPressed(null);
-  const isDone = isOpen(todo) === (pressed === status);
+  /** As it was when it was pressed: the box answers before the host does. */
+  const [pressed, setPressed] = useState<Todo | null>(null);
+  const isDone = isOpen(todo) === (pressed === todo);
   const soon = dueMs(todo) < midnight(nowMs, 1);
+  const toggle = () => {
+    if (pressed === todo) return;
+    setPressed(todo);
+    onTick();
+    toggleDone(todo).catch((failure: unknown) => {
+      setPressed(null);
+      onError(failure);
+    });
+  };
   return (
-    <label data-row className={isDone ? "home-row todo-row done" : "home-row todo-row"}>
+    <label
+      data-row
+      className={isDone ? "home-row todo-row done" : "home-row todo-row"}
+      onClickCapture={skipSecondPress}
+    >
       <input
         type="checkbox"
         checked={isDone}
         disabled={isReadOnly}
         title={isReadOnly ? VIEW_ONLY : undefined}
-        onChange={() => {
-          if (pressed) return;
-          setPressed(status);
-          void onTick().finally(() => setPressed(null));
-        }}
+        onChange={toggle}
       />
       <span className="home-row-title ellipsis">{todo.title}</span>
       <TagBadges

@@ -2,7 +2,6 @@ import { beforeEach, expect, test } from "vitest";
 import { aDocument, createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { answerDeeds } from "../../tests/stand-ins/host-deeds.ts";
 import { changeData } from "./document-changes.ts";
-import { createUndoStack } from "./undo-store.ts";
 
 let bridge: FakeBridge;
 beforeEach(() => {
@@ -39,49 +38,4 @@ test("what another device writes between reading and writing is kept", async () 
 test("a document that is gone fails its change, and holds up no later one", async () => {
   await expect(changeData("nothing", (data) => data)).rejects.toThrow("deleted");
   await expect(add("tea")).resolves.toBeDefined();
-});
-
-test("undo reverts the newest first, each once, and keeps what failed", async () => {
-  const stack = createUndoStack();
-  const reverted: string[] = [];
-  const errors: unknown[] = [];
-  const action = (label: string, revert = () => Promise.resolve()) =>
-    stack.push({ label, revert: () => revert().then(() => reverted.push(label)) });
-  action("first");
-  action("second", () => Promise.reject(new Error("offline")));
-  action("third");
-
-  const undo = () => stack.undo((failure) => errors.push(failure));
-  expect([undo(), undo(), undo(), undo()]).toEqual([true, true, true, false]);
-  await expect.poll(() => reverted).toEqual(["third", "first"]);
-  expect(errors).toEqual([new Error("offline")]);
-  expect(stack.getSnapshot().map(({ label }) => label)).toEqual(["second"]);
-});
-
-test("undone before it has landed, an action is taken back then, and never an older one", async () => {
-  const stack = createUndoStack();
-  const reverted: string[] = [];
-  const action = (label: string) =>
-    stack.push({ label, revert: () => Promise.resolve(reverted.push(label)) });
-  const act = stack.action(async (label: string, landed: Promise<unknown>) => {
-    await landed;
-    action(label);
-  });
-  const undo = () => stack.undo(() => {});
-  action("older");
-  const [slow, failing] = [Promise.withResolvers(), Promise.withResolvers()];
-
-  const done = act("slow", slow.promise);
-  expect([undo(), undo()]).toEqual([true, true]);
-  slow.resolve(undefined);
-  await done;
-  await expect.poll(() => reverted).toEqual(["slow", "older"]);
-
-  action("kept");
-  const failed = act("failing", failing.promise);
-  expect(undo()).toBe(true);
-  failing.reject(new Error("offline"));
-  await expect(failed).rejects.toThrow("offline");
-  expect(stack.getSnapshot().map(({ label }) => label)).toEqual(["kept"]);
-  expect(reverted).toEqual(["slow", "older"]);
 });

@@ -100,6 +100,8 @@ function typedInto<Draft extends object>(
   return Object.fromEntries([...typed, ...beside].map((field) => [field, draft[field]]));
 }
 
+export type FormDraft<Draft extends object> = ReturnType<typeof useFormDraft<Draft>>;
+
 /**
  * The draft of this name; a caller that shows another one is mounted anew. The fields `beside`
  * are kept with whatever is typed: they were chosen before the form was opened.
@@ -115,6 +117,7 @@ export function useFormDraft<Draft extends object>(
     ...(draftOf(name) as Draft | undefined),
   }));
   const latest = useRef(draft);
+  const earlier = useRef<Draft[]>([]);
   // A save can fail after another workspace has opened.
   const [opened] = useState(workspace);
   const put = (typed: object | undefined) => {
@@ -124,17 +127,27 @@ export function useFormDraft<Draft extends object>(
     latest.current = next;
     setDraft(next);
   };
+  const keep = () => put(typedInto(initial, latest.current, beside));
   return {
+    initial,
     draft,
+    /** As it is, also before it is drawn; undefined while it holds nothing typed. */
+    typed: () => (draftOf(name) === undefined ? undefined : latest.current),
     /** It was typed earlier, and the form only offers it again. */
     wasBegun,
     change: (next: Draft | ((now: Draft) => Draft)) => {
       const changed = typeof next === "function" ? next(latest.current) : next;
-      put(typedInto(initial, changed, beside));
+      if (changed !== latest.current) earlier.current.push(latest.current);
       show(changed);
+      keep();
+    },
+    /** Takes back the last change. */
+    undo: () => {
+      show(earlier.current.pop() ?? latest.current);
+      keep();
     },
     /** It was not saved after all. */
-    keep: () => put(typedInto(initial, latest.current, beside)),
+    keep,
     /** It is saved or given up; what the form shows stays. */
     forget: () => put(undefined),
     /** Empties the form too, unless the user has typed on since `saved`. */

@@ -6,7 +6,7 @@ import { takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
-import { useUndoKey } from "../lib/undo-store.ts";
+import { useUndoKey } from "../lib/undo.ts";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useStore } from "../lib/store.ts";
 import { Button } from "../parts/Button.tsx";
@@ -87,10 +87,7 @@ export function NotePane({
   }, [draft, mode]);
 
   // Outside its fields the browser would take back the title, as what it saw typed last.
-  useUndoKey(() => {
-    editor.current?.undo();
-    return true;
-  });
+  useUndoKey(() => editor.current?.undo());
 
   const attach = useCallback(
     (handle: PMEditorHandle | NoteEditorHandle | null) => {

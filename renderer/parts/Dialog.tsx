@@ -8,6 +8,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { wayBack } from "../lib/keep-focus.ts";
+import { useUndoKey } from "../lib/undo.ts";
 
 interface DialogProps {
   title: ReactNode;
@@ -45,6 +46,9 @@ export function Dialog({
 
   // Read before a control of the dialog takes the focus by itself.
   const [goBack] = useState(wayBack);
+
+  // Nothing behind it is taken back unseen.
+  useUndoKey(() => {});
 
   // With the change of the page, so that one dialog can follow another.
   useLayoutEffect(() => {

@@ -8,14 +8,15 @@ import {
   type ReactNode,
 } from "react";
 import { wayBack } from "../lib/keep-focus.ts";
+import { useUndoKey } from "../lib/undo.ts";
 
 interface SidePanelProps {
   /** Its accessible name. */
   label: string;
-  /** The user has closed the panel, which now slides out. */
-  onClosing: () => void;
   /** The panel has slid out and can be removed. */
   onClose: () => void;
+  /** The undo key was pressed outside of its fields. */
+  onUndo: () => void;
   /** What is inside closes the panel by the function it gets. */
   children: (close: () => void) => ReactNode;
 }
@@ -24,17 +25,15 @@ interface SidePanelProps {
  * A form that slides in over the right edge of the nearest positioned element. A press beside
  * it or Escape closes it.
  */
-export function SidePanel({ label, onClosing, onClose, children }: SidePanelProps) {
+export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) {
   const [closing, setClosing] = useState(false);
   // Read before what lies below is shut off.
   const [goBack] = useState(wayBack);
   const room = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const onGone = useEffectEvent(onClose);
-  const close = () => {
-    onClosing();
-    setClosing(true);
-  };
+  const close = () => setClosing(true);
+  useUndoKey(onUndo, !closing);
 
   // The scrim keeps the pointer from what lies below, and this the keyboard. As the panel goes,
   // it ends before the focus returns there.

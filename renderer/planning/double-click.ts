@@ -13,3 +13,10 @@ export function keepToFirstButton(event: MouseEvent): void {
   event.preventDefault();
   event.stopPropagation();
 }
+
+/** For what a second press would take back. */
+export function skipSecondPress(event: MouseEvent): void {
+  if (event.detail < 2) return;
+  event.preventDefault();
+  event.stopPropagation();
+}

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { GrantRequest } from "../../shared/grants.ts";
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { aDocument, createFakeBridge, type FakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
-import { createUndoStack } from "../lib/undo-store.ts";
+import { undoable, undoFor } from "../lib/undo.ts";
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
 import { App } from "./App.tsx";
 
@@ -173,12 +173,12 @@ test("a sign-in that ended elsewhere is said, and signing in again begins with o
 });
 
 test("what can be undone ends with its workspace", async () => {
-  const undo = createUndoStack();
   const page = await mountPage(<App />, bridge);
-  undo.push({ label: "Deleted “Milk”", revert: async () => {} });
+  const deed = { label: "Deleted “Milk”", revert: async () => {} };
+  await page.settle(() => undoFor("todo").push(deed));
   bridge.answer({ workspaceState: () => open("Diary") });
   await page.settle(() => bridge.push({ type: "workspace-switched", activeId: "Diary" }));
-  expect(undo.getSnapshot()).toEqual([]);
+  expect(undoable("todo")).toEqual([]);
 });
 
 test("words typed to the assistant while a workspace closes wait there, and only there", async () => {

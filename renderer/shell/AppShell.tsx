@@ -8,7 +8,7 @@ import { clearFormDrafts, draftOf, putDraft, readFormDrafts } from "../lib/form-
 import { useLatestOnly } from "../lib/latest-only.ts";
 import { clearOpenDoc, setActiveView } from "../lib/open-doc.ts";
 import { KeptLists, useKeptLists } from "../lib/kept-lists.ts";
-import { clearUndoStores } from "../lib/undo-store.ts";
+import { clearUndo } from "../lib/undo.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
@@ -47,7 +47,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   // What was done in this workspace must not be offered, or sent along, in the next.
   useEffect(
     () => () => {
-      clearUndoStores();
+      clearUndo();
       clearFormDrafts();
       clearOpenDoc();
     },

@@ -26,7 +26,7 @@ import {
   defaultTarget,
   type SidebarCalendar,
 } from "./calendars.ts";
-import { calendarUndo, deleteEvent, submitEvent, toggleConfirmed } from "./event-changes.ts";
+import { deleteEvent, submitEvent, toggleConfirmed } from "./event-changes.ts";
 import type { EditScope } from "./event-form.ts";
 import { EventFormPanel, NEW_EVENT } from "./EventFormPanel.tsx";
 import { EventPopover } from "./EventPopover.tsx";
@@ -157,7 +157,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
       onClickCapture={keepToFirstButton}
       onClick={() => setSelectedDay(null)}
     >
-      <UndoMessage stack={calendarUndo} onError={fail} />
+      <UndoMessage of={["event"]} />
       <div className="planning-main">
         <header className="planning-bar" onClick={(event) => event.stopPropagation()}>
           <ScreenTitle id="events">Calendar</ScreenTitle>

@@ -7,7 +7,8 @@ import { EventFormPanel } from "./EventFormPanel.tsx";
 
 test("notes that waited as a draft keep what others have written into them since", async () => {
   const notes = createStore("Room 4");
-  const onSubmit = vi.fn<(submit: EventSubmit) => Promise<void>>();
+  const onSubmit = vi.fn(async (_: EventSubmit) => {});
+  onSubmit.mockRejectedValueOnce(new Error("offline"));
   const ignore = () => {};
   function OpenedAnew() {
     const body = useStore(notes);

@@ -20,6 +20,7 @@ import {
   withTimesOf,
   type EditScope,
   type EventFormState,
+  type EventPayload,
 } from "./event-form.ts";
 
 const RECUR_OPTIONS: [EventRecur | "", string][] = [
@@ -89,12 +90,9 @@ export function EventFormPanel(props: EventFormPanelProps) {
   const isSeries = editing !== null && !isConnected && eventRuleOf(editing.data) !== undefined;
   const isOne = editing !== null && scope === "occurrence";
 
-  const save = async () => {
+  const payloadOf = (state: EventFormState) => {
     const notes = mergeKeepingAll(state.baseNotes ?? opened.notes, state.notes, opened.notes);
-    const payload = eventPayload({ ...state, notes }, editing ? scope : "series");
-    if (typeof payload !== "object") return payload ?? false;
-    await onSubmit({ target: state.target, payload, editing, scope, newId });
-    return true;
+    return eventPayload({ ...state, notes }, editing ? scope : "series");
   };
 
   const heading = isOne ? "Edit this event" : editing ? "Edit event" : "New event";
@@ -104,8 +102,16 @@ export function EventFormPanel(props: EventFormPanelProps) {
       heading={heading}
       isNew={!editing}
       canSave={state.title.trim() !== ""}
-      save={save}
       draft={draft}
+      times={["startDay", "startTime", "endDay", "endTime", "until"]}
+      problemOf={(state) => {
+        const payload = payloadOf(state);
+        return typeof payload === "object" ? undefined : (payload ?? "");
+      }}
+      save={(state) => {
+        const payload = payloadOf(state) as EventPayload;
+        return onSubmit({ target: state.target, payload, editing, scope, newId });
+      }}
       onDelete={editing ? { label: deleteLabel, run: onDelete } : undefined}
       onClose={onClose}
       onError={onError}

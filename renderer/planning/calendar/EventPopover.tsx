@@ -5,6 +5,7 @@ import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
 import { localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { shortDay, timeOfDay } from "../../lib/time-labels.ts";
+import { useUndoKey } from "../../lib/undo.ts";
 import { Button } from "../../parts/Button.tsx";
 import { useDismiss } from "../../parts/use-dismiss.ts";
 import { plural, RECUR_UNIT } from "./EventFormPanel.tsx";
@@ -33,6 +34,8 @@ export function EventPopover(props: EventPopoverProps) {
   const [before] = useState(() => document.activeElement);
   const box = useRef<HTMLDivElement>(null);
   useDismiss(true, box, onClose);
+  // Nothing behind it is taken back unseen.
+  useUndoKey(() => {});
 
   useEffect(() => {
     return () => {

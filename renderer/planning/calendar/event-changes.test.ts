@@ -3,7 +3,8 @@ import type { RemoteEventCreate, RemoteEventRef } from "../../../shared/calendar
 import type { Document } from "../../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
 import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
-import { calendarUndo, deleteEvent, submitEvent } from "./event-changes.ts";
+import { undo, undoable } from "../../lib/undo.ts";
+import { deleteEvent, submitEvent } from "./event-changes.ts";
 import { eventFormInit, eventPayload, type EventPayload } from "./event-form.ts";
 
 /** A connected calendar: what is made gets an id of its own. */
@@ -53,16 +54,14 @@ test("on a connected calendar each undo takes back the last deed, also of an eve
   events.set("u1", { ...events.get("u1")!, data: { ...first!.data, location: "Garden" } });
   await deleteEvent(events.get("u1")!, "series");
 
-  const undo = async () => {
-    const left = calendarUndo.getSnapshot().length - 1;
-    calendarUndo.undo((failure) => expect.unreachable(String(failure)));
-    await expect.poll(() => calendarUndo.getSnapshot().length).toBe(left);
+  const afterUndo = async () => {
+    await undo(["event"]);
     return only();
   };
   expect(only()).toEqual([]);
-  expect(await undo()).toEqual([["Team lunch", "Garden"]]);
-  expect(await undo()).toEqual([["Team", "Garden"]]);
-  expect(await undo()).toEqual([]);
+  expect(await afterUndo()).toEqual([["Team lunch", "Garden"]]);
+  expect(await afterUndo()).toEqual([["Team", "Garden"]]);
+  expect(await afterUndo()).toEqual([]);
 });
 
 test("an event saved as it was opened leaves nothing to undo, and stays in its series", async () => {
@@ -71,7 +70,7 @@ test("an event saved as it was opened leaves nothing to undo, and stays in its s
   const series = { ...lesson, data: { ...data, recur: "weekly", recurZone: "UTC" } };
   // Whatever is written fails here.
   globalThis.assistant = createFakeBridge([]).api;
-  const before = calendarUndo.getSnapshot().length;
+  const before = undoable("event");
   const cases = [
     [lesson, "series"],
     [series, "series"],
@@ -81,7 +80,7 @@ test("an event saved as it was opened leaves nothing to undo, and stays in its s
     const payload = eventPayload(eventFormInit(editing, "", ""), scope) as EventPayload;
     await submitEvent({ target: "local", payload, editing, scope, newId: "n" });
   }
-  expect(calendarUndo.getSnapshot()).toHaveLength(before);
+  expect(undoable("event")).toEqual(before);
 });
 
 test.each([
@@ -95,7 +94,7 @@ test.each([
   const payload = eventPayload(state, "series") as EventPayload;
   await submitEvent({ target: "local", payload, editing: null, scope: "series", newId: "n" });
   if (body) await bridge.api.docsUpdate("n", { body });
-  await calendarUndo.getSnapshot().at(-1)!.revert();
+  await undo(["event"]);
   expect(bridge.docs.get("n")?.body).toBe(body);
 });
 

@@ -13,7 +13,7 @@ import { EVENT_TYPE } from "../../../shared/events.ts";
 import { isDateOnly } from "../../../shared/time.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
-import { createUndoStack } from "../../lib/undo-store.ts";
+import { undoFor } from "../../lib/undo.ts";
 import { parseTargetKey } from "./calendars.ts";
 import {
   eventFormInit,
@@ -24,7 +24,7 @@ import {
 } from "./event-form.ts";
 import { textOf } from "./layout.ts";
 
-export const calendarUndo = createUndoStack();
+const calendarUndo = undoFor("event");
 
 export interface EventSubmit {
   target: string;

@@ -15,7 +15,7 @@ import { ScreenTitle, WidePlus } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { keepToFirstButton } from "../double-click.ts";
-import { listsUndoStore, newList, reorderLists, storeNewList } from "./list-changes.ts";
+import { newList, reorderLists, storeNewList } from "./list-changes.ts";
 import { dropArea } from "../todos/use-drag-draft.ts";
 import { ListDetail } from "./ListDetail.tsx";
 import { ListRow } from "./ListRow.tsx";
@@ -161,7 +161,7 @@ export function ListsView() {
           <Loading />
         )}
       </section>
-      <UndoMessage stack={listsUndoStore} onError={fail} />
+      <UndoMessage of={["list"]} />
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
-import { listsUndoStore, newList, storeNewList } from "./list-changes.ts";
+import { undo } from "../../lib/undo.ts";
+import { newList, storeNewList } from "./list-changes.ts";
 
 test.each([
   { name: "goes", items: [], stays: false },
@@ -11,6 +12,6 @@ test.each([
   const list = newList([], "Packing")!;
   await storeNewList(list);
   await api.docsUpdate(list.id, { data: { items } });
-  await listsUndoStore.getSnapshot().at(-1)!.revert();
+  await undo(["list"]);
   expect(docs.has(list.id)).toBe(stays);
 });

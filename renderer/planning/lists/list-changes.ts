@@ -4,11 +4,11 @@ import type { DocumentData } from "../../../shared/documents.ts";
 import { itemsOf, LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
-import { createUndoStack } from "../../lib/undo-store.ts";
+import { undoFor } from "../../lib/undo.ts";
 import { addItem, itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
 import { bottomOrder, copyName, named, orderOf, tidyLines, type ListDoc } from "./lists.ts";
 
-export const listsUndoStore = createUndoStack();
+const listsUndo = undoFor("list");
 
 type Data = Partial<ListData>;
 
@@ -26,7 +26,7 @@ export const adding = (text: string): ItemChange => ({
 });
 
 /** Answers the list as it is then stored; undefined when there was nothing to do. */
-export const changeItems = listsUndoStore.action(
+export const changeItems = listsUndo.action(
   async (list: ListDoc, { edit, label, deletes }: ItemChange): Promise<ListDoc | undefined> => {
     let before: ListItem[] = [];
     let kept: ReturnType<ItemEdit>;
@@ -42,7 +42,7 @@ export const changeItems = listsUndoStore.action(
     );
     if (!change || !kept) return undefined;
     const done = kept;
-    listsUndoStore.push({
+    listsUndo.push({
       label: `${label(before)}${await whose}`,
       revert: () =>
         changeData<Data>(list.id, (data) => ({
@@ -88,7 +88,7 @@ function atBottom(data: Data, lists: readonly ListDoc[]): DocumentData {
 
 function created(doc: object, deed: string, title: string): ListDoc {
   const list = doc as ListDoc;
-  listsUndoStore.push({
+  listsUndo.push({
     label: `${deed} ${named(title)}`,
     async revert() {
       const [now] = await assistant.docsList({ ids: [list.id] });
@@ -105,17 +105,17 @@ export async function renameList({ id, title: before }: ListDoc, text: string): 
   const title = tidyLines(text);
   if (!title || title === before) return;
   await changeDocument(id, () => ({ title }));
-  listsUndoStore.push({
+  listsUndo.push({
     label: `Renamed to ${named(title)}`,
     revert: () => changeDocument(id, () => ({ title: before })),
   });
 }
 
-export const deleteList = listsUndoStore.action(async ({ id, title }: ListDoc): Promise<void> => {
+export const deleteList = listsUndo.action(async ({ id, title }: ListDoc): Promise<void> => {
   const [list] = await assistant.docsList({ ids: [id] });
   const whose = await forEveryone(id);
   if (!list || !(await assistant.docsDelete(id))) return;
-  listsUndoStore.push({
+  listsUndo.push({
     label: `Deleted ${named(title)}${whose}`,
     revert() {
       // It is made anew, and so stands among the youngest.
@@ -126,7 +126,7 @@ export const deleteList = listsUndoStore.action(async ({ id, title }: ListDoc): 
 });
 
 /** `ordered` is the column as shown. Lists that others let this account only read stay as they are. */
-export const reorderLists = listsUndoStore.action(
+export const reorderLists = listsUndo.action(
   async (
     ordered: readonly ListDoc[],
     from: number,
@@ -147,7 +147,7 @@ export const reorderLists = listsUndoStore.action(
     const results = await place(next, (list, order) => orderOf(list) !== order);
     // Also what came before a failure can be taken back.
     if (results.some(({ status }) => status === "fulfilled")) {
-      listsUndoStore.push({
+      listsUndo.push({
         label: `Reordered ${named(moved.title)}`,
         revert: async () => throwFailure(await place(ordered, () => true)),
       });

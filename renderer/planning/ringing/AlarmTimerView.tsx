@@ -16,14 +16,15 @@ import {
   stopTimer as stoppedTimer,
   type TimerData,
 } from "../../../shared/timers.ts";
-import { changeData } from "../../lib/document-changes.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
 import { useAccountId } from "../../lib/use-account-id.ts";
 import { useCountdownTick } from "../../lib/use-countdown-tick.ts";
 import { checkedAlarm, useAlarms, useTimers } from "../../lib/use-rings.ts";
 import { ErrorLine } from "../../parts/Notice.tsx";
+import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import { keepToFirstButton } from "../double-click.ts";
+import { changeRing, deleteRing, resetRing, setRing } from "../ring-changes.ts";
 import { soonestRunningEndsAt } from "./clock-text.ts";
 import {
   alarmTime,
@@ -98,14 +99,17 @@ export function AlarmTimerView() {
       return false;
     }
   };
-  const changeTimer = (id: string, change: (data: TimerData) => TimerData | undefined) =>
-    attempt(() => changeData<TimerData>(id, change));
-  const changeAlarm = (id: string, change: (data: AlarmData) => AlarmData) =>
-    attempt(() => changeData<AlarmData>(id, (data) => change(checkedAlarm(data))));
+  const changeTimer = (
+    timer: Timer,
+    deed: string,
+    change: (data: TimerData) => TimerData | undefined,
+  ) => attempt(() => changeRing<TimerData>(timer, deed, change));
+  const changeAlarm = (alarm: Alarm, deed: string, change: (data: AlarmData) => AlarmData) =>
+    attempt(() => changeRing<AlarmData>(alarm, deed, (data) => change(checkedAlarm(data))));
 
   const create = async (type: Mode, title: string, data: TimerData | AlarmData) => {
     const audience = composer.silent ? { ringFor: [] } : {};
-    const doc = await assistant.docsCreate({ type, title, data: { ...data, ...audience } });
+    const doc = await setRing(type, title, { ...data, ...audience });
     setMade(doc);
     return doc.id;
   };
@@ -139,7 +143,7 @@ export function AlarmTimerView() {
     setOnce(async () => {
       // One that was deleted elsewhere while it was edited is set anew.
       const [edited] = ids.length ? await assistant.docsList({ ids, withoutBody: true }) : [];
-      if (edited) await assistant.docsUpdate(edited.id, { title, data });
+      if (edited) await resetRing(edited.id, title, data);
       const id = edited?.id ?? (await create("alarm", title, data));
       if (ids.length) setComposer((now) => ({ ...now, editingAlarmId: null }));
       showSet("alarm", id);
@@ -147,29 +151,29 @@ export function AlarmTimerView() {
   };
 
   const remove = async (id: string) => {
-    const removed = await attempt(() => assistant.docsDelete(id));
+    const removed = await attempt(() => deleteRing(id));
     if (removed) setSelection((now) => (now?.id === id ? null : now));
   };
 
-  const drawTimer = ({ id }: Timer) => (
+  const drawTimer = (shown: Timer) => (
     <TimerHero
-      doc={timer!}
+      doc={shown}
       use24h={composer.use24h}
       onPauseResume={() =>
-        void changeTimer(id, (data) => {
+        void changeTimer(shown, shown.data.status === "running" ? "Paused" : "Resumed", (data) => {
           if (data.status === "running") return pauseTimer(data, Date.now());
           return data.status === "paused" ? resumeTimer(data, Date.now()) : undefined;
         })
       }
-      onAddMin={() => void changeTimer(id, withMinute)}
+      onAddMin={() => void changeTimer(shown, "Added a minute to", withMinute)}
       onStop={() =>
-        void changeTimer(id, (data) => stoppedTimer(data, Date.now())).then(() =>
+        void changeTimer(shown, "Stopped", (data) => stoppedTimer(data, Date.now())).then(() =>
           setSelection(null),
         )
       }
-      onRestart={() => void changeTimer(id, (data) => restartTimer(data, Date.now()))}
+      onRestart={() => void changeTimer(shown, "Started", (data) => restartTimer(data, Date.now()))}
       onNew={() => setSelection(null)}
-      onDelete={() => void remove(id)}
+      onDelete={() => void remove(shown.id)}
     />
   );
 
@@ -178,18 +182,22 @@ export function AlarmTimerView() {
       doc={shown}
       use24h={composer.use24h}
       onToggle={() =>
-        void changeAlarm(shown.id, (data) =>
-          data.status === "enabled" ? alarmOff(data) : alarmOn(data, Date.now()),
+        void changeAlarm(
+          shown,
+          shown.data.status === "enabled" ? "Switched off" : "Switched on",
+          (data) => (data.status === "enabled" ? alarmOff(data) : alarmOn(data, Date.now())),
         )
       }
       onDismiss={() => {
         const isOnce = shown.data.days.length === 0;
-        void changeAlarm(shown.id, (data) => alarmAfterRing(data, Date.now())).then(() => {
-          if (isOnce) setSelection(null);
-        });
+        void changeAlarm(shown, "Dismissed", (data) => alarmAfterRing(data, Date.now())).then(
+          () => {
+            if (isOnce) setSelection(null);
+          },
+        );
       }}
       onDays={(days) =>
-        void changeAlarm(shown.id, (data) => ({
+        void changeAlarm(shown, "Changed the days of", (data) => ({
           ...data,
           days,
           ...(data.status === "enabled" && alarmOn({ ...data, days }, Date.now())),
@@ -209,6 +217,7 @@ export function AlarmTimerView() {
   const hero = timer ?? alarm;
   return (
     <div className="ring-room" onClickCapture={keepToFirstButton}>
+      <UndoMessage of={["ring"]} />
       <div className="ring-screen" data-kind={alarm || mode === "alarm" ? "alarm" : "timer"}>
         <RingList
           active={active}

@@ -6,7 +6,7 @@ import type { Document } from "../../../shared/documents.ts";
 import type { TodoData } from "../../../shared/todos.ts";
 import { clearFormDrafts, draftOf } from "../../lib/form-drafts.ts";
 import { sendUnsaved } from "../../lib/leaving.ts";
-import { todosUndo } from "./todo-changes.ts";
+import { clearUndo, undo, undoable } from "../../lib/undo.ts";
 import { TodoFormPanel } from "./TodoFormPanel.tsx";
 
 const newTag = '[aria-label="New tag"]';
@@ -63,9 +63,9 @@ test("what was given up is not saved by whoever leaves while the form slides out
 
 test("a to-do saved as it was opened leaves nothing to undo", async () => {
   const { click } = await openForm();
-  todosUndo.clear();
+  clearUndo();
   await click("Save");
-  expect(todosUndo.getSnapshot()).toEqual([]);
+  expect(undoable("todo")).toEqual([]);
 });
 
 test.each([
@@ -198,10 +198,9 @@ test.each([
   answerDeeds(bridge);
   await type('[placeholder="e.g. Renew passport"]', "Call");
   await click("Create");
-  await expect.poll(() => todosUndo.getSnapshot().at(-1)?.label).toBe("Created “Call”");
+  expect(undoable("todo").at(-1)).toBe("Created “Call”");
   const [id] = bridge.docs.keys();
   if (body) await bridge.api.docsUpdate(id!, { body });
-  await todosUndo.getSnapshot().at(-1)!.revert();
-  todosUndo.clear();
+  await undo(["todo"]);
   expect(bridge.docs.get(id!)?.body).toBe(body);
 });

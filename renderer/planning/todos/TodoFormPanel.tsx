@@ -1,5 +1,5 @@
-import { useEffect, useEffectEvent, useState } from "react";
-import { FormPanel, hasHalfYear } from "../FormPanel.tsx";
+import { useState } from "react";
+import { FormPanel } from "../FormPanel.tsx";
 import type { Document, DocumentStep } from "../../../shared/documents.ts";
 import { withSameChange } from "../../../shared/sets.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
@@ -13,8 +13,7 @@ import {
 } from "../../../shared/todos.ts";
 import { takenOutText, useIsTakenOut } from "../../account/people/shared-items.ts";
 import { changeDocument } from "../../lib/document-changes.ts";
-import { draftOf, putDraft, useFormDraft } from "../../lib/form-drafts.ts";
-import { onLeaving } from "../../lib/leaving.ts";
+import { useFormDraft } from "../../lib/form-drafts.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { Field, LAST_DATE, TextField } from "../../parts/Field.tsx";
 import { Segments } from "../../parts/Segments.tsx";
@@ -76,38 +75,10 @@ interface TodoFormPanelProps {
 export function TodoFormPanel(props: TodoFormPanelProps) {
   const { editing, isReadOnly, knownTags, onClose, onError, onDelete } = props;
   const [opened] = useState(() => todoFormInit(editing));
-  const name = editing ? `todo ${editing.id}` : NEW_TODO;
-  const draft = useFormDraft(name, opened);
+  const draft = useFormDraft(editing ? `todo ${editing.id}` : NEW_TODO, opened);
   const { draft: state, change: setState } = draft;
   const [newId] = useState(() => crypto.randomUUID());
   const set = (changes: Partial<TodoFormState>) => setState((known) => ({ ...known, ...changes }));
-
-  const save = async () => {
-    const problem = repeatProblem(state, editing && opened);
-    if (problem) return problem;
-    await (editing ? writeEdited(editing, state, opened) : writeNew(newId, state));
-    return true;
-  };
-
-  // An edit is kept when the form is taken away, as those of notes and lists are. A new to-do
-  // only waits to be offered again: nobody has asked for it yet.
-  const saveUnasked = useEffectEvent(() => {
-    const typed = draftOf(name) as Partial<TodoFormState> | undefined;
-    // A field that gave its text only now has not been drawn since.
-    const latest = { ...opened, ...typed };
-    if (!editing || !typed || !latest.title.trim() || repeatProblem(latest, opened)) return;
-    // A day or time of which one part has been taken out reads as empty.
-    if (typed.dueDay === "" || typed.time === "" || hasHalfYear(typed.dueDay ?? "")) return;
-    draft.forget();
-    writeEdited(editing, latest, opened).catch(() => putDraft(name, typed));
-  });
-  useEffect(() => {
-    const stop = onLeaving(() => saveUnasked());
-    return () => {
-      stop();
-      saveUnasked();
-    };
-  }, []);
 
   const isTakenOut = useIsTakenOut(editing?.id ?? "");
   const heading = isReadOnly ? "To-do" : editing ? "Edit to-do" : "New to-do";
@@ -117,8 +88,10 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
       isNew={!editing}
       isReadOnly={isReadOnly}
       canSave={state.title.trim() !== ""}
-      save={save}
       draft={draft}
+      times={["dueDay", "time"]}
+      problemOf={(state) => (state.title.trim() ? repeatProblem(state, editing && opened) : "")}
+      save={(state) => (editing ? writeEdited(editing, state, opened) : writeNew(newId, state))}
       onDelete={editing && !isReadOnly ? { label: "Delete", run: onDelete } : undefined}
       onClose={onClose}
       onError={onError}

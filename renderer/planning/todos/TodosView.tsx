@@ -129,7 +129,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   return (
     <ReadOnlyTodos value={readOnlyIds}>
       <div className="todos" onClickCapture={keepToFirstButton}>
-        <UndoMessage stack={todosUndo} onError={fail} />
+        <UndoMessage of={["todo"]} />
         <aside className="planning-side" aria-label="Filters">
           <ScreenTitle id="todos">To-dos</ScreenTitle>
           {mode === "list" && (

@@ -7,8 +7,9 @@ import {
   type FakeBridge,
 } from "../../../tests/stand-ins/fake-bridge.ts";
 import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
+import { clearUndo, undo, undoable } from "../../lib/undo.ts";
 import type { Todo } from "./order.ts";
-import { deleteOne, reorderTodo, todosUndo, toggleDone } from "./todo-changes.ts";
+import { deleteOne, reorderTodo, toggleDone } from "./todo-changes.ts";
 
 let bridge: FakeBridge;
 const todo = (id: string, data: Partial<TodoData> = {}) =>
@@ -17,7 +18,7 @@ const shown = () => [...bridge.docs.values()] as unknown as Todo[];
 const dataOf = (id: string) => bridge.docs.get(id)?.data;
 
 beforeEach(() => {
-  todosUndo.clear();
+  clearUndo();
   bridge = createFakeBridge(["a", "b", "c"].map((id, order) => todo(id, { order })));
   answerDeeds(bridge);
   globalThis.assistant = bridge.api;
@@ -27,7 +28,7 @@ test("a box pressed twice before the answer is ticked once", async () => {
   const [first] = shown();
   await Promise.all([toggleDone(first!), toggleDone(first!)]);
   expect(dataOf("a")).toMatchObject({ status: "done" });
-  expect(todosUndo.getSnapshot()).toHaveLength(1);
+  expect(undoable("todo")).toHaveLength(1);
 });
 
 test("a repeating to-do comes back when it is deleted, unless it was done", async () => {
@@ -49,18 +50,15 @@ test("taking back that a repeating to-do is done takes its successor back, also 
   const id = `a:${localDateKey(Date.now() + 24 * 3_600_000)}`;
   const next = { recur: { anchor: recur.anchor, freq: recur.freq }, seriesId: "a", seriesIndex: 1 };
   bridge.docs.set(id, { ...todo(id, { due: id.slice(2), ...next }), title: inSeries()[0]!.title });
-  todosUndo.undo(() => {});
-  await expect.poll(() => inSeries().map((one) => one.id)).toEqual(["a"]);
+  await undo(["todo"]);
+  expect(inSeries().map((one) => one.id)).toEqual(["a"]);
   expect(dataOf("a")).toMatchObject({ status: "open" });
 });
 
 test("what others have too is deleted for them, which the message says", async () => {
   bridge.answer({ shareIsWithOthers: (id) => id === "a" });
   for (const one of shown().slice(0, 2)) await deleteOne({ ...one, title: one.id });
-  expect(todosUndo.getSnapshot().map(({ label }) => label)).toEqual([
-    "Deleted “a” for everyone who has it",
-    "Deleted “b”",
-  ]);
+  expect(undoable("todo")).toEqual(["Deleted “a” for everyone who has it", "Deleted “b”"]);
 });
 
 test("a drop moves one to-do, and leaves what others changed in the rest", async () => {
@@ -82,6 +80,6 @@ test("of a drop that fails in part, the rest can be taken back", async () => {
   });
   await expect(reorderTodo(shown(), [], "c", "none", 0)).rejects.toThrow("busy");
   expect(dataOf("c")).toMatchObject({ order: 0 });
-  todosUndo.undo(() => {});
-  await expect.poll(() => dataOf("c")?.order).toBe(2);
+  await undo(["todo"]);
+  expect(dataOf("c")?.order).toBe(2);
 });

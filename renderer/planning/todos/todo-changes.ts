@@ -4,12 +4,12 @@
 import { isOpen, recurOf, type TodoData } from "../../../shared/todos.ts";
 import { changeData } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
-import { createUndoStack } from "../../lib/undo-store.ts";
+import { undoFor } from "../../lib/undo.ts";
 import { displayOrderFor, planReorder, PRIO, prioKeyOf, type PrioKey, type Todo } from "./order.ts";
 
 const AT_A_TIME = 5;
 
-export const todosUndo = createUndoStack();
+export const todosUndo = undoFor("todo");
 
 export function isRecurring({ data }: Pick<Todo, "data">): boolean {
   return recurOf(data) !== undefined && Boolean(data.seriesId);

@@ -1,0 +1,54 @@
+import { beforeEach, expect, test } from "vitest";
+import { clearUndo, undo, undoable, undoFor, undoNews } from "./undo.ts";
+
+const { push, action } = undoFor("todo");
+let reverted: string[] = [];
+const done = (label: string, revert = () => Promise.resolve()) =>
+  push({ label, revert: () => revert().then(() => reverted.push(label)) });
+
+beforeEach(() => {
+  clearUndo();
+  reverted = [];
+});
+
+test("the newest deed goes first, each once, and one that fails can be tried again", async () => {
+  done("first");
+  done("second", () => Promise.reject(new Error("offline")));
+  done("third");
+  undoFor("list").push({ label: "of another screen", revert: () => Promise.resolve() });
+
+  await Promise.all([1, 2, 3, 4].map(() => undo(["todo"])));
+  expect(reverted).toEqual(["third", "first"]);
+  expect(undoable("todo")).toEqual(["second"]);
+  expect(undoable("list")).toEqual(["of another screen"]);
+});
+
+test("undone before it has landed, a deed is taken back then, and never an older one", async () => {
+  const act = action(async (label: string, landed: Promise<unknown>) => {
+    await landed;
+    done(label);
+  });
+  done("older");
+  const [slow, failing] = [Promise.withResolvers(), Promise.withResolvers()];
+  void act("slow", slow.promise);
+  const undone = Promise.all([undo(["todo"]), undo(["todo"])]);
+  slow.resolve(undefined);
+  await undone;
+  expect(reverted).toEqual(["slow", "older"]);
+
+  done("kept");
+  const failed = act("failing", failing.promise);
+  const nothing = undo(["todo"]);
+  failing.reject(new Error("offline"));
+  await expect(failed).rejects.toThrow("offline");
+  await nothing;
+  expect(undoable("todo")).toEqual(["kept"]);
+  expect(reverted).toEqual(["slow", "older"]);
+});
+
+test("the message names what was done last, and then what was taken back", async () => {
+  done("Created “Birthday”");
+  done("Created “Blood test”");
+  await undo(["todo"]);
+  expect(undoNews.getSnapshot()).toMatchObject({ text: "Taken back: Created “Blood test”" });
+});

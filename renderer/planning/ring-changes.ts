@@ -1,0 +1,42 @@
+// What the screens do to timers and alarms, each deed with the way to take it back.
+
+import type { Document } from "../../shared/documents.ts";
+import { changeData, changeDocument } from "../lib/document-changes.ts";
+import { forEveryone } from "../lib/for-everyone.ts";
+import { undoFor } from "../lib/undo.ts";
+
+const ringUndo = undoFor("ring");
+
+/** `deed` says what was done to it: "Paused". */
+export const changeRing = ringUndo.action(
+  async <Data extends object>(
+    { id, title }: Pick<Document, "id" | "title">,
+    deed: string,
+    change: (data: Data) => Data | undefined,
+  ): Promise<void> => {
+    const made = await changeData<Data>(id, change);
+    ringUndo.pushSteps(`${deed} “${title}”`, made ? [made.step] : []);
+  },
+);
+
+export const setRing = ringUndo.action(
+  async (type: "timer" | "alarm", title: string, data: object): Promise<Document> => {
+    const after = await assistant.docsCreate({ type, title, data: { ...data } });
+    ringUndo.pushSteps(`Set “${title}”`, [{ after }]);
+    return after;
+  },
+);
+
+export const resetRing = ringUndo.action(
+  async (id: string, title: string, data: object): Promise<void> => {
+    const step = await changeDocument(id, () => ({ title, data: { ...data } }));
+    ringUndo.pushSteps(`Set “${title}”`, step ? [step] : []);
+  },
+);
+
+export const deleteRing = ringUndo.action(async (id: string): Promise<void> => {
+  const [before] = await assistant.docsList({ ids: [id] });
+  const whose = await forEveryone(id);
+  await assistant.docsDelete(id);
+  if (before) ringUndo.pushSteps(`Deleted “${before.title}”${whose}`, [{ before }]);
+});

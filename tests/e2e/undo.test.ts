@@ -1,0 +1,127 @@
+import { expect, test } from "vitest";
+import type { AssistantBridge } from "../../bridge/api.ts";
+import { openApplication, startServer } from "./application.ts";
+
+declare const assistant: AssistantBridge;
+
+test("the undo key takes back what one sees, on every screen and whatever lies over it", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  const { keyboard } = page;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const go = (name: string) =>
+    page.locator("nav").getByRole("button", { name, exact: true }).first().click();
+  const titles = async (type: string) =>
+    (await page.evaluate((type) => assistant.docsList({ type }), type)).map((one) => one.title);
+  const title = page.getByLabel("Title", { exact: true });
+  const closed = () => page.getByRole("dialog").waitFor({ state: "detached" });
+  const make = async (kind: string, name: string) => {
+    await button(`+ New ${kind}`).click();
+    await keyboard.type(name);
+    await keyboard.press("Enter");
+    await closed();
+  };
+  const undo = () => keyboard.press("Control+z");
+  const says = (text: string) =>
+    page.getByRole("status").getByText(text, { exact: true }).waitFor();
+
+  for (const [screen, kind, type] of [
+    ["To-dos", "to-do", "todo"],
+    ["Calendar", "event", "event"],
+  ] as const) {
+    await go(screen);
+    await make(kind, "Birthday");
+    await make(kind, "Blood test");
+    // In a form the last change goes, be it a choice or a letter, and nothing behind it.
+    await button(`+ New ${kind}`).click();
+    await undo();
+    await keyboard.type("Milk");
+    if (type === "todo") await page.getByRole("radio", { name: "High" }).click();
+    else await page.getByRole("switch", { name: "All day" }).click();
+    await undo();
+    expect(await title.inputValue()).toBe("Milk");
+    const isBack =
+      type === "todo"
+        ? page.getByRole("radio", { name: "Medium" }).getAttribute("aria-checked")
+        : page.getByLabel("Start time").isVisible().then(String);
+    expect(await isBack).toBe("true");
+    await undo();
+    expect(await title.inputValue()).toBe("Mil");
+    await button("Cancel").click();
+    await closed();
+    expect(await titles(type)).toHaveLength(2);
+    if (type === "event") {
+      await page.locator(".span-bar", { hasText: "Birthday" }).click();
+      await button("Delete").waitFor();
+      await undo();
+      await keyboard.press("Escape");
+      expect(await titles(type)).toHaveLength(2);
+    }
+    await undo();
+    await says("Taken back: Created “Blood test”");
+    expect(await titles(type)).toEqual(["Birthday"]);
+  }
+
+  await go("Lists");
+  await button("+ New").first().click();
+  for (const text of ["Trip", "Tent", "Map"]) {
+    await keyboard.type(text);
+    await keyboard.press("Enter");
+  }
+  await page.getByRole("checkbox", { name: "Map" }).waitFor();
+  await undo();
+  await says("Taken back: Added “Map”");
+  await keyboard.type("Stove");
+  await undo();
+  expect(await page.getByLabel("Add item").inputValue()).not.toBe("Stove");
+  await page.getByRole("checkbox", { name: "Tent" }).waitFor();
+
+  await go("Alarm / Timer");
+  await page.getByRole("radio", { name: "Alarm", exact: true }).click();
+  await page.getByLabel("Hour").click();
+  await keyboard.type("18");
+  expect(await page.getByLabel("Hour").inputValue()).toBe("6");
+  await keyboard.press("Enter");
+  await button("Delete Wake up").click();
+  await says("Deleted “Wake up”");
+  await undo();
+  await says("Taken back: Deleted “Wake up”");
+  const [alarm] = await page.evaluate(() => assistant.docsList({ type: "alarm" }));
+  expect(alarm!.data).toMatchObject({ hour: 18, status: "enabled" });
+});
+
+test("to-dos ticked on Home in one go are the ones that were meant, and all can be taken back", async () => {
+  await using server = await startServer();
+  await using app = await openApplication({ environment: server.settings });
+  await app.signIn();
+  const { page } = app;
+  await page.evaluate(async () => {
+    for (let number = 0; number < 12; number++) {
+      const title = `To-do ${String(number).padStart(2, "0")}`;
+      await assistant.docsCreate({ type: "todo", title, data: { status: "open", order: number } });
+    }
+  });
+  const rows = page.locator(".todo-row");
+  await expect.poll(() => rows.count()).toBeGreaterThan(5);
+  const meant: string[] = [];
+  const count = Math.min(10, await rows.count());
+  for (let at = 0; at < count; at++) {
+    const box = await rows.nth(at).boundingBox();
+    meant.push((await rows.nth(at).locator(".home-row-title").textContent())!);
+    await page.waitForTimeout(250);
+    await page.mouse.click(box!.x + 60, box!.y + box!.height / 2);
+  }
+  const done = () =>
+    page.evaluate(async () =>
+      (await assistant.docsList({ type: "todo" }))
+        .filter((todo) => todo.data.status === "done")
+        .map((todo) => todo.title)
+        .sort(),
+    );
+  await expect.poll(done).toEqual(meant.toSorted());
+  for (let at = 0; at < count; at++) await page.keyboard.press("Control+z");
+  await expect.poll(done).toEqual([]);
+  await page.getByText(`Taken back: Completed “${meant[0]}”`).waitFor();
+});
