@@ -11,6 +11,7 @@ import {
   timerLengthMs,
   withClockFormat,
   withPreset,
+  withTypedHour,
   type Composer,
   type Mode,
 } from "./composer.ts";
@@ -47,7 +48,7 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
   const isEditing = isAlarm && composer.editingAlarmId !== null;
   const change = (patch: Partial<Composer>) => onChange({ ...composer, ...patch });
 
-  const hours = !isAlarm ? [0, 99] : use24h ? [0, 23] : [1, 12];
+  const hours = !isAlarm ? [0, 99] : use24h ? [0, 23] : [1, 23];
   const time = alarmTime(composer);
   return (
     <form
@@ -76,7 +77,7 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
           value={hour}
           min={hours[0]!}
           max={hours[1]!}
-          onChange={(value) => change({ hour: value })}
+          onChange={(value) => onChange(withTypedHour(composer, value))}
         />
         <span>:</span>
         <WheelInput

@@ -100,6 +100,11 @@ export function withAlarm(composer: Composer, { id, title, data }: Document<Alar
   return { ...withHour(next, hour), minute, second, days };
 }
 
+/** As it is typed: 18 is six in the evening, on either clock. */
+export function withTypedHour(composer: Composer, hour: number): Composer {
+  return hour > 12 ? withHour(composer, hour) : { ...composer, hour };
+}
+
 /** Takes an hour of the 24-hour clock, or a timer's hours. */
 function withHour(composer: Composer, hour: number): Composer {
   return composer.mode === "timer" || composer.use24h
