@@ -107,6 +107,7 @@ export function TodoList(props: TodoListProps) {
             keyOf={(line) => ("todo" in line ? line.todo.id : `# ${line.heading}`)}
             scroller={scroller}
             rowHeight={38}
+            varying
           >
             {(line) =>
               "todo" in line ? (
@@ -135,7 +136,13 @@ export function TodoList(props: TodoListProps) {
             </span>
           }
         >
-          <RowsInSight rows={doneRows} keyOf={({ id }) => id} scroller={scroller} rowHeight={38}>
+          <RowsInSight
+            rows={doneRows}
+            keyOf={({ id }) => id}
+            scroller={scroller}
+            rowHeight={38}
+            varying
+          >
             {(todo) => (
               <TodoRow
                 todo={todo}
