@@ -2,8 +2,10 @@ import { useMemo } from "react";
 import type { Document } from "../../shared/documents.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
 import { isAllDayEvent } from "../../shared/event-rules.ts";
+import { localDateKey } from "../../shared/time.ts";
 import { relative, timeOfDay } from "../lib/time-labels.ts";
 import { useDocs, type Docs } from "../lib/use-docs.ts";
+import { lastDayLabel } from "../planning/calendar/layout.ts";
 import { eventsOnce, useCalendarTargets } from "../planning/calendar-targets.ts";
 import { Sign } from "../parts/Glyph.tsx";
 import { dayLabel, endLabel, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
@@ -95,7 +97,10 @@ function AgendaRow({ event, day }: { event: Document; day: number }) {
   const startMs = startOf(event);
   const end = endLabel(event);
   const time = allDay ? "all-day" : startMs < day ? "now" : timeOfDay(startMs);
-  const detail = placeOf(event) || (!allDay && end && `until ${end}`);
+  const place = placeOf(event);
+  const lasting = lastDayLabel(event, localDateKey(day));
+  const detail =
+    lasting && place ? `${lasting} · ${place}` : lasting || place || (end && `until ${end}`);
   return (
     <div className="coming-row">
       <span className="coming-time">{time}</span>

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { addDaysKey, dayParts, fromKey, monthDayKey } from "../../../shared/day-keys.ts";
 import { canWriteCalendarEvent } from "../../../shared/calendar-identity.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -107,6 +107,21 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const canEdit = ({ type, data }: Document) =>
     type === EVENT_TYPE || canWriteCalendarEvent(targets, data);
 
+  const isInSight = (day: DayKey | null) =>
+    mode === "agenda" ||
+    (mode === "week" ? weekDays(cursor).includes(day ?? "") : day?.startsWith(cursor.slice(0, 7)));
+  const firstDay = mode === "week" ? weekDays(cursor)[0]! : monthDayKey(year, month - 1, 1);
+  const body = useRef<HTMLDivElement>(null);
+  const showToday = () => {
+    setCursor(null);
+    requestAnimationFrame(() => {
+      const shown = body.current?.querySelector("[data-today]");
+      if (shown) shown.scrollIntoView({ block: "nearest" });
+      // Where nothing is on today, the agenda begins with the day after.
+      else body.current?.querySelector(".agenda-days")?.scrollTo(0, 0);
+    });
+  };
+
   const openForm = (next: Omit<OpenForm, "key">) => {
     opening.drop();
     setForm({ ...next, key: crypto.randomUUID() });
@@ -137,7 +152,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     setMode(next);
   };
 
-  const body = {
+  const shared = {
     entries,
     colorFor,
     selectedDay,
@@ -175,7 +190,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
               </IconButton>
             )}
           </div>
-          <Button className="calendar-today" onClick={() => setCursor(null)}>
+          <Button className="calendar-today" onClick={showToday}>
             Today
           </Button>
           <Button look="primary" onClick={() => openForm({ editing: null, scope: "series" })}>
@@ -186,15 +201,15 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
         {readError && <p className="field-hint">{readError}</p>}
         <div className="calendar-room">
           <CalendarList calendars={calendars} hidden={hidden} onHidden={setHidden} />
-          <div className="calendar-body">
+          <div ref={body} className="calendar-body">
             {!loaded ? (
               <Loading />
             ) : mode === "month" ? (
-              <MonthGrid {...body} year={year} month={month - 1} />
+              <MonthGrid {...shared} year={year} month={month - 1} />
             ) : mode === "week" ? (
-              <WeekGrid {...body} day={cursor} />
+              <WeekGrid {...shared} day={cursor} />
             ) : (
-              <AgendaList {...body} />
+              <AgendaList {...shared} />
             )}
           </div>
         </div>
@@ -230,7 +245,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
           createTargets={createTargets(targets)}
           readOnlyCalendars={calendars.filter(({ editable }) => !editable)}
           defaultTarget={defaultTarget(defaultHome, targets)}
-          defaultDay={selectedDay ?? today}
+          defaultDay={[selectedDay, today].find((day) => day && isInSight(day)) ?? firstDay}
           calendar={
             form.editing && {
               name:

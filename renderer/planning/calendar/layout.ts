@@ -5,7 +5,7 @@ import { addDaysKey, fromKey, weekdayOfKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { expandEventRecurrences } from "../../../shared/event-rules.ts";
 import { isDateOnly, localDateKey, readMs, type DayKey } from "../../../shared/time.ts";
-import { timeOfDay } from "../../lib/time-labels.ts";
+import { shortDay, timeOfDay } from "../../lib/time-labels.ts";
 
 export const LANE_H = 20;
 export const MONTH_HDR = 22;
@@ -234,6 +234,12 @@ export function agendaTime(entry: Entry, day: DayKey): string {
   if (localDateKey(startMs(entry)) >= day) return timeLabel(entry);
   const end = endMs(entry) ?? 0;
   return end >= fromKey(addDaysKey(day, 1)).getTime() ? "all-day" : `– ${timeOfDay(end)}`;
+}
+
+/** "until Fri, Jan 8" on the row of an earlier day; else empty. */
+export function lastDayLabel(entry: Entry, day: DayKey): string {
+  const last = eventDayKeys(entry).at(-1) ?? day;
+  return last > day ? `until ${shortDay(fromKey(last))}` : "";
 }
 
 function compareStarts(a: Entry, b: Entry): number {

@@ -1,7 +1,14 @@
 // The three bodies of the calendar. A press on an entry opens it; a press on a day selects
 // that day for the next new event.
 
-import { useMemo, useRef, type CSSProperties, type KeyboardEvent, type MouseEvent } from "react";
+import {
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+} from "react";
 import {
   addDaysKey,
   calendarMonth,
@@ -26,6 +33,7 @@ import {
   hoursInto,
   isAllDay,
   isConfirmed,
+  lastDayLabel,
   LANE_H,
   MONTH_HDR,
   MONTH_MAX_LANES,
@@ -92,9 +100,13 @@ interface SpanBarProps {
   color: string;
   baseTop: number;
   onOpen: OpenEntry;
+  /** Absent where each is a stop of the Tab key. */
+  isStop?: boolean;
+  onFocus?: () => void;
 }
 
-function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
+function SpanBar(props: SpanBarProps) {
+  const { segment, color, baseTop, onOpen, isStop = true, onFocus } = props;
   const { doc, startCol, endCol, isStart, isEnd, multiDay, lane } = segment;
   const isLight = !multiDay && !isAllDay(doc) && !isConfirmed(doc);
   const classes = ["span-bar", lookOf(doc), isLight && "light", !isStart && "from", !isEnd && "on"];
@@ -103,6 +115,8 @@ function SpanBar({ segment, color, baseTop, onOpen }: SpanBarProps) {
       type="button"
       className={classes.filter(Boolean).join(" ")}
       title={doc.title}
+      tabIndex={isStop ? 0 : -1}
+      onFocus={onFocus}
       style={{
         ...hue(color),
         left: `calc(${(startCol / 7) * 100}% + 3px)`,
@@ -125,14 +139,17 @@ const DAY_STEPS: Record<string, number> = {
   ArrowDown: 7,
 };
 
-/** The days are one stop of the Tab key. */
-function moveAmongDays(event: KeyboardEvent): void {
+/** The days are one stop of the Tab key, and all events another. */
+function moveInMonth(event: KeyboardEvent): void {
   const step = DAY_STEPS[event.key];
-  const days = [...event.currentTarget.querySelectorAll<HTMLElement>(".month-day > button")];
-  const at = days.indexOf(event.target as HTMLElement);
-  if (!step || at < 0) return;
+  if (!step) return;
   event.preventDefault();
-  days[at + step]?.focus();
+  const isEvent = (event.target as Element).matches(".span-bar");
+  const stops = event.currentTarget.querySelectorAll<HTMLElement>(
+    isEvent ? ".span-bar" : ".month-day > button",
+  );
+  const at = [...stops].indexOf(event.target as HTMLElement);
+  stops[at + (isEvent ? Math.sign(step) : step)]?.focus();
 }
 
 export function MonthGrid(props: CalendarBodyProps & { year: number; month: number }) {
@@ -141,8 +158,11 @@ export function MonthGrid(props: CalendarBodyProps & { year: number; month: numb
   const today = localDateKey(useMinuteTick());
   const days = rows.flatMap(({ columns }) => columns);
   const stop = [selectedDay, today].find((day) => day && days.includes(day)) ?? days.find(Boolean);
+  const [focused, setFocused] = useState("");
+  const bars = rows.flatMap(({ shown }, week) => shown.map(({ doc }) => `${week} ${doc.id}`));
+  const eventStop = bars.includes(focused) ? focused : bars[0];
   return (
-    <div className="month" onKeyDown={moveAmongDays}>
+    <div className="month" onKeyDown={moveInMonth}>
       <div className="weekdays">
         {DAY_NAMES.map((name) => (
           <span key={name}>{name}</span>
@@ -181,6 +201,8 @@ export function MonthGrid(props: CalendarBodyProps & { year: number; month: numb
               color={colorFor(segment.doc)}
               baseTop={MONTH_HDR}
               onOpen={onOpen}
+              isStop={`${week} ${segment.doc.id}` === eventStop}
+              onFocus={() => setFocused(`${week} ${segment.doc.id}`)}
             />
           ))}
         </div>
@@ -336,6 +358,7 @@ export function AgendaList(props: CalendarBodyProps) {
                   <time>{agendaTime(entry, day)}</time>
                   <span className="ellipsis">
                     {entry.title}
+                    {lastDayLabel(entry, day) && <small> · {lastDayLabel(entry, day)}</small>}
                     {typeof entry.data.location === "string" && entry.data.location && (
                       <small> · {entry.data.location}</small>
                     )}
