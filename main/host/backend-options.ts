@@ -20,7 +20,7 @@ import type { SettingsStore } from "../workspaces/settings-store.ts";
 export interface BackendSurroundings {
   shell: Pick<
     DesktopShell,
-    "dialogs" | "notificationsSupported" | "notify" | "openExternal" | "secrets"
+    "dialogs" | "notificationsSupported" | "notify" | "withdrawNotice" | "openExternal" | "secrets"
   >;
   accountManager: BackendAccount;
   googleCalendarOAuth?: GoogleCalendarOAuth;
@@ -61,6 +61,7 @@ export function buildBackendOptions(
       return surroundings.isWindowless() ? askInBox(shell, request) : askInWindow(request);
     },
     fireEffects: (effects, document) => fireEffects(effects, document, settings, surroundings),
+    withdrawNotice: (id) => shell.withdrawNotice(id),
   };
 }
 
@@ -121,10 +122,10 @@ function fireEffects(
   settings: SettingsStore,
   { shell, chimes }: BackendSurroundings,
 ): void {
-  const { type, title, body, data } = document;
+  const { id, type, title, body, data } = document;
   if (effects.includes("system-notification") && shell.notificationsSupported()) {
-    if (type === "timer" && !body) shell.notify("Timer", title || "Timer finished.");
-    else if (type === "alarm") shell.notify(title || "Alarm", body || "Alarm");
+    if (type === "timer" && !body) shell.notify("Timer", title || "Timer finished.", id);
+    else if (type === "alarm") shell.notify(title || "Alarm", body || "Alarm", id);
     else shell.notify(title, body || (data.prompt ? "Read more in Chat." : "Scheduled job ran."));
   }
   if (effects.includes("sound")) {

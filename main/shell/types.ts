@@ -22,7 +22,9 @@ export interface DesktopShell {
 
   /** False when this machine can show no notifications; `notify` then does nothing. */
   notificationsSupported(): boolean;
-  notify(title: string, body: string): void;
+  /** Under its id it can be taken away again. */
+  notify(title: string, body: string, id?: string): void;
+  withdrawNotice(id: string): void;
   beep(): void;
 
   /** Opens a web or mail address in the user's own browser; any other address is ignored. */

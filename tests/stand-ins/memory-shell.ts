@@ -121,6 +121,8 @@ export class MemoryShell implements DesktopShell {
     this.notifications.push({ title, body });
   }
 
+  withdrawNotice(): void {}
+
   beep(): void {
     this.beeps++;
   }

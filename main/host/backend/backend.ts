@@ -286,6 +286,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
       events,
       account,
       fireEffects,
+      withdrawNotice: options.withdrawNotice,
       extensions,
       connected,
     },

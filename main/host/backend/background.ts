@@ -38,6 +38,7 @@ export interface BackgroundSetup {
   events: EventHub;
   account: BackendOptions["accountManager"];
   fireEffects: BackendOptions["fireEffects"];
+  withdrawNotice: BackendOptions["withdrawNotice"];
   extensions: Pick<Extensions, "changeHooks" | "hearNews" | "hookReady" | "runHook">;
   /** Resolves when the saved connections are there, or have failed. */
   connected: Promise<unknown>;
@@ -112,6 +113,7 @@ export function startBackground(
     store: documents,
     audible: (document: Document) => ringsFor(document.data, account.currentAccountId()),
     fireEffects,
+    cancelScheduledEffects: setup.withdrawNotice,
     onCompleted: docsChanged,
     newsDelayMs: RING_NEWS_DELAY_MS,
   };

@@ -61,4 +61,6 @@ export interface BackendOptions {
   /** The window shows the question once it can, also one that comes while the workspace opens. */
   confirmGrant: (request: UserQuestion, askInWindow: AskUser) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
+  /** Of a timer or an alarm that somebody has dismissed, or deleted. */
+  withdrawNotice?: (id: string) => void;
 }

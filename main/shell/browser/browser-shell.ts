@@ -170,14 +170,21 @@ export class BrowserShell implements DesktopShell {
     return this.#windows.size > 0 || process.platform !== "linux" || isInstalled("notify-send");
   }
 
-  notify(title: string, body: string): void {
+  notify(title: string, body: string, id = ""): void {
     const [window] = this.windows();
     if (!window) return launch(notifyCommand(title, body));
     const script = `{
       const shown = new Notification(${JSON.stringify(title)}, { body: ${JSON.stringify(body)} });
       shown.onclick = () => window.focus();
+      addEventListener(${JSON.stringify(`notice-over:${id}`)}, () => shown.close(), { once: true });
     }`;
     window.run(script).catch(() => launch(notifyCommand(title, body)));
+  }
+
+  withdrawNotice(id: string): void {
+    const script = `dispatchEvent(new Event(${JSON.stringify(`notice-over:${id}`)}))`;
+    // A window that is gone has taken its notices along.
+    for (const window of this.windows()) window.run(script).catch(() => {});
   }
 
   beep(): void {
