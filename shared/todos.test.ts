@@ -130,6 +130,39 @@ test.each(returns)("$name", ({ today, count, next }) => {
   expect(nextInstance(todo, today)).toEqual(next && { day: next, due: next, seriesIndex: 3 });
 });
 
+const corrected: { name: string; recur: RecurRule; due: string; id?: string; next: string }[] = [
+  {
+    name: "begun three weeks earlier than planned, it comes the day after",
+    recur: { freq: "daily", anchor: "2027-01-20" },
+    due: "2026-12-28",
+    next: "2026-12-29",
+  },
+  {
+    name: "done a day early, it still comes on its Monday",
+    recur: { freq: "weekly", weekdays: [1], anchor: "2027-01-04" },
+    due: "2027-01-03",
+    next: "2027-01-11",
+  },
+  {
+    name: "made daily after one week, it comes every day",
+    recur: { freq: "daily", anchor: "2026-12-29" },
+    id: "s:2027-01-04",
+    due: "2026-12-29",
+    next: "2026-12-30",
+  },
+  {
+    name: "paid on the 3rd this time, the rent is due on the 1st again",
+    recur: { freq: "monthly", monthDay: 1, anchor: "2027-01-01" },
+    due: "2027-01-03",
+    next: "2027-02-01",
+  },
+];
+
+test.each(corrected)("$name", ({ recur, due, id = "s", next }) => {
+  const todo = { id, data: { status: "done", due, recur, seriesId: "s" } } as unknown as Document;
+  expect(successorOf(todo, [], () => undefined, "2026-12-28")?.data?.due).toBe(next);
+});
+
 const inputs: [unknown, unknown][] = [
   [undefined, undefined],
   [{ freq: "none" }, undefined],

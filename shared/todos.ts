@@ -169,20 +169,6 @@ export function firstOccurrence(rule: RecurRule, from: DayKey): DayKey | undefin
   return occurrenceOnOrAfter({ ...rule, interval: 1 }, from);
 }
 
-/**
- * The rule of an open to-do that is due on another day now: a whole step before its first day,
- * the series begins anew from there. One that is only brought forward keeps its days.
- */
-export function recurFrom(rule: RecurRule, dueDay: DayKey): RecurRule {
-  if (!rule.anchor || dueDay >= rule.anchor) return rule;
-  // A yearly one keeps its month.
-  const { month, day } = dayParts(rule.anchor);
-  const isYearly = rule.freq === "yearly";
-  const from = isYearly ? monthDayKey(dayParts(dueDay).year, month - 1, day) : dueDay;
-  const anchor = firstOccurrence({ ...rule, anchor: from }, dueDay);
-  return anchor !== undefined && anchor < rule.anchor ? { ...rule, anchor } : rule;
-}
-
 // Each search goes straight to the block, month or year that holds the start: a rule
 // from years ago costs no more than a new one.
 
@@ -314,36 +300,54 @@ export function successorOf(
     (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
     todo,
   );
-  // Moved to an earlier day, it has had its own all the same: the first one has the anchor's,
-  // the others are named by theirs.
-  // Where the series has begun anew since, that day says nothing.
-  const anchor = recurOf(latest.data)?.anchor ?? "";
-  const { due } = latest.data as TodoData;
-  const isBegunAnew = due !== undefined && dueDayKey(due) === anchor;
-  const had = isBegunAnew ? [anchor] : [anchor, latest.id.slice(seriesId.length + 1)];
-  let next = nextInstance(latest.data, [today, ...had].filter(isDateOnly).sort().at(-1) ?? today);
+  const anchor = newAnchor(latest);
+  const data = latest.data as TodoData;
+  const recur = anchor ? { ...data.recur!, anchor } : data.recur;
+  // Brought forward a little, it has had its own day all the same.
+  const had = [...others, ...(anchor ? [] : [latest])].map(ownDay);
+  let next = nextInstance({ ...data, recur }, [today, ...had].sort().at(-1)!);
   // A day whose to-do is there already brings no other.
   while (next) {
     const taken = documentOf(instanceId(seriesId, next.day));
     if (!taken) break;
     if (taken.id !== todo.id && isOpen(taken)) return taken;
-    next = nextInstance(latest.data, next.day);
+    next = nextInstance({ ...data, recur }, next.day);
   }
   if (!next) return undefined;
 
-  const id = instanceId(seriesId, next.day);
-  const { priority, recur } = latest.data as TodoData;
-  const data: TodoData = {
+  const { title, body, space, tags } = latest;
+  const made: TodoData = {
     status: "open",
     due: next.due,
     ...(next.skippedTime && { skippedTime: next.skippedTime }),
-    ...(priority && { priority }),
+    ...(data.priority && { priority: data.priority }),
     recur,
     seriesId,
     seriesIndex: next.seriesIndex,
   };
-  const { title, body, space, tags } = latest;
-  return { id, type: TODO_TYPE, title, body, space, tags, data };
+  const id = instanceId(seriesId, next.day);
+  return { id, type: TODO_TYPE, title, body, space, tags, data: made };
+}
+
+/** The day that an instance was made for: the first has its rule's, the others are named by theirs. */
+function ownDay({ id, data }: Document): DayKey {
+  const days = [recurOf(data)?.anchor ?? "", id.split(":").at(-1)!];
+  return days.filter(isDateOnly).sort().at(-1) ?? "";
+}
+
+/** Put a whole step earlier or more, an instance begins the series anew, from this day on. */
+function newAnchor(todo: Document): DayKey | undefined {
+  const { due } = todo.data as TodoData;
+  const rule = recurOf(todo.data);
+  const own = ownDay(todo);
+  if (!rule || !due || !own || dueDayKey(due) >= own) return undefined;
+  const dueDay = dueDayKey(due);
+  // A yearly one keeps its month.
+  const { month, day } = dayParts(own);
+  const isYearly = rule.freq === "yearly";
+  const from = isYearly ? monthDayKey(dayParts(dueDay).year, month - 1, day) : dueDay;
+  const first = firstOccurrence({ ...rule, anchor: from }, dueDay);
+  return first !== undefined && first < own ? first : undefined;
 }
 
 export function planSeriesDelete(

@@ -17,7 +17,6 @@ import {
   FREQS,
   normalizeRecur,
   PRIORITIES,
-  recurFrom,
   recurOf,
   TAG_SHARE_TYPE,
   TODO_TYPE,
@@ -377,8 +376,6 @@ export const todosPlugin = definePlugin(
           const time = parseIsoDate(due, "due");
           // "Tomorrow instead" leaves the hour.
           data.due = data.due && isDateOnly(time) ? withDueDay(data.due, time) : time;
-          const rule = recurOf(data);
-          if (rule) data.recur = recurFrom(rule, dueDayKey(data.due));
         }
 
         const priority = choiceOf(input.priority, PRIORITIES, "priority");

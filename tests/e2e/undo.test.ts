@@ -84,7 +84,7 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   await keyboard.type("18");
   expect(await page.getByLabel("Hour").inputValue()).toBe("6");
   await keyboard.press("Enter");
-  await button("Delete Wake up").click();
+  await button("Delete").click();
   await says("Deleted “Wake up”");
   await undo();
   await says("Taken back: Deleted “Wake up”");

@@ -123,7 +123,7 @@ test("a form of one date that was open while somebody changed it changes the sam
   ]);
   expect(bridge.docs.get("s")?.data.recurSkip).toEqual([0]);
 
-  for (const { revert } of calendarUndo.getSnapshot().slice(-2).reverse()) await revert();
+  await Promise.all([undo(["event"]), undo(["event"])]);
   expect(single()).toEqual([]);
   expect(bridge.docs.get("s")?.data).toEqual(data);
 });

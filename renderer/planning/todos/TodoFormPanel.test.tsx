@@ -163,7 +163,7 @@ test("a form that is left with half a year keeps it as a draft, and the to-do it
   await type('[type="date"]', "0027-01-15");
   await unmount();
   expect(bridge.docs.get("call")!.data.due).toBe("2027-01-08");
-  expect(draftOf("todo call")).toEqual({ dueDay: "0027-01-15" });
+  expect(draftOf("todo call")).toMatchObject({ dueDay: "0027-01-15" });
 });
 
 test.each(["date", "time"])(

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { FormPanel } from "../FormPanel.tsx";
+import { MONTH_NAMES } from "../../../shared/day-keys.ts";
 import type { Document, DocumentStep } from "../../../shared/documents.ts";
 import { withSameChange } from "../../../shared/sets.ts";
 import { isDateOnly, localDateKey } from "../../../shared/time.ts";
@@ -115,7 +116,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
             onChange={(event) => {
               const dueDay = event.target.value;
               // A series that is there already keeps its days.
-              if (opened.freq === "weekly") set({ dueDay });
+              if (opened.freq !== "none") set({ dueDay });
               else setState((known) => withDueDayOf(known, dueDay));
             }}
           />
@@ -306,6 +307,37 @@ function RepeatFields({ freq, state, set }: RepeatFieldsProps) {
                 {name[0]}
               </button>
             ))}
+          </div>
+        </div>
+      )}
+      {(freq === "monthly" || freq === "yearly") && (
+        <div className="field" role="group" aria-label="On">
+          <span className="field-label">On</span>
+          <div className="form-amount">
+            {freq === "yearly" && (
+              <select
+                className="input"
+                aria-label="Month"
+                value={state.month}
+                onChange={(event) => set({ month: event.target.value })}
+              >
+                {MONTH_NAMES.map((name, index) => (
+                  <option key={name} value={index + 1}>
+                    {name}
+                  </option>
+                ))}
+              </select>
+            )}
+            day
+            <input
+              className="input"
+              type="number"
+              min={1}
+              max={31}
+              aria-label="Day of the month"
+              value={state.monthDay}
+              onChange={(event) => set({ monthDay: event.target.value })}
+            />
           </div>
         </div>
       )}

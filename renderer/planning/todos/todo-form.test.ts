@@ -67,7 +67,15 @@ const monthly = stored({
   seriesIndex: 1,
 });
 
-test("a rule that nobody touched stays, also the day of the month that no field shows", () => {
+test("a rule that nobody touched stays; its days of the month and year have fields of their own", () => {
+  expect(edit(monthly, { monthDay: "1" })).toMatchObject({
+    due: "2026-03-01",
+    recur: { monthDay: 1, anchor: "2026-03-01" },
+  });
+  expect(make({ freq: "yearly", month: "2", monthDay: "29" })).toMatchObject({
+    due: "2027-02-28",
+    recur: { monthDay: 29 },
+  });
   expect(edit(monthly, { title: "New" })).toEqual(monthly);
   expect(edit(monthly, { dueDay: "2026-03-15" })).toMatchObject({
     due: "2026-03-15",

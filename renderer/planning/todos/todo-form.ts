@@ -1,5 +1,6 @@
 // What the to-do form holds, and which rule and due time it stores.
 
+import { dayParts, monthDayKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import {
   isDateOnly,
@@ -12,7 +13,6 @@ import {
   dueDayKey,
   firstOccurrence,
   normalizeRecur,
-  recurFrom,
   recurOf,
   withDueDay,
   withoutRecur,
@@ -33,6 +33,10 @@ export interface TodoFormState {
   interval: string;
   /** 0 is Sunday. */
   weekdays: readonly number[];
+  /** Of a monthly or yearly repeat; 31 is the last one. */
+  monthDay: string;
+  /** Of a yearly repeat, from 1. */
+  month: string;
   ends: "never" | "on" | "after";
   until: DayKey;
   count: string;
@@ -43,14 +47,17 @@ export interface TodoFormState {
 export function todoFormInit(editing: Document<TodoData> | null): TodoFormState {
   const data: Partial<TodoData> = editing?.data ?? {};
   const rule = recurOf(data);
+  const dueDay = dayOf(timeText(data.due));
   return {
     title: editing?.title ?? "",
-    dueDay: dayOf(timeText(data.due)),
+    dueDay,
     time: timeOf(timeText(data.due)),
     priority: data.priority ?? "medium",
     freq: rule?.freq ?? "none",
     interval: String(rule?.interval ?? 1),
     weekdays: rule?.weekdays ?? [],
+    ...monthDayOf(rule?.anchor ?? dueDay),
+    ...(rule?.monthDay && { monthDay: String(rule.monthDay) }),
     ends: rule?.until ? "on" : rule?.count ? "after" : "never",
     until: rule?.until ?? "",
     count: String(rule?.count ?? 10),
@@ -61,19 +68,31 @@ export function todoFormInit(editing: Document<TodoData> | null): TodoFormState 
 
 const weekdayOf = (dueDay: DayKey) => new Date(timeMs(dueDay || localDateKey())).getDay();
 
+function monthDayOf(dueDay: DayKey): Pick<TodoFormState, "month" | "monthDay"> {
+  const { month, day } = dayParts(dueDay || localDateKey());
+  return { month: String(month), monthDay: String(day) };
+}
+
 export function withFrequency(state: TodoFormState, freq: Freq | "none"): TodoFormState {
   if (freq !== "weekly" || state.weekdays.length) return { ...state, freq };
   return { ...state, freq, weekdays: [weekdayOf(state.dueDay)] };
 }
 
 /**
- * The weekday that a new weekly repeat took from the due day goes with it: else the to-do would
- * be due on the old weekday after the day that was asked for.
+ * The days that a new repeat took from the due day go with it: else the to-do would be due on the
+ * old ones after the day that was asked for.
  */
 export function withDueDayOf(state: TodoFormState, dueDay: DayKey): TodoFormState {
   const follows =
     state.freq === "weekly" && String(state.weekdays) === `${weekdayOf(state.dueDay)}`;
-  return { ...state, dueDay, ...(follows && { weekdays: [weekdayOf(dueDay)] }) };
+  const { month, monthDay } = monthDayOf(state.dueDay);
+  const isMonthDay = state.month === month && state.monthDay === monthDay;
+  return {
+    ...state,
+    dueDay,
+    ...(follows && { weekdays: [weekdayOf(dueDay)] }),
+    ...(isMonthDay && monthDayOf(dueDay)),
+  };
 }
 
 function dayOf(due: string | undefined): DayKey {
@@ -84,13 +103,16 @@ function dayOf(due: string | undefined): DayKey {
 }
 
 function draftRule(state: TodoFormState): RecurRule | undefined {
-  const { freq, weekdays, ends, until } = state;
+  const { freq, weekdays, month, ends, until } = state;
   if (freq === "none") return undefined;
   const interval = Math.min(365, Math.max(1, Number(state.interval) || 1));
   return {
     freq,
     ...(interval !== 1 && { interval }),
     ...(freq === "weekly" && weekdays.length && { weekdays: [...weekdays].sort((a, b) => a - b) }),
+    ...((freq === "monthly" || freq === "yearly") && { monthDay: Number(state.monthDay) }),
+    // The month of a yearly one is that of its first day.
+    ...(freq === "yearly" && { anchor: monthDayKey(2000, Number(month) - 1, 1) }),
     ...(ends === "on" && until && { until }),
     ...(ends === "after" && { count: Math.max(1, Number(state.count) || 1) }),
   };
@@ -98,8 +120,7 @@ function draftRule(state: TodoFormState): RecurRule | undefined {
 
 function sameRhythm(form: RecurRule | undefined, stored: RecurRule | undefined): boolean {
   if (!form || !stored) return form === stored;
-  const key = ({ freq, interval = 1, weekdays = [] }: RecurRule) =>
-    JSON.stringify([freq, interval, weekdays.toSorted((a, b) => a - b)]);
+  const key = (rule: RecurRule) => JSON.stringify(withEndOf(rule, { freq: rule.freq }));
   return key(form) === key(stored);
 }
 
@@ -169,14 +190,13 @@ export function todoDataFrom(
   if (isSameRhythm && !storedRule) return withoutRecur(next);
   if (isSameRhythm && storedRule && next.due && (!changed("dueDay") || state.dueDay !== "")) {
     const hasNewEnd = changed("ends") || changed("until") || changed("count");
-    const kept = changed("dueDay") ? recurFrom(storedRule, dueDayKey(next.due)) : storedRule;
-    return { ...next, recur: rule && hasNewEnd ? withEndOf(kept, rule) : kept };
+    return rule && hasNewEnd ? { ...next, recur: withEndOf(storedRule, rule) } : next;
   }
   if (!rule) return withoutRecur(next);
 
   const start = next.due ? dueDayKey(next.due) : today;
   const first = firstOf(rule, start);
-  const anchored = first && normalizeRecur(rule, first);
+  const anchored = first && normalizeRecur({ ...rule, anchor: first }, first);
   if (!anchored) return withoutRecur(next);
   return {
     ...next,
