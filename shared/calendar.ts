@@ -1,5 +1,7 @@
 // Where events can live: the application's own calendar, or one of a connected server.
 
+import type { EventChanges } from "./events.ts";
+
 export type CalendarHome =
   { kind: "local" } | { kind: "mcp"; serverId: string; calendarId: string };
 
@@ -30,22 +32,17 @@ export interface RemoteEventRef {
   reach?: "series" | { from: string };
 }
 
-export interface RemoteEventCreate {
+export interface RemoteEventCreate extends EventChanges {
   serverId: string;
   calendarId: string;
   title: string;
   start: string;
-  end?: string;
-  location?: string;
   notes?: string;
   recur?: string;
   recurInterval?: number;
   recurUntil?: string;
 }
 
-export interface RemoteEventUpdate extends RemoteEventRef {
+export interface RemoteEventUpdate extends RemoteEventRef, EventChanges {
   title?: string;
-  start?: string;
-  end?: string;
-  location?: string;
 }

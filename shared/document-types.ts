@@ -1,6 +1,8 @@
 // What each type of document may do and needs. Whoever adds a type answers every question
 // here; the types that plugins bring of their own get the cautious answers.
 
+import { EVENT_WHOLES } from "./events.ts";
+
 interface DocumentTypeRules {
   /** False for what acts on the device that made it, and never leaves it. */
   syncs: boolean;
@@ -44,11 +46,6 @@ const BY_DEFAULT = {
 /** Alarms would ring again, and connected calendars bring their own events. */
 const BY_ITSELF = { ...BY_DEFAULT, comesByItself: true, isKept: false } as const;
 
-const EVENT_FIELDS = [
-  ["start", "end", "allDay"],
-  ["recur", "recurInterval", "recurUntil", "recurZone"],
-] as const;
-
 const DOCUMENT_TYPES = {
   note: {
     ...BY_DEFAULT,
@@ -69,10 +66,10 @@ const DOCUMENT_TYPES = {
   event: {
     ...BY_DEFAULT,
     hasJoinedData: true,
-    together: EVENT_FIELDS,
+    together: EVENT_WHOLES,
     searchScope: "notes+calendar",
   },
-  "calendar-event": { ...BY_ITSELF, together: EVENT_FIELDS, searchScope: "notes+calendar" },
+  "calendar-event": { ...BY_ITSELF, together: EVENT_WHOLES, searchScope: "notes+calendar" },
   "calendar-source": BY_ITSELF,
   "mirror-lease": BY_ITSELF,
   timer: { ...BY_ITSELF, hasJoinedData: true, rings: true },
@@ -105,6 +102,11 @@ export type JoinedType = {
 
 export function rulesOf(type: string): DocumentTypeRules {
   return Object.hasOwn(DOCUMENT_TYPES, type) ? DOCUMENT_TYPES[type as keyof Types] : BY_DEFAULT;
+}
+
+/** The fields of its data that change only as a whole with this one, itself among them. */
+export function fieldsWith(type: string, field: string): readonly string[] {
+  return rulesOf(type).together.find((fields) => fields.includes(field)) ?? [field];
 }
 
 export function typesWhere(isMeant: (rules: DocumentTypeRules) => boolean): string[] {

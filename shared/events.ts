@@ -32,6 +32,42 @@ export type EventData = {
   repeat?: EventRecur;
 };
 
+/**
+ * What each field is part of. The times, and the rule of a repeat, mean something only as a whole:
+ * nobody gets half of two versions. What people enter by itself has to be in forms, in tools and
+ * on connected calendars.
+ */
+const PART_OF = {
+  start: "times",
+  end: "times",
+  allDay: "times",
+  location: "entry",
+  recur: "rule",
+  recurInterval: "rule",
+  recurUntil: "rule",
+  recurZone: "rule",
+  recurSkip: "series",
+  seriesOf: "series",
+  repeat: "series",
+} as const satisfies Record<keyof EventData, "times" | "entry" | "rule" | "series">;
+
+type EventField = keyof typeof PART_OF;
+
+type EventEntry = {
+  [Field in EventField]: (typeof PART_OF)[Field] extends "entry" ? Field : never;
+}[EventField];
+
+const fieldsOf = (part: string) =>
+  (Object.keys(PART_OF) as EventField[]).filter((field) => PART_OF[field] === part);
+
+export const EVENT_WHOLES = [fieldsOf("times"), fieldsOf("rule")];
+export const EVENT_ENTRIES = fieldsOf("entry") as EventEntry[];
+
+/** What people enter of an event beside its title and notes. An empty text clears its field. */
+export type EventChanges = Partial<Record<"start" | "end" | EventEntry, string>>;
+/** For whoever hands it on: each field is named, if only as undefined, so that none is forgotten. */
+export type EachEntry<Value> = Record<keyof EventChanges, Value | undefined>;
+
 export type MirrorEventData = {
   /** The event's id on its server. */
   uid: string;

@@ -17,7 +17,13 @@ import {
   eventTimesSummary,
   type EventRule,
 } from "../../shared/event-rules.ts";
-import { CALENDAR_TYPE, EVENT_TYPE, type EventData } from "../../shared/events.ts";
+import {
+  CALENDAR_TYPE,
+  EVENT_ENTRIES,
+  EVENT_TYPE,
+  type EachEntry,
+  type EventChanges,
+} from "../../shared/events.ts";
 import { localDateKey, timeMs } from "../../shared/time.ts";
 import type { Settings } from "../../shared/settings.ts";
 import type { Connections } from "../connections/types.ts";
@@ -31,6 +37,7 @@ import {
   fromDayOf,
   listedEvents,
   newEventData,
+  type EventEdit,
 } from "../plugins/events.ts";
 import { asItWas, changedFrom } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
@@ -75,11 +82,8 @@ export interface EventRef {
   title?: string;
 }
 
-export interface NewEvent {
+export interface NewEvent extends EventChanges {
   title: string;
-  start: string;
-  end?: string;
-  location?: string;
   notes?: string;
   rule?: EventRule;
   /** For this event alone, in place of the default home. */
@@ -89,15 +93,6 @@ export interface NewEvent {
   /** Only an event of the application's own has these. */
   tags?: string[];
   space?: string;
-}
-
-export interface EventChange extends EventRef {
-  new_title?: string;
-  start?: string;
-  end?: string;
-  location?: string;
-  /** Of a repeating event: the day of one of its times, or "series". */
-  scope?: string;
 }
 
 /** What the model reads of an event. */
@@ -126,9 +121,8 @@ export class CalendarFacade {
 
   async create(input: NewEvent): Promise<EventSummary> {
     const { store, host, settings, sourceKeyOf, onDocsChanged } = this.#options;
-    const { title, location, notes, rule, tags, space, allowDuplicates } = input;
+    const { title, notes, rule, tags, space, allowDuplicates } = input;
     const data = newEventData(input, rule);
-    const { start, end } = data;
 
     const connected = (await writableCalendarTargets(host)).map(({ serverId }) => serverId);
     const wanted = resolveHome(settings.get(), input.calendar);
@@ -155,33 +149,13 @@ export class CalendarFacade {
     }
 
     const { serverId, calendarId } = home;
-    const wish = {
-      serverId,
-      ...(calendarId && { calendarId }),
-      title,
-      start,
-      ...(end && { end }),
-      ...(location && { location }),
-      ...(notes && { notes }),
-      ...(rule && { recur: rule.recur }),
-      ...(rule && rule.interval > 1 && { recurInterval: rule.interval }),
-      ...(rule?.until && { recurUntil: rule.until }),
-    };
+    const wish = { ...data, serverId, calendarId, title, notes };
     const { id: uid, event: made } = await createRemoteEvent(host, wish, { allowDuplicates });
     await this.#follow(serverId, made);
     const mirrored =
       uid === undefined ? null : findMirroredEvent(store, serverId, uid, sourceKeyOf(serverId));
-    if (mirrored) return summarizeEvent(mirrored);
-    return {
-      id: uid ?? "unknown",
-      title,
-      ...saidTimes(data),
-      source: "mcp",
-      ...(location && { location }),
-      serverId,
-      ...(calendarId && { calendarId }),
-      ...(uid !== undefined && { uid }),
-    };
+    const sent = { id: uid ?? "unknown", type: CALENDAR_TYPE, title, data: { ...wish, uid } };
+    return summarizeEvent(mirrored ?? sent);
   }
 
   async list(input: { from?: string; to?: string; limit?: number }): Promise<{
@@ -200,10 +174,10 @@ export class CalendarFacade {
     return { events: rows.map(summarizeEvent), ...rest };
   }
 
-  async update(input: EventChange): Promise<EventSummary> {
+  async update(input: EventRef & EventEdit): Promise<EventSummary> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const event = findEvent(store, { ...input, part: true }, CALENDARS);
-    const { new_title: title, start, end, location } = input;
+    const { new_title: title, start, end } = input;
     if (event.type === EVENT_TYPE) {
       const changed = store.transaction(() => changeOwnEvent(store, event, input));
       onDocsChanged();
@@ -213,15 +187,14 @@ export class CalendarFacade {
     }
 
     const { row, ref } = this.#meant(event, input.scope);
-    const data = editedEventData(row.data, { start, end, location });
+    const data = editedEventData(row.data, input);
     // Its server keeps no length: the end has to move along.
-    const [newStart, newEnd] = [asString(data.start), asString(data.end)];
-    const changes = {
-      ...(title && { title }),
-      ...(start && newStart && { start: newStart }),
-      ...((start || end) && newEnd && { end: newEnd }),
-      ...(location !== undefined && { location }),
+    const entries: EachEntry<string> = {
+      start: start && asString(data.start),
+      end: start || end ? asString(data.end) : undefined,
+      location: input.location,
     };
+    const changes = { ...entries, title: title || undefined };
     const changedId = await updateRemoteEvent(host, { ...ref, ...changes });
     if (ref.reach) {
       await this.#follow(ref.serverId);
@@ -371,27 +344,25 @@ export async function deleteConnectedEvent(
   for (const { id } of copies) store.delete(id);
 }
 
-function summarizeEvent(event: Document & { aliases?: EventAlias[] }): EventSummary {
+function summarizeEvent(
+  event: Pick<Document, "id" | "type" | "title" | "data"> & { aliases?: EventAlias[] },
+): EventSummary {
   const { id, title, data, aliases } = event;
   const isMirrored = event.type === CALENDAR_TYPE;
-  const { location } = data as EventData;
+  const times = eventTimesSummary(data);
   const texts = (names: readonly string[]) =>
     Object.fromEntries(names.flatMap((name) => (asString(data[name]) ? [[name, data[name]]] : [])));
   return {
     id,
     title,
-    ...saidTimes(data),
+    ...times,
+    start: asString(times.start) ?? "",
     source: isMirrored ? "mcp" : "local",
     ...(!isMirrored && eventRuleSummary(eventRuleOf(data))),
-    ...(asString(location) && { location }),
+    ...texts(EVENT_ENTRIES),
     ...(isMirrored && texts(["serverId", "calendarId", "uid", "iCalUID"])),
     ...(aliases?.length && { aliases }),
   };
-}
-
-function saidTimes(data: DocumentData) {
-  const times = eventTimesSummary(data);
-  return { ...times, start: asString(times.start) ?? "" };
 }
 
 // ---- Where a new event goes

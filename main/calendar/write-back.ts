@@ -22,6 +22,7 @@ import {
   toLocalIso,
   toLocalNaive,
 } from "../../shared/time.ts";
+import type { EachEntry } from "../../shared/events.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { Connections, McpConnectionLike } from "../connections/types.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -74,16 +75,12 @@ export async function createRemoteEvent(
 }
 
 function listedEvent(id: string, input: EventToCreate, answer: unknown): NormalizedEvent {
-  const { title, start, end, location, notes, calendarId, recur } = input;
+  const { start, recur, ...fields } = input;
   const [made] = parseCalendarEvents([recordOf(recordOf(answer).event)]) ?? [];
   const time = isDateOnly(start) ? { date: start } : { dateTime: start };
   return {
-    title,
+    ...fields,
     start,
-    ...(end && { end }),
-    ...(location && { location }),
-    ...(notes && { notes }),
-    ...(calendarId && { calendarId }),
     ...made,
     id: recur ? googleInstanceId(id, time, deviceTimeZone()) : id,
   };
@@ -172,44 +169,36 @@ function isHyphenStyle(toolName: string): boolean {
   return toolName.includes("-");
 }
 
-export function createArgs(toolName: string, input: EventToCreate): Record<string, unknown> {
+/** What is undefined does not go out. */
+type EventArguments = EachEntry<unknown> & Record<string, unknown>;
+
+export function createArgs(toolName: string, input: EventToCreate): EventArguments {
   const { calendarId, title, start, end, location, notes } = input;
   const { recur, recurInterval, recurUntil } = input;
-  if (!isHyphenStyle(toolName)) {
-    return { title, start, ...(end && { end }), ...(location && { location }) };
-  }
+  if (!isHyphenStyle(toolName)) return { title, start, end, location };
   return {
-    ...(calendarId !== undefined && { calendarId }),
+    calendarId,
     summary: title,
     start: wallClock(start),
     end: end ? wallClock(end) : withDefaultEnd(start),
     timeZone: deviceTimeZone(),
-    ...(location && { location }),
-    ...(notes && { description: notes }),
+    location,
+    description: notes,
     ...(recur && { recurrence: [rruleOf(recur, recurInterval, recurUntil, isDateOnly(start))] }),
   };
 }
 
-export function updateArgs(toolName: string, input: RemoteEventUpdate): Record<string, unknown> {
+export function updateArgs(toolName: string, input: RemoteEventUpdate): EventArguments {
   const { calendarId, eventId, title, start, end, location, reach } = input;
-  const place = location !== undefined && { location };
-  if (!isHyphenStyle(toolName)) {
-    return {
-      id: eventId,
-      ...(title !== undefined && { title }),
-      ...(start !== undefined && { start }),
-      ...(end !== undefined && { end }),
-      ...place,
-    };
-  }
+  if (!isHyphenStyle(toolName)) return { id: eventId, title, start, end, location };
   return {
     calendarId,
     eventId,
     timeZone: deviceTimeZone(),
-    ...(title !== undefined && { summary: title }),
-    ...(start !== undefined && { start: wallClock(start) }),
-    ...(end !== undefined && { end: wallClock(end) }),
-    ...place,
+    summary: title,
+    start: start && wallClock(start),
+    end: end && wallClock(end),
+    location,
     ...(reach === "series" && { modificationScope: "all" }),
     ...(typeof reach === "object" && {
       modificationScope: "thisAndFollowing",

@@ -2,7 +2,7 @@
 // it did to each document; taking it back spares what others have changed since.
 
 import { isDeepStrictEqual } from "node:util";
-import { rulesOf } from "../../shared/document-types.ts";
+import { fieldsWith } from "../../shared/document-types.ts";
 import type {
   Document,
   DocumentPatch,
@@ -83,7 +83,7 @@ function patchBack(before: Document, after: Document, now: Document): DocumentPa
     const [old, made] = [before.data[key], after.data[key]];
     if (isDeepStrictEqual(old, made)) continue;
     // Half of what somebody has set since, with half of what was there before, is what nobody meant.
-    const group = rulesOf(now.type).together.find((keys) => keys.includes(key)) ?? [key];
+    const group = fieldsWith(now.type, key);
     const value = group.every(isAsWritten) ? old : numbersBack(old, made, data[key]);
     if (value === undefined) delete data[key];
     else data[key] = value;

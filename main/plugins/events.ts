@@ -1,6 +1,7 @@
 // The agent's calendar: the tools over the user's own events. An application with
 // connected calendars keeps their names and schemas and puts bodies of its own in place.
 
+import type { JsonSchema } from "../../shared/agent.ts";
 import { addDaysKey, rangeEndMs } from "../../shared/day-keys.ts";
 import type {
   Document,
@@ -29,7 +30,15 @@ import {
   withMovedStart,
   type EventRule,
 } from "../../shared/event-rules.ts";
-import { CALENDAR_TYPE, EVENT_RECURS, EVENT_TYPE, type EventData } from "../../shared/events.ts";
+import {
+  CALENDAR_TYPE,
+  EVENT_ENTRIES,
+  EVENT_RECURS,
+  EVENT_TYPE,
+  type EachEntry,
+  type EventChanges,
+  type EventData,
+} from "../../shared/events.ts";
 import { RecurInputError } from "../../shared/repeat-input.ts";
 import {
   DAY_MS,
@@ -137,6 +146,7 @@ const EVENT_RULE_TOOL_PROPS = {
   recur_until: { type: "string", description: "Its last day, if it has one" },
 };
 
+type EntryProps = EachEntry<JsonSchema> & JsonSchema;
 const isoDateTimeProp = { type: "string", description: isoDateTimeDesc };
 const LAST_DAY = "of whole days the last one";
 
@@ -191,16 +201,20 @@ const eventsView: UiView = {
 };
 
 function eventSummary(event: Document) {
-  const { location } = event.data as EventData;
   return summarize(event, {
     ...eventTimesSummary(event.data),
-    ...(location && { location }),
+    ...entriesIn(event.data),
     ...eventRuleSummary(eventRuleOf(event.data)),
   });
 }
 
+export function entriesArg(input: ToolArguments): EventChanges {
+  const fields = ["start", "end", ...EVENT_ENTRIES];
+  return Object.fromEntries(fields.map((field) => [field, textOf(input[field])]));
+}
+
 /** The rule that a tool's arguments ask for. */
-export function eventRuleArg(input: ToolArguments, start: string): EventRule | undefined {
+export function eventRuleArg(input: ToolArguments, start = ""): EventRule | undefined {
   const { recur, recur_every: every, recur_until: until } = input;
   try {
     return eventRuleFromInput({ recur, every, until }, start);
@@ -210,27 +224,25 @@ export function eventRuleArg(input: ToolArguments, start: string): EventRule | u
   }
 }
 
-/** As a call gives them; an empty end or location clears it. */
-export interface EventFields {
-  start?: string | undefined;
-  end?: string | undefined;
-  location?: string | undefined;
+/** What an event says beside its times. */
+export function entriesIn(data: Partial<Record<keyof EventData, unknown>>): Partial<EventData> {
+  const given = EVENT_ENTRIES.filter((field) => typeof data[field] === "string" && data[field]);
+  return Object.fromEntries(given.map((field) => [field, data[field]]));
 }
 
 /** The data of a new event, checked. */
-export function newEventData({ start = "", end, location }: EventFields, rule?: EventRule) {
+export function newEventData(entered: EventChanges, rule?: EventRule) {
+  const { start = "", end } = entered;
   const times: EventData = { start: parseIsoDate(start, "start") };
   if (end) times.end = storedEnd(enteredEnd(end, start), times.start);
   if (isDateOnly(times.start)) times.allDay = true;
-  if (location) times.location = location;
-  const data = withEventRule(times, rule);
+  const data = withEventRule({ ...times, ...entriesIn(entered) }, rule);
   assertTimes(data);
   return data as EventData;
 }
 
 /** A stored event's data with what a call changes, checked. */
-export function editedEventData(stored: DocumentData, changes: EventFields): DocumentData {
-  const { location } = changes;
+export function editedEventData(stored: DocumentData, changes: EventChanges): DocumentData {
   const givenStart = changes.start && onDay(changes.start, stored.start);
   const hasNewDay = givenStart && givenStart === changes.start;
   const givenEnd =
@@ -252,8 +264,10 @@ export function editedEventData(stored: DocumentData, changes: EventFields): Doc
       ? withDueDay(data.end as string, end)
       : storedEnd(end, String(data.start));
   }
-  if (location === "") delete data.location;
-  else if (location !== undefined) data.location = location;
+  for (const field of EVENT_ENTRIES) {
+    if (changes[field] !== undefined) data[field] = changes[field];
+    if (changes[field] === "") delete data[field];
+  }
 
   if (start !== undefined || end !== undefined) assertTimes(data);
   return editedSeriesData(stored, data);
@@ -380,9 +394,10 @@ function singleMeant(event: Document, scope: unknown): Document | undefined {
 }
 
 /** As a call to change or delete an event gives it. */
-export interface EventEdit extends EventFields {
-  new_title?: string | undefined;
-  scope?: string | undefined;
+export interface EventEdit extends EventChanges {
+  new_title?: string;
+  /** Of a repeating event: the day of one of its times, or "series". */
+  scope?: string;
 }
 
 /** Changes an event of the application's own, or some of its times; answers what was changed. */
@@ -495,15 +510,14 @@ export const eventsPlugin = definePlugin(
           notes: { type: "string" },
           ...EVENT_RULE_TOOL_PROPS,
           ...createCommonProps,
-        },
+        } satisfies EntryProps,
         required: ["title", "start"],
       },
       run(input, { store }) {
         const title = filledText(input.title);
         if (!title) throw new PluginError("an event needs a title");
-        const start = textOf(input.start) ?? "";
-        const times = { start, end: textOf(input.end), location: textOf(input.location) };
-        const data = newEventData(times, eventRuleArg(input, start));
+        const entries = entriesArg(input);
+        const data = newEventData(entries, eventRuleArg(input, entries.start));
 
         const body = textOf(input.notes);
         const common = createCommonFields(input);
@@ -553,15 +567,13 @@ export const eventsPlugin = definePlugin(
           },
           location: { type: "string" },
           scope: scopeProp,
-        },
+        } satisfies EntryProps,
       },
       run(input, { store }, call) {
         const event = findEvent(store, { ...partOf(input, call), scope: input.scope });
         const { event: changed, ...rest } = changeOwnEvent(store, event, {
+          ...entriesArg(input),
           new_title: filledText(input.new_title),
-          start: filledText(input.start),
-          end: textOf(input.end),
-          location: textOf(input.location),
           scope: textOf(input.scope),
         });
         return { ...eventSummary(changed), ...rest };

@@ -61,7 +61,8 @@ export function calendarServer(options: CalendarServerOptions = {}) {
     paginatedEventList: paginated,
     connect: async () => {},
     close: async () => {},
-    async callTool(name, args) {
+    async callTool(name, given) {
+      const args = JSON.parse(JSON.stringify(given)) as Args;
       calls.push({ name, args });
       // The answer is what stood there when the question came.
       const answer = server.failing.has(name) ? undefined : answers[name]?.(args);

@@ -3,6 +3,7 @@
 
 import { createBridgeApi, type AssistantBridge } from "../../bridge/api.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
+import { decodeBridge, encodeBridge } from "../../bridge/codec.ts";
 import { envelope } from "../../bridge/envelope.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
 import type { Document, DocumentInput, DocumentPatch } from "../../shared/documents.ts";
@@ -37,6 +38,9 @@ export function aDocument(fields: Partial<Document> & { type: string; id: string
     ...fields,
   };
 }
+
+/** What crosses the real bridge arrives as a copy, without fields that are undefined. */
+const copyOf = <Value>(value: Value) => decodeBridge(encodeBridge(value)) as Value;
 
 export function createFakeBridge(
   documents: readonly Document[] = [],
@@ -122,14 +126,14 @@ export function createFakeBridge(
 
   return {
     api: createBridgeApi({
-      request(channel, args) {
+      request(channel, given) {
         const key = keys.get(channel)!;
+        const args = copyOf(given);
         calls.push({ key, args });
         return envelope(async () => {
           const handler = answers[key] as ((...args: unknown[]) => unknown) | undefined;
           if (!handler) throw new Error(`nobody answers ${channel}`);
-          // As the real bridge: what crosses is a copy.
-          return structuredClone(await handler(...args));
+          return copyOf(await handler(...args));
         });
       },
       onEvent: (listener) => (deliver = listener),

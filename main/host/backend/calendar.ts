@@ -135,8 +135,7 @@ export class CalendarOperations implements CalendarFollower {
 
   async update(input: RemoteEventUpdate): Promise<Document | null> {
     await this.#write(input.serverId, () => updateRemoteEvent(this.#options.host, input));
-    const { serverId, eventId: id, title, start, end, location } = input;
-    return this.#copyOf(serverId, { id, title, start, end, location });
+    return this.#copyOf(input.serverId, { ...input, id: input.eventId });
   }
 
   async delete(event: RemoteEventRef): Promise<void> {

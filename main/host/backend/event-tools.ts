@@ -6,7 +6,7 @@ import { isRecord, parseJson, recordOf } from "../../../shared/json.ts";
 import { DAY_MS, localDateKey, readMs } from "../../../shared/time.ts";
 import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
 import { PluginError } from "../../lib/errors.ts";
-import { eventRuleArg } from "../../plugins/events.ts";
+import { entriesArg, eventRuleArg } from "../../plugins/events.ts";
 import {
   argumentsOf,
   filledText,
@@ -61,13 +61,13 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       async run(input) {
         const title = textOf(input.title)?.trim();
         if (!title) throw new PluginError("an event needs a title");
-        const start = textOf(input.start) ?? "";
-        const rule = eventRuleArg(input, start);
+        const entries = entriesArg(input);
+        const rule = eventRuleArg(input, entries.start);
         const event = await facade.create({
+          ...entries,
           title,
-          start,
-          ...textsIn(input, ["end", "location", "notes"]),
-          ...(rule && { rule }),
+          notes: textOf(input.notes),
+          rule,
           ...calendarIn(input.calendar),
           // A calendar's refusal names it. Among the properties every request would pay for it.
           allowDuplicates: input.allowDuplicates === true,
@@ -83,8 +83,8 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_update: {
       runsOnce: true,
       async run(input) {
-        const names = ["id", "title", "new_title", "start", "end", "location", "scope"] as const;
-        const event = await facade.update(textsIn(input, names));
+        const texts = textsIn(input, ["id", "title", "new_title", "scope"]);
+        const event = await facade.update({ ...texts, ...entriesArg(input) });
         return { ...event, ...(input.start ? toldIfOver(event) : {}) };
       },
     },

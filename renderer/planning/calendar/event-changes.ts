@@ -9,15 +9,22 @@ import {
   singleEventId,
   withEventRule,
 } from "../../../shared/event-rules.ts";
-import { EVENT_TYPE } from "../../../shared/events.ts";
+import {
+  EVENT_TYPE,
+  type EachEntry,
+  type EventChanges,
+  type MirrorEventData,
+} from "../../../shared/events.ts";
 import { isDateOnly } from "../../../shared/time.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
 import { undoFor } from "../../lib/undo.ts";
 import { parseTargetKey } from "./calendars.ts";
 import {
+  changedFields,
   eventFormInit,
   eventPayload,
+  isSame,
   payloadOnto,
   type EditScope,
   type EventPayload,
@@ -58,16 +65,9 @@ async function deleteConnected(event: Document): Promise<void> {
   // The list comes without the notes.
   const [whole] = await assistant.docsList({ ids: [event.id] });
   await assistant.calendarDelete(ref);
-  const { start, end, location } = event.data;
-  const again = {
-    serverId: ref.serverId,
-    calendarId: ref.calendarId,
-    title: event.title,
-    start: textOf(start),
-    ...(end ? { end: textOf(end) } : {}),
-    ...(location ? { location: textOf(location) } : {}),
-    ...(whole?.body ? { notes: whole.body } : {}),
-  };
+  const { start, end, location } = event.data as MirrorEventData;
+  const fields = { title: event.title, start, end, location, notes: whole?.body };
+  const again = { serverId: ref.serverId, calendarId: ref.calendarId, ...fields };
   calendarUndo.push({
     label: `Deleted “${event.title}”`,
     async revert() {
@@ -79,7 +79,7 @@ async function deleteConnected(event: Document): Promise<void> {
 
 export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Promise<void> => {
   const { target, payload, editing, scope, newId } = submit;
-  const { title, notes = "", rule } = payload;
+  const { title, notes = "" } = payload;
   if (editing && editing.type !== EVENT_TYPE) return changeConnected(payload, editing);
   const home = parseTargetKey(target);
   if (!editing && home.kind === "mcp") return createConnected(payload, home);
@@ -87,8 +87,7 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
   // Saved as it was opened: nothing to take back, and no occurrence to part from its series.
   if (editing && isSame(payload, eventPayload(eventFormInit(editing, "", ""), scope))) return;
   if (!editing) {
-    const data = withEventRule(withPayload({}, payload), rule);
-    const after = await writeNew(newId, title, notes, data);
+    const after = await writeNew(newId, title, notes, withPayload({}, payload));
     calendarUndo.pushSteps(`Created “${title}”`, [{ after }]);
     return;
   }
@@ -97,34 +96,18 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
   const id = isSingle ? singleEventId(editing) : editing.id;
   const step = await changeDocument(id, (stored) => {
     const merged = payloadOnto(payload, editing, stored);
-    const data = withEventRule(withPayload(stored.data, merged), merged.rule);
-    return {
-      title: merged.title,
-      body: merged.notes ?? "",
-      data: editedSeriesData(stored.data, data),
-    };
+    const data = editedSeriesData(stored.data, withPayload(stored.data, merged));
+    return { title: merged.title, body: merged.notes ?? "", data };
   });
   calendarUndo.pushSteps(`Edited “${title}”`, [...parted, ...(step ? [step] : [])]);
 });
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
-
 async function createConnected(
-  { title, start, end, location, notes, rule }: EventPayload,
+  { rule, ...fields }: EventPayload,
   { serverId, calendarId }: Omit<RemoteEventRef, "eventId">,
 ): Promise<void> {
-  const made = await assistant.calendarCreate({
-    serverId,
-    calendarId,
-    title,
-    start,
-    ...(end && { end }),
-    ...(location && { location }),
-    ...(notes && { notes }),
-    ...(rule && { recur: rule.recur }),
-    ...(rule && rule.interval > 1 && { recurInterval: rule.interval }),
-    ...(rule?.until && { recurUntil: rule.until }),
-  });
+  const repeat = { recur: rule?.recur, recurInterval: rule?.interval, recurUntil: rule?.until };
+  const made = await assistant.calendarCreate({ serverId, calendarId, ...fields, ...repeat });
   if (!made) return;
   // Of a series, what comes back is its first event: deleted and brought back, it stands alone.
   const first = connectedRef(made);
@@ -133,40 +116,23 @@ async function createConnected(
     if (rule) await assistant.calendarDelete({ ...first, reach: "series" });
     if (!rule || now.eventId !== first.eventId) await assistant.calendarDelete(now);
   };
-  calendarUndo.push({ label: `Created “${title}”`, revert });
+  calendarUndo.push({ label: `Created “${fields.title}”`, revert });
 }
 
 async function changeConnected(payload: EventPayload, editing: Document): Promise<void> {
-  const changes = changedFields(payload, editing);
-  if (Object.keys(changes).length === 0) return;
+  // The rest may be different on its server by now, and would be put back to how it was opened.
+  const changed = changedFields(payload, editing);
+  if (changed.length === 0) return;
   const ref = connectedRef(editing);
-  await assistant.calendarUpdate({ ...refNow(ref), ...changes });
-  const { start, end, location } = editing.data;
-  const before = {
-    ...("title" in changes && { title: editing.title }),
-    ...("start" in changes && { start: textOf(start), ...(end ? { end: textOf(end) } : {}) }),
-    ...("location" in changes && { location: textOf(location) }),
-  };
-  calendarUndo.push({
-    label: `Edited “${payload.title}”`,
-    revert: () => assistant.calendarUpdate({ ...refNow(ref), ...before }),
-  });
-}
-
-/**
- * What the user changed of a connected event. The rest may be different on its server by now,
- * and would be put back to what it was when the form was opened.
- */
-function changedFields({ title, start, end, location = "" }: EventPayload, editing: Document) {
-  const before = eventPayload(eventFormInit(editing, "", ""), "series");
-  const known = typeof before === "object" ? before : undefined;
-  const isMoved = start !== known?.start || end !== known.end;
-  return {
-    ...(title !== known?.title && { title }),
-    ...(isMoved && { start, ...(end && { end }) }),
+  const write = (title: string, { start, end, location = "" }: EventChanges) => {
     // A place that was cleared is cleared on the server too.
-    ...(location !== (known?.location ?? "") && { location }),
+    const fields: EachEntry<string> = { start, end, location };
+    const meant = Object.entries({ title, ...fields }).filter(([field]) => changed.includes(field));
+    return assistant.calendarUpdate({ ...refNow(ref), ...Object.fromEntries(meant) });
   };
+  await write(payload.title, payload);
+  const revert = () => write(editing.title, editing.data);
+  calendarUndo.push({ label: `Edited “${payload.title}”`, revert });
 }
 
 export const toggleConfirmed = calendarUndo.action(
@@ -187,15 +153,11 @@ async function writeNew(id: string, title: string, body: string, data: DocumentD
   return assistant.docsCreate({ id, type: EVENT_TYPE, title, body, data });
 }
 
-function withPayload(data: DocumentData, { start, end, location }: EventPayload): DocumentData {
-  const { allDay: _, end: _end, location: _location, ...rest } = data;
-  return {
-    ...rest,
-    start,
-    ...(isDateOnly(start) && { allDay: true }),
-    ...(end && { end }),
-    ...(location && { location }),
-  };
+/** What is undefined goes from the data. */
+function withPayload(data: DocumentData, payload: EventPayload): DocumentData {
+  const { title: _, notes: _notes, rule, ...entries } = payload;
+  const allDay = isDateOnly(payload.start) || undefined;
+  return withEventRule({ ...data, ...entries, allDay }, rule);
 }
 
 function connectedRef({ data }: Document) {

@@ -2,6 +2,7 @@
 // end together. Times in it are local: the user's own clock and calendar.
 
 import { addDaysKey } from "../../../shared/day-keys.ts";
+import { fieldsWith } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import {
   bareAllDayData,
@@ -14,7 +15,7 @@ import {
   withEventRule,
   type EventRule,
 } from "../../../shared/event-rules.ts";
-import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
+import { EVENT_TYPE, type EachEntry, type EventRecur } from "../../../shared/events.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import {
   DAY_MS,
@@ -65,11 +66,9 @@ export interface EventFormState extends EventTimes {
   until: DayKey;
 }
 
-export interface EventPayload {
+export interface EventPayload extends EachEntry<string> {
   title: string;
   start: string;
-  end?: string;
-  location?: string;
   notes?: string;
   rule?: EventRule;
 }
@@ -202,7 +201,7 @@ export function eventFormTimes(
   const typed = `${startDay}T${startTime}`;
   const isStartLeft = stored && clockOf(timeMs(stored.start)).join("T") === typed;
   const start = isStartLeft ? stored.start : (toStoredTime(typed) ?? typed);
-  if (!endTime) return { start };
+  if (!endTime) return { start, end: undefined };
   const typedEnd = `${endDay || startDay}T${endTime}`;
   const isEndLeft = stored && timeMs(stored.end) && endClockOf(stored).join("T") === typedEnd;
   return { start, end: isEndLeft ? stored.end : (endAsEntered(typed, typedEnd) ?? typedEnd) };
@@ -238,15 +237,19 @@ export function eventPayload(
       return "A repeating event can't last longer than the gap between its repeats.";
     }
   }
-  const location = state.location.trim();
-  const notes = state.notes.trim();
-  return {
-    title,
-    ...times,
-    ...(location && { location }),
-    ...(notes && { notes }),
-    ...(rule && { rule }),
-  };
+  const location = state.location.trim() || undefined;
+  return { title, ...times, location, notes: state.notes.trim() || undefined, rule };
+}
+
+const payloadOf = (event: Document) => eventPayload(eventFormInit(event, "", ""), "series");
+
+/** What the user has changed since the form was opened; of what belongs together all or nothing. */
+export function changedFields(payload: EventPayload, opened: Document): string[] {
+  const before = payloadOf(opened);
+  if (typeof before !== "object") return Object.keys(payload);
+  return Object.entries(payload)
+    .filter(([field, value]) => !isSame(value, before[field as keyof EventPayload]))
+    .flatMap(([field]) => fieldsWith(EVENT_TYPE, field));
 }
 
 /**
@@ -254,27 +257,16 @@ export function eventPayload(
  * opened on `opened` is as others have made it meanwhile, and notes keep the words of both.
  */
 export function payloadOnto(payload: EventPayload, opened: Document, stored: Document) {
-  const [before, now] = [opened, stored].map((doc) =>
-    eventPayload(eventFormInit(doc, "", ""), "series"),
-  );
-  if (typeof before !== "object" || typeof now !== "object") return payload;
-  const notes = mergeKeepingAll(before.notes ?? "", payload.notes ?? "", now.notes ?? "");
-  const merged = { ...payload, notes };
-  const groups: (keyof EventPayload)[][] = [
-    ["title"],
-    ["start", "end"],
-    ["location"],
-    ["notes"],
-    ["rule"],
-  ];
-  for (const fields of groups) {
-    const isLeft = fields.every(
-      (field) => JSON.stringify(payload[field]) === JSON.stringify(before[field]),
-    );
-    for (const field of isLeft ? fields : []) Object.assign(merged, { [field]: now[field] });
-  }
-  return merged;
+  const now = payloadOf(stored);
+  if (typeof now !== "object") return payload;
+  const changed = changedFields(payload, opened);
+  const theirs = Object.entries(now).filter(([field]) => !changed.includes(field));
+  const notes = mergeKeepingAll(opened.body.trim(), payload.notes ?? "", now.notes ?? "");
+  return { ...payload, ...Object.fromEntries(theirs), notes };
 }
+
+export const isSame = (one: unknown, other: unknown) =>
+  JSON.stringify(one) === JSON.stringify(other);
 
 /** As it was typed, also where the clocks skip it. */
 function endClockOf({ start, end }: { start: string; end: string }): [day: DayKey, time: string] {
