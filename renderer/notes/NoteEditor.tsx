@@ -53,15 +53,18 @@ interface NoteEditorProps {
   onChange: (text: string) => void;
   onHistory: (canUndo: boolean, canRedo: boolean) => void;
   onSave: () => void;
+  /** The caret has moved. */
+  onMoved?: () => void;
   ref?: Ref<NoteEditorHandle>;
 }
 
-export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: NoteEditorProps) {
+export function NoteEditor({ docId, value, ref, ...callbacks }: NoteEditorProps) {
   const host = useRef<HTMLDivElement>(null);
   const view = useRef<EditorView>(null);
-  const changed = useEffectEvent(onChange);
-  const historyChanged = useEffectEvent(onHistory);
-  const save = useEffectEvent(onSave);
+  const changed = useEffectEvent(callbacks.onChange);
+  const historyChanged = useEffectEvent(callbacks.onHistory);
+  const save = useEffectEvent(callbacks.onSave);
+  const moved = useEffectEvent(() => callbacks.onMoved?.());
   const startText = useEffectEvent(() => value);
   const addresses = useContext(NoteAddresses);
   const shorten = useEffectEvent((text: string) => addresses.shorten(text));
@@ -82,8 +85,9 @@ export function NoteEditor({ docId, value, onChange, onHistory, onSave, ref }: N
         EditorView.clipboardInputFilter.of((text) => shorten(text)),
         // What is too much for a page would be too much for its colours as well.
         isTooDeep(startText()) ? [] : LANGUAGE,
-        EditorView.updateListener.of(({ docChanged, state }) => {
+        EditorView.updateListener.of(({ docChanged, selectionSet, state }) => {
           if (docChanged) changed(state.doc.toString());
+          if (selectionSet) moved();
           historyChanged(undoDepth(state) > 0, redoDepth(state) > 0);
         }),
       ],

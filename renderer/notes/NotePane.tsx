@@ -1,6 +1,16 @@
 // The open note: its title, the toolbar, and its body in one of three editors.
 
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import {
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useReducer,
+  useRef,
+  useState,
+  type Ref,
+} from "react";
 import type { DocumentHead } from "../../shared/documents.ts";
 import { takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
@@ -18,9 +28,11 @@ import { useWholeCopies } from "./addresses.ts";
 import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
 import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
 import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
-import { UNTITLED, type NoteDraft } from "./note-draft.ts";
+import { UNTITLED, type BodyEditor, type NoteDraft } from "./note-draft.ts";
+import type { Place } from "./place.ts";
 import { openLink } from "./render/links.ts";
 import { NO_PAGE, NoteMarkdown } from "./render/NoteMarkdown.tsx";
+import { holdPlace, placeAtEdge } from "./render/page-place.ts";
 
 export type Mode = "split" | "live" | "source";
 
@@ -78,6 +90,7 @@ export function NotePane({
     titleField.current?.select();
   }, [isNew]);
 
+  const [moves, countMove] = useReducer((count: number) => count + 1, 0);
   const isOpen = useRef(false);
   useEffect(() => {
     // Whoever chooses the editor by keys goes on choosing.
@@ -96,6 +109,7 @@ export function NotePane({
     },
     [draft],
   );
+  const attachPage = useCallback((page: BodyEditor | null) => draft.attach(page), [draft]);
   const onHistory = (canUndo: boolean, canRedo: boolean) =>
     setHistory((known) =>
       known.canUndo === canUndo && known.canRedo === canRedo ? known : { canUndo, canRedo },
@@ -165,10 +179,7 @@ export function NotePane({
       {useIsTakenOut(draft.id) && <p className="note-hint">{takenOutText(isReadOnly)}</p>}
       {isReadOnly ? (
         <div className="note-body" ref={textArea}>
-          {/* Takes the focus of somebody who was writing: a button beside it would be pressed. */}
-          <div className="note-preview" role="document" aria-label="Note text" tabIndex={0}>
-            <NoteMarkdown text={body} onOpenWikiLink={onOpenWikiLink} />
-          </div>
+          <ReadingPage ref={attachPage} text={body} onOpenWikiLink={onOpenWikiLink} />
         </div>
       ) : (
         <>
@@ -190,9 +201,21 @@ export function NotePane({
                 onFailed={() => draft.showSource()}
               />
             ) : (
-              <NoteEditor {...editorProps} ref={attach} onChange={(text) => draft.setBody(text)} />
+              <NoteEditor
+                {...editorProps}
+                ref={attach}
+                onChange={(text) => draft.setBody(text)}
+                onMoved={countMove}
+              />
             )}
-            {mode === "split" && <Preview text={body} onOpenWikiLink={onOpenWikiLink} />}
+            {mode === "split" && (
+              <Preview
+                text={body}
+                moves={moves}
+                placeOf={() => editor.current?.place()}
+                onOpenWikiLink={onOpenWikiLink}
+              />
+            )}
           </div>
         </>
       )}
@@ -228,9 +251,35 @@ function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
   }, [draft]);
 }
 
-interface PreviewProps {
+interface PageProps {
   text: string;
   onOpenWikiLink: (target: string) => void;
+}
+
+/** For whoever can't write in the note. */
+function ReadingPage({ ref, text, onOpenWikiLink }: PageProps & { ref: Ref<BodyEditor> }) {
+  const page = useRef<HTMLDivElement>(null);
+  useImperativeHandle(
+    ref,
+    () => ({
+      applyExternal: () => false,
+      place: () => placeAtEdge(page.current!),
+      goTo: (place) => void holdPlace(page.current!, place, text.length),
+    }),
+    [text],
+  );
+  // Takes the focus of somebody who was writing: a button beside it would be pressed.
+  return (
+    <div ref={page} className="note-preview" role="document" aria-label="Note text" tabIndex={0}>
+      <NoteMarkdown text={text} onOpenWikiLink={onOpenWikiLink} />
+    </div>
+  );
+}
+
+interface PreviewProps extends PageProps {
+  /** How often the caret has moved in the text beside it. */
+  moves: number;
+  placeOf: () => Place | undefined;
 }
 
 /** Into another person's folder only that person can add. */
@@ -244,16 +293,21 @@ function OnlyYours({ docId }: { docId: string }) {
   );
 }
 
-/** Follows the typing at a distance: drawing the page takes longer than a keystroke. */
-function Preview({ text, onOpenWikiLink }: PreviewProps) {
-  const [shown, setShown] = useState(text);
+/** Follows the caret at a distance: drawing the page takes longer than a keystroke. */
+function Preview({ text, moves, placeOf, onOpenWikiLink }: PreviewProps) {
+  const page = useRef<HTMLDivElement>(null);
+  const [shown, setShown] = useState<{ text: string; place?: Place | undefined }>({ text });
+  const follow = useEffectEvent(() => setShown({ text, place: placeOf() }));
   useEffect(() => {
-    const timer = setTimeout(() => setShown(text), PREVIEW_DELAY_MS);
+    const timer = setTimeout(() => follow(), PREVIEW_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [text]);
+  }, [text, moves]);
+  useEffect(() => {
+    if (shown.place) return holdPlace(page.current!, shown.place, shown.text.length);
+  }, [shown]);
   return (
-    <div className="note-preview">
-      <NoteMarkdown text={shown} onOpenWikiLink={onOpenWikiLink} />
+    <div ref={page} className="note-preview">
+      <NoteMarkdown text={shown.text} onOpenWikiLink={onOpenWikiLink} />
     </div>
   );
 }

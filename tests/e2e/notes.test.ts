@@ -120,23 +120,23 @@ test("one goes on where one was after a change of editor or note, and sees it in
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
   const line = "Words that *fill* a [line](https://x.org/a) or more of them. ".repeat(3);
-  const long = Array.from({ length: 120 }, (_, index) => `${index} ${line.trim()}`).join("\n\n");
+  const long = Array.from({ length: 200 }, (_, index) => `${index} ${line.trim()}`).join("\n\n");
   await addNote(app, "Long", long);
   for (let index = 0; index < 30; index++) await addNote(app, `Short ${index}`, "short");
   const { notes, row, title, text, mode } = await openNotes(app);
   const isInSight = async (words: string) => {
-    const found = await notes.getByText(words).first().boundingBox();
+    const found = await notes.getByText(words).last().boundingBox();
     return !!found && found.y > 140 && found.y + found.height < 840;
   };
 
   await row("Long").click();
-  await text.getByText("55 Words").click();
+  await text.getByText("155 Words").click();
   await app.page.keyboard.press("End");
   await app.page.keyboard.type(" one");
   for (const [name, word] of Object.entries({ Source: "two", Split: "three", Live: "four" })) {
     await mode(name);
     await app.page.keyboard.type(` ${word}`);
-    expect(await isInSight(word)).toBe(true);
+    await expect.poll(() => isInSight(word)).toBe(true);
   }
   await row("Short 1").first().click();
   await expect.poll(() => title.inputValue()).toBe("Short 1");

@@ -25,11 +25,6 @@ export interface Passage {
   gap: string;
 }
 
-/** The passages in their order, without the empty lines between them. */
-export function passagesOf(markdown: string): string[] {
-  return cutPassages(markdown).passages.map(({ text }) => text);
-}
-
 /** Together the empty lines at the start and the passages with their gaps are the text. */
 export function cutPassages(markdown: string): { start: string; passages: Passage[] } {
   const { lines, starts } = linesOf(markdown);

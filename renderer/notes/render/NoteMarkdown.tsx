@@ -28,6 +28,7 @@ import { CodeBlock } from "./CodeBlock.tsx";
 import { isOpenable } from "./links.ts";
 import { Mermaid } from "./Mermaid.tsx";
 import { splitPage, type PagePiece } from "./page-pieces.ts";
+import { blockStarts, pieceStarts } from "./page-place.ts";
 import {
   codeOf,
   rehypeCodeLanguage,
@@ -72,15 +73,36 @@ type Drawn<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> 
 
 const OpenWikiLink = createContext<((target: string) => void) | undefined>(undefined);
 
+const PieceIndex = createContext(0);
+
+/** A block that knows where its text begins. */
+const placed = (Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6" | "p" | "li") =>
+  function Placed({
+    node,
+    className,
+    children,
+  }: Pick<Drawn<"p">, "node" | "className" | "children">) {
+    const piece = useContext(PieceIndex);
+    const offset = node?.position?.start.offset;
+    const place = (block: Element | null) => {
+      if (block && offset !== undefined) blockStarts.set(block, [piece, offset]);
+    };
+    return (
+      <Tag ref={place} className={className}>
+        {children}
+      </Tag>
+    );
+  };
+
 const COMPONENTS: Components = {
-  h1: ({ className, children }) => <h1 className={className}>{children}</h1>,
-  h2: ({ className, children }) => <h2 className={className}>{children}</h2>,
-  h3: ({ className, children }) => <h3 className={className}>{children}</h3>,
-  h4: ({ className, children }) => <h4 className={className}>{children}</h4>,
-  h5: ({ className, children }) => <h5 className={className}>{children}</h5>,
-  h6: ({ className, children }) => <h6 className={className}>{children}</h6>,
-  p: ({ className, children }) => <p className={className}>{children}</p>,
-  li: ({ className, children }) => <li className={className}>{children}</li>,
+  h1: placed("h1"),
+  h2: placed("h2"),
+  h3: placed("h3"),
+  h4: placed("h4"),
+  h5: placed("h5"),
+  h6: placed("h6"),
+  p: placed("p"),
+  li: placed("li"),
   table: ({ children }) => <table>{children}</table>,
   pre: Preformatted,
   a: NoteLink,
@@ -112,17 +134,23 @@ export const NoteMarkdown = memo(function NoteMarkdown({
     </>
   );
   if (isTooDeep(text)) return asWritten;
+  const pieces = splitPage(text);
+  const place = (page: Element | null) => {
+    if (page)
+      pieceStarts.set(
+        page,
+        pieces.map(({ start }) => start),
+      );
+  };
   return (
     <Boundary of={text} instead={asWritten}>
       <OpenWikiLink value={onOpenWikiLink}>
-        <div className="zuravu">
-          {splitPage(text).map((piece, index) =>
-            index === 0 ? (
-              <NotePage key={index} {...piece} />
-            ) : (
-              <LaterPage key={index} {...piece} />
-            ),
-          )}
+        <div ref={place} className="zuravu">
+          {pieces.map(({ start: _, ...piece }, index) => (
+            <PieceIndex key={index} value={index}>
+              {index === 0 ? <NotePage {...piece} /> : <LaterPage {...piece} />}
+            </PieceIndex>
+          ))}
         </div>
       </OpenWikiLink>
     </Boundary>
@@ -150,10 +178,13 @@ export const NotePage = memo(function NotePage({ text, footnotes, goesOn }: Page
 /** Drawn when one scrolls near it; until then it keeps about the room it will need. */
 function LaterPage(piece: PagePiece) {
   const [isNear, setIsNear] = useState(false);
+  const index = useContext(PieceIndex);
   const room = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (!isNear && room.current) return whenVisible(room.current, () => setIsNear(true));
-  }, [isNear]);
+    if (isNear || !room.current) return;
+    blockStarts.set(room.current, [index, 0]);
+    return whenVisible(room.current, () => setIsNear(true));
+  }, [isNear, index]);
   if (isNear) return <NotePage {...piece} />;
   const lines = piece.text.split("\n").length;
   return <div ref={room} style={{ height: Math.max(piece.text.length / 3, lines * 24) }} />;

@@ -1,7 +1,8 @@
 // A long note is drawn in pieces, so that only those on screen cost time.
 
 import { addressesIn } from "../editor/labels.ts";
-import { passagesOf } from "../editor/passages.ts";
+import { cutPassages } from "../editor/passages.ts";
+import { plainBreaks } from "../place.ts";
 
 const LONG_TEXT = 30_000;
 const PIECE_LENGTH = 4_000;
@@ -29,42 +30,49 @@ export interface PagePiece {
   goesOn?: boolean;
 }
 
-/** Together the pieces draw the same page as the whole text. */
-export function splitPage(text: string): PagePiece[] {
-  if (text.length < LONG_TEXT) return [{ text }];
+interface PlacedPiece extends PagePiece {
+  /** Where the text would begin in the note if nothing had been put before it. */
+  start: number;
+}
 
-  const passages = passagesOf(text);
-  const footnotes = footnotesIn(passages);
+/** Together the pieces draw the same page as the whole text. */
+export function splitPage(note: string): PlacedPiece[] {
+  const text = plainBreaks(note);
+  if (text.length < LONG_TEXT) return [{ text, start: 0 }];
+
+  const { start, passages } = cutPassages(text);
+  const footnotes = footnotesIn(passages.map((passage) => passage.text));
   // Links find their addresses in every piece; at its start, where no open block takes them in.
   const definitions = addressesIn((text.match(LIKE_DEFINITION) ?? []).join("\n\n")).join("\n");
-  const pieces: PagePiece[] = [];
-  let piece: string[] = [];
-  let length = 0;
+  const pieces: PlacedPiece[] = [];
+  let from = start.length;
+  let to = from;
   let openTags = 0;
   let goesOn = false;
   const cut = () => {
-    const body = [definitions, ...piece].join("\n\n");
-    pieces.push({ ...(footnotes.length ? numbered(body, footnotes) : { text: body }), goesOn });
-    piece = [];
-    length = 0;
+    const body = `${definitions}\n\n${text.slice(from, to)}`;
+    const piece = footnotes.length ? numbered(body, footnotes) : { text: body };
+    pieces.push({ ...piece, goesOn, start: to - piece.text.length });
+    from = to;
   };
-  for (const passage of passages) {
+  for (const { text: passage, gap } of passages) {
     for (const [index, part] of partsOf(passage).entries()) {
       // What stands between two tags stays with them.
-      if (length >= PIECE_LENGTH && openTags === 0) {
+      if (to - from >= PIECE_LENGTH && openTags === 0) {
         cut();
         goesOn = index > 0;
       }
-      piece.push(part);
-      length += part.length;
+      to += part.length;
       openTags += tagsLeftOpen(part);
     }
+    to += gap.length;
   }
   cut();
   if (footnotes.length) {
-    const notes = passages.filter((passage) => passage.match(FOOTNOTE));
+    const notes = passages.flatMap((passage) => (passage.text.match(FOOTNOTE) ? passage.text : []));
     const inOrder = footnotes.map((label) => `[^${label}]`).join("");
-    pieces.push({ text: [definitions, inOrder, ...notes].join("\n\n"), footnotes: "list" });
+    const list = [definitions, inOrder, ...notes].join("\n\n");
+    pieces.push({ text: list, footnotes: "list", start: text.length });
   }
   return pieces;
 }
@@ -78,7 +86,7 @@ function partsOf(passage: string): string[] {
   for (;;) {
     const end = passage.indexOf(`\n${sign}`, start + PIECE_LENGTH);
     if (end < 0) return [...parts, passage.slice(start)];
-    parts.push(passage.slice(start, end));
+    parts.push(passage.slice(start, end + 1));
     start = end + 1;
   }
 }
