@@ -87,7 +87,7 @@ export function withEventRule(data: DocumentData, rule: EventRule | undefined): 
   written.recur = rule.recur;
   if (rule.interval > 1) written.recurInterval = rule.interval;
   if (rule.until !== undefined) written.recurUntil = rule.until;
-  // A series keeps the zone it was made in; one from before there was this field has none.
+  // A series keeps the zone it was made in.
   if (!eventRuleOf(data) && !isAllDayEvent(data)) written.recurZone = deviceTimeZone();
   return written;
 }

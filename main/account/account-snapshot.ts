@@ -174,6 +174,7 @@ function isSharing(value: unknown): boolean {
       own: "number",
       role: "string",
       ck: "string",
+      madeAt: "number",
     }) &&
     isListOf(value.docKeys, { docId: "string", gen: "number", dk: "string" }) &&
     isListOf(value.membership, member) &&

@@ -19,7 +19,7 @@ import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkLog } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { openCircle, returnToShare } from "./folder-circles.ts";
-import { noteUnopened, type Opened } from "./other-keys.ts";
+import { noteUnopened } from "./other-keys.ts";
 import { noteReceived, PERSONAL, relay, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
@@ -69,7 +69,7 @@ export async function ingestChanges(
   takeOut?: (documents: Map<string, Uint8Array[]>) => void,
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
-  const opened: Opened = new Map();
+  const opened = new Set<RemoteChange>();
   let until = performance.now() + SLICE_MS;
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
@@ -81,10 +81,10 @@ export async function ingestChanges(
         data.length < LONG_RECORD_BYTES
           ? openRecord(key, data)
           : await onRecords(data.length, "open", key, data);
+      // Whoever sealed it has this key, whatever becomes of it.
+      opened.add(change);
       // Kept, a key that does not open would fail whoever needs it, the next round among them.
       if (keyEpoch === undefined) {
-        // Whoever sealed it has this key, whatever becomes of it.
-        opened.set(change, "refused");
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
       }
@@ -92,7 +92,6 @@ export async function ingestChanges(
     } catch (error) {
       engine.report(`decrypt change seq ${seq}`, error);
     }
-    if (record) opened.set(change, "taken");
     if (record?.kind === "change") {
       const known = documents.get(record.docId);
       if (known) known.push(record.change);

@@ -325,7 +325,7 @@ interface NewKey {
   collectionId: string;
   ckWrap: Uint8Array;
   rule: ShareRule;
-  madeAt?: number;
+  madeAt: number;
 }
 
 export function ingestCkRecord(
@@ -340,7 +340,7 @@ export function ingestCkRecord(
     JSON.stringify(rule),
     ckWrap,
   );
-  if (madeAt !== undefined) setKeyMadeAt(engine, collectionId, madeAt);
+  setKeyMadeAt(engine, collectionId, madeAt);
 }
 
 /**
@@ -349,7 +349,7 @@ export function ingestCkRecord(
  */
 export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;
-  const { collectionId, ckWrap, madeAt = Infinity } = record;
+  const { collectionId, ckWrap, madeAt } = record;
   database.transaction(() => {
     const before = collectionRow(engine, collectionId);
     if (!before) return ingestCkRecord(engine, record);

@@ -11,7 +11,7 @@ import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
-import type { Mark } from "./marks.ts";
+import { MARKS, type Lifetime, type Mark } from "./marks.ts";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
@@ -104,16 +104,6 @@ const SEALED = [
   "dkwrap_emitted",
   "doc_key_spares",
   "parked",
-];
-
-const READ_POSITION: Mark[] = [
-  "changeCursor",
-  "strandedFloor",
-  "snapshotHydrated",
-  "reemitAfter",
-  "logHead",
-  "ownUntil",
-  "unopened",
 ];
 
 /** Names the log that a read position belongs to. */
@@ -223,7 +213,7 @@ export class EngineStore {
     if (stamped === stamp) return;
     this.transaction(() => {
       if (stamped !== undefined) {
-        for (const key of READ_POSITION) this.deleteMeta(key);
+        this.#dropMarks("log");
         if (!owner || carriesCopy) this.setMeta("reemitAfter", "0");
       }
       this.setMeta("partition", stamp);
@@ -251,9 +241,15 @@ export class EngineStore {
 
   #beginNewLog(): void {
     for (const table of SEALED) this.run(`DELETE FROM ${table}`);
-    for (const key of READ_POSITION) this.deleteMeta(key);
-    this.run("DELETE FROM meta WHERE key GLOB 'col*:*' OR key GLOB 'reencrypt:*'");
+    this.#dropMarks("log", "key");
     this.setMeta("reemitAfter", "0");
+  }
+
+  #dropMarks(...ended: Lifetime[]): void {
+    for (const [name, lifetime] of Object.entries(MARKS)) {
+      if (!ended.includes(lifetime)) continue;
+      this.run("DELETE FROM meta WHERE key GLOB ?", name.endsWith(":") ? `${name}*` : name);
+    }
   }
 
   clearLocalState(): void {

@@ -11,14 +11,11 @@ const ENOUGH = 2;
 /** The last records of each device that did not open, by their place in the log. */
 type Unopened = Record<string, number[]>;
 
-/** "refused": sealed under this very key, and not taken. A record that is not listed did not open. */
-export type Opened = Map<RemoteChange, "taken" | "refused">;
-
-/** Takes note of whose records open; a device that is understood again is forgotten here. */
+/** Takes note of whose records were opened; a device that is understood again is forgotten here. */
 export function noteUnopened(
   { database, shared }: EngineContext,
   changes: readonly RemoteChange[],
-  opened: Readonly<Opened>,
+  opened: ReadonlySet<RemoteChange>,
 ): void {
   // What stood in the log when this key first read it may be from before the key.
   const since = database.getMeta("ownUntil");
@@ -28,8 +25,7 @@ export function noteUnopened(
   const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
   for (const change of changes) {
     const { seq, deviceId } = change;
-    const state = opened.get(change);
-    if (state) unopened.delete(deviceId);
+    if (opened.has(change)) unopened.delete(deviceId);
     else if (seq > Number(since)) {
       const known = unopened.get(deviceId) ?? [];
       // Read once more after a failure, it is still the same record.

@@ -145,7 +145,7 @@ function addSharing(
   { registry, docKeys, membership, docCols }: NonNullable<SnapshotPayload["sharing"]>,
 ): void {
   const { database } = engine;
-  for (const { collectionId, rule, own, role, ck, madeAt = 0 } of registry) {
+  for (const { collectionId, rule, own, role, ck, madeAt } of registry) {
     if (!collectionRow(engine, collectionId)) setKeyMadeAt(engine, collectionId, madeAt);
     database.run(
       `INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)

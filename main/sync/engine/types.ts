@@ -184,7 +184,7 @@ export interface SnapshotPayload {
       own: number;
       role: string;
       ck: string;
-      madeAt?: number;
+      madeAt: number;
     }[];
     docKeys: { docId: string; gen: number; dk: string }[];
     membership: { docId: string; collectionId: string }[];

@@ -25,7 +25,7 @@ export interface CkRecord {
   ckWrap: string;
   rule: ShareRule;
   /** The latest key counts, in whatever order they are read. */
-  madeAt?: number;
+  madeAt: number;
 }
 
 /** Hands a document's key to the owner's other devices. */
@@ -44,7 +44,7 @@ export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
 export type OpenedRecord = { log: unknown } & (
   | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
-  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt?: number }
+  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
   | { kind: "left"; collectionId: string }
 );
@@ -56,7 +56,7 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   const { log } = record as { log?: unknown };
   if (isCkRecord(record)) {
     const { collectionId, ckWrap, rule, madeAt } = record;
-    if (madeAt !== undefined && !Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
+    if (!Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
     return {
       log,
       kind: "ck",
