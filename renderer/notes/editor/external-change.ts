@@ -224,6 +224,7 @@ function blockEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
     } else if (!there.eq(was)) {
       const parts = [...addedHere, ...(here ? [here] : []), ...my.added[index + 1]!];
       if (isBroken(was, here, parts)) edits.push(BROKEN);
+      else if (here && areTwoItems(was, here, there)) replace(pos, pos, [there]);
       else if (here) edits.push(...editsWithin(was, here, there, pos));
       else replace(pos, pos, [there]);
     }
@@ -236,6 +237,12 @@ function isBroken(was: Node, here: Node | undefined, parts: readonly Node[]): bo
   if (!here || parts.length < 2) return false;
   const text = [textOf(was)];
   return !haveSameEnds(text, [textOf(here)]) && haveSameEnds(text, parts.map(textOf));
+}
+
+/** What two people have written in an empty item is an item each. */
+function areTwoItems(was: Node, here: Node, there: Node): boolean {
+  const [before, mine, theirs] = [was, here, there].map(textOf);
+  return was.type.name === "list_item" && !before && !!mine && !!theirs && mine !== theirs;
 }
 
 const textOf = (node: Node): string => node.textBetween(0, node.content.size, "\n", " ");

@@ -193,6 +193,13 @@ test.each(["", "plu"])(
   },
 );
 
+test("what two people write in one empty item is an item each", () => {
+  const state = EditorState.create({ doc: mdToDoc("- [ ] Milk\n- [ ] Butter\n") });
+  const [incoming, base] = ["- [ ] Milk\n- [ ] Tea\n", "- [ ] Milk\n- [ ]\n"].map(mdToDoc);
+  const { doc } = externalChange(state, incoming!, base)!;
+  expect(docToMarkdown(doc)).toBe("- [ ] Milk\n- [ ] Tea\n- [ ] Butter\n");
+});
+
 test.each([
   ["**a**\n", "**a\nb**\n"],
   ["**a\nb**\n", "**a**\n**b**\n"],
