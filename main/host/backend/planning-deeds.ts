@@ -5,7 +5,7 @@ import type { BridgeCalls } from "../../../bridge/channels.ts";
 import type { Document, DocumentStep, DocumentWriter } from "../../../shared/documents.ts";
 import { masterEventId } from "../../../shared/event-rules.ts";
 import { isOpen } from "../../../shared/todos.ts";
-import { stepsOf, takeBack, type DeedStore } from "../../documents/deeds.ts";
+import { stepsOf, takeBack, type DeedStore } from "./deeds.ts";
 import { deleteEvent, partOccurrence, skipOccurrence } from "../../plugins/event-series.ts";
 import {
   deleteInstance,

@@ -15,6 +15,8 @@ export interface Sides {
   base: DocumentData;
   mine: DocumentData;
   theirs: DocumentData;
+  /** Where both have changed the same, theirs counts. */
+  theirsWin?: boolean;
 }
 
 const JOINS: Record<JoinedType, (merged: DocumentData, sides: Sides) => DocumentData> = {
@@ -126,7 +128,7 @@ function withWhole(type: JoinedType, merged: DocumentData, sides: Sides): Docume
 function withFieldsWhole(
   fields: readonly string[],
   merged: DocumentData,
-  { base, mine, theirs }: Sides,
+  { base, mine, theirs, theirsWin }: Sides,
 ): DocumentData {
   const isSame = (one: DocumentData, other: DocumentData, of = fields) =>
     of.every((field) => isDeepStrictEqual(one[field], other[field]));
@@ -137,6 +139,7 @@ function withFieldsWhole(
       !isSame(theirs, base, [field]),
   );
   if (!isDisputed || isSame(merged, mine) || isSame(merged, theirs)) return merged;
+  if (theirsWin) return withFieldsOf(merged, theirs, fields);
 
   const textOfFields = (side: DocumentData) => JSON.stringify(fields.map((field) => side[field]));
   const [first, second] =

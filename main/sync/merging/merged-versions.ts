@@ -11,7 +11,7 @@ import { withSameChange } from "../../../shared/sets.ts";
 import type { CrdtDocShape } from "./crdt-shape.ts";
 import { joinedData } from "./joined-data.ts";
 import { mergeItems, type Item } from "./merged-items.ts";
-import { mergeBodies, mergeNames, wordsOf } from "./merged-texts.ts";
+import { joinName, mergeBodies, mergeNames, wordsOf } from "./merged-texts.ts";
 
 export const EMPTY: CrdtDocShape = {
   ...{ space: "", type: "", title: "", body: "", data: {}, tags: [], createdAt: "" },
@@ -22,23 +22,28 @@ export interface Versions {
   base: CrdtDocShape;
   one: CrdtDocShape;
   other: CrdtDocShape;
-  /** What plain merging leaves: it settles what both have changed and nobody can join. */
-  plainly: CrdtDocShape;
+  /**
+   * What plain merging leaves: it settles what both have changed and nobody can join. Without it,
+   * `other` does.
+   */
+  plainly?: CrdtDocShape;
 }
 
 export function mergeVersions(versions: Versions): CrdtDocShape {
-  const { one, other, plainly } = versions;
+  const { one, other, plainly = other } = versions;
   const base = originOf(versions) ?? versions.base;
   const type = chosen(base.type, one.type, other.type, plainly.type);
   return {
     ...plainly,
     type,
     space: chosen(base.space, one.space, other.space, plainly.space),
-    title: mergeNames(base.title, one.title, other.title),
+    title: versions.plainly
+      ? mergeNames(base.title, one.title, other.title)
+      : (joinName(base.title, one.title, other.title) ?? other.title),
     body: mergeBodies(base.body, one.body, other.body),
-    data: mergeData(type, base.data, one.data, other.data, plainly.data),
+    data: mergeData(type, base.data, one.data, other.data, versions.plainly?.data),
     tags: withSameChange(one.tags, base.tags, other.tags).sort(),
-    deleted: isGone({ base, one, other, plainly }),
+    deleted: isGone({ base, one, other }),
   };
 }
 
@@ -84,17 +89,17 @@ function mergeData(
   base: DocumentData,
   one: DocumentData,
   other: DocumentData,
-  plainly: DocumentData,
+  plainly?: DocumentData,
 ): DocumentData {
   const merged: DocumentData = {};
   for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
     const value =
       isItems(one[key]) && isItems(other[key])
         ? mergeItems(itemsIn(base[key]), one[key], other[key])
-        : chosen(base[key], one[key], other[key], plainly[key]);
+        : chosen(base[key], one[key], other[key], (plainly ?? other)[key]);
     if (value !== undefined) merged[key] = value;
   }
-  return joinedData(type, merged, { base, mine: one, theirs: other });
+  return joinedData(type, merged, { base, mine: one, theirs: other, theirsWin: !plainly });
 }
 
 /** Unexpected items are left alone, and those beside them. */

@@ -5,7 +5,7 @@ import { itemsOf, LIST_TYPE, type ListData, type ListItem } from "../../../share
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
 import { undoFor } from "../../lib/undo.ts";
-import { addItem, itemsAfter, takeBack, type ItemEdit } from "./item-edits.ts";
+import { addItem, type ItemEdit } from "./item-edits.ts";
 import { bottomOrder, copyName, named, orderOf, tidyLines, type ListDoc } from "./lists.ts";
 
 const listsUndo = undoFor("list");
@@ -29,27 +29,18 @@ export const adding = (text: string): ItemChange => ({
 export const changeItems = listsUndo.action(
   async (list: ListDoc, { edit, label, deletes }: ItemChange): Promise<ListDoc | undefined> => {
     let before: ListItem[] = [];
-    let kept: ReturnType<ItemEdit>;
     const whose = deletes ? forEveryone(list.id, deletes) : "";
     const change = await changeData<Data>(
       list.id,
       (data) => {
         before = itemsOf(data);
-        kept = edit(before);
-        return kept && { ...data, items: itemsAfter(kept) };
+        const items = edit(before);
+        return items && { ...data, items };
       },
       list,
     );
-    if (!change || !kept) return undefined;
-    const done = kept;
-    listsUndo.push({
-      label: `${label(before)}${await whose}`,
-      revert: () =>
-        changeData<Data>(list.id, (data) => ({
-          ...data,
-          items: takeBack(before, done, itemsOf(data)),
-        })),
-    });
+    if (!change) return undefined;
+    listsUndo.pushSteps(`${label(before)}${await whose}`, [change.step]);
     return change.doc;
   },
 );

@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { ListItem } from "../../../shared/lists.ts";
 import { aDocument } from "../../../tests/stand-ins/fake-bridge.ts";
 import {
@@ -6,10 +6,8 @@ import {
   clearChecked,
   deleteItem,
   editItem,
-  itemsAfter,
   moveItem,
   setDone,
-  takeBack,
   type ItemEdit,
 } from "./item-edits.ts";
 import {
@@ -33,91 +31,71 @@ const written = (list: readonly ListItem[]) =>
 const shown = items("milk, x bread, eggs, x tea");
 const at = (index: number) => [shown[index]!, index] as const;
 
-const cases: { name: string; edit: ItemEdit; after?: string; others: string; undone: string }[] = [
+const cases: { name: string; edit: ItemEdit; after?: string }[] = [
   {
     name: "ticking",
     edit: setDone(...at(0), true),
     after: "x milk, x bread, eggs, x tea",
-    others: "jam, x milk, bread, eggs, tea, nuts",
-    undone: "jam, milk, bread, eggs, tea, nuts",
   },
-  { name: "ticking what is ticked", edit: setDone(...at(1), true), others: "", undone: "" },
+  { name: "ticking what is ticked", edit: setDone(...at(1), true) },
   {
     name: "adding",
     edit: addItem(" nuts \r\n  salted "),
     after: "milk, x bread, eggs, x tea, nuts\n  salted",
-    others: "milk, eggs, x nuts\n  salted, jam",
-    undone: "milk, eggs, jam",
   },
-  { name: "adding what is there in other letters", edit: addItem("MILK"), others: "", undone: "" },
+  { name: "adding what is there in other letters", edit: addItem("MILK") },
   {
     name: "adding what was ticked off last week",
     edit: addItem("Bread"),
     after: "milk, bread, eggs, x tea",
-    others: "x milk, bread, jam",
-    undone: "x milk, x bread, jam",
   },
   {
     name: "deleting",
     edit: deleteItem(...at(1)),
     after: "milk, eggs, x tea",
-    others: "x milk, jam, eggs, x tea",
-    undone: "x milk, jam, x bread, eggs, x tea",
   },
   {
     name: "renaming",
     edit: editItem(...at(2), "Eggs "),
     after: "milk, x bread, Eggs, x tea",
-    others: "milk, x Eggs, jam",
-    undone: "milk, x eggs, jam",
   },
-  { name: "renaming to another item", edit: editItem(...at(2), "Milk"), others: "", undone: "" },
+  { name: "renaming to another item", edit: editItem(...at(2), "Milk") },
   {
     name: "clearing",
     edit: clearChecked,
     after: "milk, eggs",
-    others: "milk, eggs, Bread",
-    undone: "milk, eggs, Bread, x tea",
   },
   {
     name: "moving",
     edit: moveItem(shown, 0, 2),
     after: "x bread, eggs, milk, x tea",
-    others: "x bread, eggs, x milk, x tea, jam",
-    undone: "x milk, x bread, eggs, x tea, jam",
   },
 ];
 
-describe.each(cases)("$name", ({ edit, after, others, undone }) => {
-  const kept = edit(shown);
-  test("changes the list, or nothing", () => {
-    expect(kept && written(itemsAfter(kept))).toBe(after);
-  });
-  test.runIf(kept)("is taken back whole, also beside what others did since", () => {
-    expect(takeBack(shown, kept!, itemsAfter(kept!))).toEqual(shown);
-    expect(written(takeBack(shown, kept!, items(others)))).toBe(undone);
-  });
+test.each(cases)("$name changes the list, or nothing", ({ edit, after }) => {
+  const edited = edit(shown);
+  expect(edited && written(edited)).toBe(after);
 });
 
 test("an edit finds its item where others have moved it", () => {
   const stored = items("jam, milk, x bread, eggs");
-  expect(written(itemsAfter(setDone(...at(0), true)(stored)!))).toBe("jam, x milk, x bread, eggs");
-  expect(written(itemsAfter(moveItem(shown, 2, 0)(stored)!))).toBe("jam, eggs, milk, x bread");
+  expect(written(setDone(...at(0), true)(stored)!)).toBe("jam, x milk, x bread, eggs");
+  expect(written(moveItem(shown, 2, 0)(stored)!)).toBe("jam, eggs, milk, x bread");
   expect(deleteItem(...at(3))(stored)).toBeUndefined();
 });
 
 test("what was typed stands beside an item that others have renamed or deleted meanwhile", () => {
   const edit = editItem(...at(1), "rye bread");
-  const renamed = itemsAfter(edit(items("milk, x white bread, eggs"))!);
+  const renamed = edit(items("milk, x white bread, eggs"))!;
   expect(written(renamed)).toBe("milk, x rye bread, x white bread, eggs");
-  expect(written(itemsAfter(edit(items("milk"))!))).toBe("milk, x rye bread");
+  expect(written(edit(items("milk"))!)).toBe("milk, x rye bread");
   expect(edit(renamed)).toBeUndefined();
   expect(editItem(...at(1), "bread ")(items("milk"))).toBeUndefined();
 });
 
 test("of two items with the same text, the one that was typed in is renamed", () => {
   const twice = items("x milk, eggs, milk");
-  const renamed = itemsAfter(editItem(twice[2]!, 2, "oat milk")(twice)!);
+  const renamed = editItem(twice[2]!, 2, "oat milk")(twice)!;
   expect(written(renamed)).toBe("x milk, eggs, oat milk");
 });
 

@@ -4,7 +4,7 @@
 import { useState } from "react";
 import { itemsOf, type ListData } from "../../../shared/lists.ts";
 import { useDocs } from "../../lib/use-docs.ts";
-import { itemsAfter, type ItemEdit } from "./item-edits.ts";
+import type { ItemEdit } from "./item-edits.ts";
 import { changeItems, type ItemChange } from "./list-changes.ts";
 import type { ListDoc } from "./lists.ts";
 
@@ -33,6 +33,6 @@ export function useLists() {
 }
 
 function withEdit(list: ListDoc, { edit }: Pending): ListDoc {
-  const kept = edit(itemsOf(list.data));
-  return kept ? { ...list, data: { ...list.data, items: itemsAfter(kept) } } : list;
+  const items = edit(itemsOf(list.data));
+  return items ? { ...list, data: { ...list.data, items } } : list;
 }

@@ -2,16 +2,15 @@
 // it did to each document; taking it back spares what others have changed since.
 
 import { isDeepStrictEqual } from "node:util";
-import { fieldsWith } from "../../shared/document-types.ts";
 import type {
   Document,
   DocumentPatch,
   DocumentStep,
   DocumentWriter,
   SyncableStore,
-} from "../../shared/documents.ts";
-import { withSameChange } from "../../shared/sets.ts";
-import { mergeKeepingAll } from "../../shared/text-merge.ts";
+} from "../../../shared/documents.ts";
+import { toSnapshot } from "../../sync/merging/crdt-shape.ts";
+import { mergeVersions } from "../../sync/merging/merged-versions.ts";
 
 export type DeedStore = DocumentWriter & Pick<SyncableStore, "transaction">;
 
@@ -75,38 +74,18 @@ function isAsMade(now: Document, made: Document): boolean {
   return isDeepStrictEqual(contentOf(now), contentOf(made));
 }
 
-/** Puts back what the deed wrote and nobody has changed since. */
-function patchBack(before: Document, after: Document, now: Document): DocumentPatch {
-  const data = { ...now.data };
-  const isAsWritten = (key: string) => isDeepStrictEqual(now.data[key], after.data[key]);
-  for (const key of Object.keys({ ...before.data, ...after.data })) {
-    const [old, made] = [before.data[key], after.data[key]];
-    if (isDeepStrictEqual(old, made)) continue;
-    // Half of what somebody has set since, with half of what was there before, is what nobody meant.
-    const group = fieldsWith(now.type, key);
-    const value = group.every(isAsWritten) ? old : numbersBack(old, made, data[key]);
-    if (value === undefined) delete data[key];
-    else data[key] = value;
-  }
-  return {
-    ...(!isDeepStrictEqual(data, now.data) && { data }),
-    ...(before.title !== after.title && now.title === after.title && { title: before.title }),
-    ...(before.body !== after.body && {
-      body: mergeKeepingAll(after.body, before.body, now.body),
-    }),
-    ...(!isDeepStrictEqual(before.tags, after.tags) && {
-      tags: withSameChange(now.tags, after.tags, before.tags),
-    }),
-  };
-}
+const FIELDS = ["title", "body", "data", "tags"] as const;
 
-/** Of numbers, such as those of deleted occurrences, the deed takes back only its own. */
-function numbersBack(old: unknown, made: unknown, now: unknown): unknown {
-  const lists = [old, made, now].map((value = []) => value);
-  const isNumbers = (list: unknown): list is number[] =>
-    Array.isArray(list) && list.every((one) => typeof one === "number");
-  if (!lists.every(isNumbers)) return now;
-  const [before, after, current] = lists as [number[], number[], number[]];
-  const left = withSameChange(current, after, before);
-  return left.length ? left.sort((a, b) => a - b) : undefined;
+/** Puts back what the deed changed, as far as nobody has changed the same since. */
+function patchBack(before: Document, after: Document, now: Document): DocumentPatch {
+  const shapeOf = (document: Document) => ({ ...toSnapshot(document), deleted: false });
+  const merged = mergeVersions({
+    base: shapeOf(after),
+    one: shapeOf(before),
+    other: shapeOf(now),
+  });
+  const isToWrite = (field: (typeof FIELDS)[number]) =>
+    !isDeepStrictEqual(before[field], after[field]) &&
+    !isDeepStrictEqual(merged[field], now[field]);
+  return Object.fromEntries(FIELDS.filter(isToWrite).map((field) => [field, merged[field]]));
 }
