@@ -212,6 +212,8 @@ export interface BridgeCalls {
   notesMove(id: string, parentId: string | null, sortKey?: string): Document;
   notesFolderDelete(id: string): { deleted: string; reparentedTo: string | null };
   calendarTargets(): CalendarTarget[];
+  /** The description of a connected event, by its document. */
+  calendarNotes(id: string): string;
   calendarCreate(input: RemoteEventCreate): Document | null;
   calendarUpdate(input: RemoteEventUpdate): Document | null;
   calendarDelete(input: RemoteEventRef): void;
@@ -378,6 +380,7 @@ export const IPC_CHANNELS = {
   notesMove: "notes:move",
   notesFolderDelete: "notes:folder-delete",
   calendarTargets: "calendar:targets",
+  calendarNotes: "calendar:notes",
   calendarCreate: "calendar:create",
   calendarUpdate: "calendar:update",
   calendarDelete: "calendar:delete",

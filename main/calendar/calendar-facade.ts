@@ -71,6 +71,8 @@ export interface CalendarFacadeOptions {
   sourceKeyOf: (serverId: string) => string | undefined;
   /** Names of calendars that only other devices of this user are connected to. */
   connectedElsewhere: () => string[];
+  /** The description of a connected event, where its copy has none. */
+  notesOf?: (event: Document) => string;
   /** Reads one server's events into the documents again. */
   resync: (serverId: string, written?: WrittenEvent) => Promise<unknown>;
   onDocsChanged: () => void;
@@ -212,6 +214,7 @@ export class CalendarFacade {
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
+    const { notesOf = ({ body }) => body } = this.#options;
     const event = findEvent(store, input, CALENDARS);
     const { id, title } = event;
     if (event.type !== EVENT_TYPE) {
@@ -222,7 +225,8 @@ export class CalendarFacade {
       const deleted = typeof reach === "object" ? `from ${localDateKey(timeMs(reach.from))}` : id;
       const note = reach && { note: "The others meant are deleted with it." };
       const { day, start } = eventTimesSummary(event.data);
-      return { deleted, title, day, start, ...asItWas(summarizeEvent(event), event), ...note };
+      const whole = { ...event, body: notesOf(event) };
+      return { deleted, title, day, start, ...asItWas(summarizeEvent(event), whole), ...note };
     }
 
     const deleted = store.transaction(() => deleteOwnEvent(store, event, input.scope));

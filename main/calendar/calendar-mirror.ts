@@ -49,6 +49,8 @@ export interface CalendarMirrorOptions {
   store: SyncableStore;
   host: Connections;
   identity: () => MirrorIdentity;
+  /** Whether others read the documents too. */
+  isShared?: () => boolean;
   onError: OnError;
   now?: Clock;
   timers?: Timers;
@@ -78,6 +80,8 @@ export class CalendarMirror {
   readonly #sourceKeys = new Map<string, string>();
   /** When events were written here, by server and id: its listings may know them only later. */
   readonly #fresh = new Map<string, number>();
+  /** Of events in a shared workspace, by source and id: nobody else is to read them. */
+  readonly #notes = new Map<string, string>();
   #closed = false;
 
   constructor(options: CalendarMirrorOptions) {
@@ -113,8 +117,25 @@ export class CalendarMirror {
     }
 
     this.#written.set(serverId, turn);
-    return this.#write({ ...here, serverId, sourceKey }, listing, isOutdated);
+    return this.#write({ ...this.#source(serverId, sourceKey), ...here }, listing, isOutdated);
   }
+
+  #source(serverId: string, sourceKey: string): MirrorSource {
+    const { identity, isShared = () => false } = this.#options;
+    return { accountId: identity().accountId, serverId, sourceKey, isShared: isShared() };
+  }
+
+  #withoutNotes({ isShared, sourceKey }: MirrorSource, events: NormalizedEvent[]) {
+    if (!isShared) return events;
+    return events.map(({ notes = "", ...event }) => {
+      this.#notes.set(`${sourceKey} ${event.id}`, notes);
+      return event;
+    });
+  }
+
+  /** The description of an event, as far as its calendar was read here. */
+  readonly notesOf = ({ body, data }: Document): string =>
+    body || (this.#notes.get(`${String(data.sourceKey)} ${String(data.uid)}`) ?? "");
 
   /**
    * After a change made here. It is seen at once and stays so until its calendar brings it,
@@ -141,10 +162,11 @@ export class CalendarMirror {
     if (!title || !start || (canListCalendars(connection) && calendars.length === 0)) return;
     const here = identity();
     const sourceKey = calendarSourceKey(calendars, connection.config, here);
-    const source = { ...here, serverId: this.#keeperOf(serverId, sourceKey), sourceKey };
+    const source = this.#source(this.#keeperOf(serverId, sourceKey), sourceKey);
     const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
     publishCalendarSource(store, { ...here, serverId, sourceKey, calendars }, { isKeeper: false });
-    mirrorNewEvents(store, source, [tagged({ ...event, title, start }, named)]);
+    const shown = tagged({ ...event, title, start }, named);
+    mirrorNewEvents(store, source, this.#withoutNotes(source, [shown]));
   }
 
   /** Which calendar account a connection leads to, once it was read. */
@@ -217,11 +239,12 @@ export class CalendarMirror {
 
   async #write(
     source: MirrorSource & MirrorIdentity,
-    { calendars, events, unread, fromMs, untilMs }: Answer,
+    { calendars, events: listed, unread, fromMs, untilMs }: Answer,
     isOutdated: () => boolean,
   ): Promise<boolean> {
     const { store } = this.#options;
     const { serverId, sourceKey, deviceId } = source;
+    const events = this.#withoutNotes(source, listed);
     // Once listed, it is missing in a later listing only when it was deleted.
     for (const { id } of events) this.#fresh.delete(`${serverId} ${id}`);
     const isGone = (calendarId: unknown) =>

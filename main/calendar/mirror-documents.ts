@@ -26,6 +26,8 @@ export interface MirrorSource {
   sourceKey: string;
   /** Whose connection it is; empty while signed out. */
   accountId: string;
+  /** With others in the workspace: copies have names of their own there, and no description. */
+  isShared?: boolean;
 }
 
 export interface Listing {
@@ -76,8 +78,28 @@ export function mirrorNewEvents(
   });
 }
 
-function mirroredId({ sourceKey }: MirrorSource, { id }: NormalizedEvent): string {
-  return stableDocId(`${CALENDAR_TYPE}:${sourceKey}`, id);
+function mirroredId(
+  { sourceKey, isShared }: Pick<MirrorSource, "sourceKey" | "isShared">,
+  { id }: Pick<NormalizedEvent, "id">,
+): string {
+  return stableDocId(`${CALENDAR_TYPE}:${sourceKey}${isShared ? ":shared" : ""}`, id);
+}
+
+/**
+ * Before others come into the workspace. An emptied description would still stand in the history
+ * of its document, which they get: so another document takes its place.
+ */
+export function leaveDescriptions(store: SyncableStore): void {
+  store.transaction(() => {
+    for (const copy of store.list({ type: CALENDAR_TYPE })) {
+      const { title, data, space } = copy;
+      const { sourceKey = "", uid } = data as MirrorEventData;
+      const id = mirroredId({ sourceKey, isShared: true }, { id: uid });
+      if (copy.id === id) continue;
+      if (!store.get(id)) store.create({ id, type: CALENDAR_TYPE, title, space, data });
+      store.delete(copy.id);
+    }
+  });
 }
 
 function stamped(data: MirrorEventData, { accountId }: MirrorSource): MirrorEventData {

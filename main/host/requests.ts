@@ -156,6 +156,7 @@ function handlersFor(
     mcpRemove: (id) => backend().connections.remove(id),
     mcpPendingCalendars: () => backend().connections.pendingCalendars(),
     calendarTargets: () => backend().calendar.targets(),
+    calendarNotes: (id) => backend().calendar.notes(id),
     calendarCreate: (input) => backend().calendar.create(input),
     calendarUpdate: (input) => backend().calendar.update(input),
     calendarDelete: (event) => backend().calendar.delete(event),

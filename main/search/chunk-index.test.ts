@@ -57,6 +57,16 @@ test("a word finds what begins with it too, and a small one doesn't", () => {
   expect([found("치과"), found("東京")]).toEqual([["e"], ["f"]]);
 });
 
+test("a name with an apostrophe finds whom it names", () => {
+  put("a", "Ben is allergic to penicillin");
+  put("b", "Inscrire Lea : école primaire");
+  expect([found("Ben's"), found("Ben’s allergies"), found("l'école")]).toEqual([
+    ["a"],
+    ["a"],
+    ["b"],
+  ]);
+});
+
 test.each([
   { query: "牙医", docs: ["dentist"] },
   { query: "wifi密码", docs: ["network", "bank"] },

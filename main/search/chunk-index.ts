@@ -480,8 +480,8 @@ export class ChunkIndex {
    */
   #matchOf(word: string): string {
     const quoted = quoteFullText([parted(word)]);
-    const core = withoutSuffix(word);
-    if (core !== word) return `${quoted} OR ${this.#matchOf(core)}`;
+    const name = longestPart(word);
+    if (name !== word) return `${quoted} OR ${this.#matchOf(name)}`;
     if (!TELLING_BEGINNING.test(word)) return quoted;
     // Its stem is "handi", with which no "Handyvertrag" begins; that of "handye" is "handy".
     const beginning = quoteFullText([parted(word).replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
@@ -614,8 +614,8 @@ export class ChunkIndex {
   }
 }
 
-/** "Patel's" is said of Patel and "l'école" of an école: the index holds the parts. */
-function withoutSuffix(word: string): string {
+/** "Ben's" is said of Ben and "l'école" of an école: the index holds them apart. */
+function longestPart(word: string): string {
   const [longest = word] = word.split(/['’ʼ]/).sort((a, b) => b.length - a.length);
   return /[\p{L}\p{N}]/u.test(longest) ? longest : word;
 }

@@ -30,8 +30,8 @@ const RESYNC_YIELD_EVERY = 25;
 const EMBED_BATCH = 32;
 const EMBED_INTERVAL_MS = 15_000;
 const EXCERPT_CHARS = 240;
-/** Of a web result: reading its page would cost far more. */
-const WEB_EXCERPT_CHARS = 600;
+/** Of a web page: reading it whole would cost far more. */
+export const PAGE_EXCERPT_CHARS = 600;
 // Time that the index may take at a stretch while others wait for the event loop.
 const SLICE_MS = 10;
 // Half an answer from a growing index is better than none for long.
@@ -596,17 +596,13 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
   const chunk = index.chunkById(hit.id);
   if (!chunk) return [];
   const { source, docId, seq, title, space, type, uri } = chunk;
-  const [text, most] = uri
-    ? [withoutTitle(chunk.text, title), WEB_EXCERPT_CHARS]
-    : [chunk.text, EXCERPT_CHARS];
   return [
     {
       source,
       docId,
       seq,
       title,
-      // Of a short text whole, what is asked for can't be the part that is left out.
-      excerpt: text.length <= most ? text : hit.snippet?.trim() || text.slice(0, most),
+      excerpt: uri ? pageExcerpt(chunk.text, title) : textExcerpt(chunk.text, hit.snippet),
       space,
       type,
       uri,
@@ -618,10 +614,16 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
   ];
 }
 
-function withoutTitle(text: string, title: string): string {
+/** Of a short text whole, what is asked for can't be the part that is left out. */
+function textExcerpt(text: string, snippet: string | null | undefined): string {
+  return text.length <= EXCERPT_CHARS ? text : snippet?.trim() || text.slice(0, EXCERPT_CHARS);
+}
+
+/** The words that match are mostly those of the title, and the answer stands after it. */
+function pageExcerpt(text: string, title: string): string {
   let rest = text.trim();
   while (title && rest.startsWith(title) && rest !== title) rest = rest.slice(title.length).trim();
-  return rest;
+  return rest.slice(0, PAGE_EXCERPT_CHARS);
 }
 
 function keyOf(source: string, docId: string): string {

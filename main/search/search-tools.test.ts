@@ -17,11 +17,21 @@ const service = new SearchService({ scopes: { local: { sources: ["docs"] } } });
 const searchTool = createSearchTool(service, store);
 let page = "page text";
 let webFailure: Error | undefined;
+const museum = "Museum of Bread: opening hours";
+const hours = `Families are welcome. ${"Our café is open too. ".repeat(9)}On December 31 we close at 2 pm.`;
 
 const run = (
   tool: { execute: (input: unknown, call: never) => Promise<unknown> },
   input: unknown,
 ) => tool.execute(input, { taskId: "chat" } as never) as Promise<Record<string, unknown>>;
+
+const museumPage = {
+  docId: "https://museum.test/",
+  uri: "https://museum.test/",
+  title: museum,
+  text: `${museum}\n\n${hours}`,
+  type: "web-page",
+};
 
 beforeAll(async () => {
   for (let n = 0; n < 60; n++) store.create({ type: "note", title: `N${n}`, body: "basil" });
@@ -35,7 +45,10 @@ beforeAll(async () => {
   await service.addDatasource({
     id: "web",
     capability: "query-only",
-    liveSearch: () => (webFailure ? Promise.reject(webFailure) : Promise.resolve([])),
+    liveSearch: (query) =>
+      webFailure
+        ? Promise.reject(webFailure)
+        : Promise.resolve(query.includes("museum") ? [museumPage] : []),
     readDoc: (url) =>
       Promise.resolve(
         url.includes("gone") ? undefined : { docId: url, title: "P", text: page, uri: url },
@@ -127,6 +140,12 @@ test("documents come first, then at most two other conversations, and never the 
   expect(first).toBe(boiler.id);
   expect(others).toHaveLength(2);
   expect(others).not.toContain("now");
+});
+
+test("a web result gives what stands under its title, and not the title again", async () => {
+  const query = "museum bread opening hours December 31";
+  const { results } = await run(createWebsearchTool(service), { query });
+  expect(results).toMatchObject([{ title: museum, excerpt: hours }]);
 });
 
 test("a web that can't be searched is not one without an answer", async () => {

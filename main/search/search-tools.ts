@@ -7,7 +7,7 @@ import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.t
 import { excerpt } from "../../shared/text.ts";
 import { recordOf } from "../../shared/json.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";
-import type { SearchService } from "./search-service.ts";
+import { PAGE_EXCERPT_CHARS, type SearchService } from "./search-service.ts";
 import type { SearchHit, SearchStrategy } from "./types.ts";
 
 const MAX_LIMIT = 50;
@@ -15,7 +15,6 @@ const DEFAULT_LIMIT = 8;
 const CHATS = "transcripts";
 const MAX_CHATS = 2;
 const EXCERPT_CHARS = 300;
-const WEB_EXCERPT_CHARS = 600;
 const WEBFETCH_MAX_CHARS = 16_000;
 const WEBFETCH_CHARS_CAP = 200_000;
 
@@ -237,7 +236,7 @@ function compactHit(hit: SearchHit) {
     title: hit.title,
     excerpt: excerpt(
       hit.excerpt.replace(CUT_TIMES, ""),
-      hit.uri ? WEB_EXCERPT_CHARS : EXCERPT_CHARS,
+      hit.uri ? PAGE_EXCERPT_CHARS : EXCERPT_CHARS,
     ),
     ...(hit.type && { type: hit.type }),
     ...(hit.space && hit.space !== DEFAULT_SPACE && { space: hit.space }),

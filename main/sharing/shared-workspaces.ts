@@ -14,6 +14,7 @@ import type {
   WorkspaceSharing,
 } from "../../shared/workspaces.ts";
 import { clearCalendarsOfAccounts, clearCalendarsOutside } from "../calendar/calendar-sources.ts";
+import { leaveDescriptions } from "../calendar/mirror-documents.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OnError } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
@@ -105,7 +106,10 @@ export class SharedWorkspaces {
     const key: Memo = `${SHARE}${id}`;
     underWay.add(key);
     memos.keepMemo(key, id);
+    this.#clearCalendars(id, leaveDescriptions);
     try {
+      // What still waits to be sent is the account's own, and goes out under its own key.
+      await engine.syncNow().catch(() => {});
       this.#adoptShare(id, await this.#shareOnServer(id));
     } catch (error) {
       // Otherwise it may have been shared all the same, and reconciling finds out.
@@ -583,6 +587,8 @@ export class SharedWorkspaces {
   /** Members are served nothing from before, so the history is owed to them first of all. */
   #adoptShare(id: string, { sharedFromSeq }: SharedWorkspaceRow): void {
     const { engineFor, accountId, memos } = this.#deps;
+    // Another device may have shared it.
+    this.#clearCalendars(id, leaveDescriptions);
     engineFor(id)?.requestReemit(sharedFromSeq);
     this.#setBinding(id, { owner: accountId, workspace: id, role: "owner", status: "active" });
     memos.keepMemo(`${SHARE}${id}`);

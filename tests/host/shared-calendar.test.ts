@@ -1,6 +1,10 @@
-// One Google calendar connected on two computers of an account.
+// One Google calendar connected on two computers of an account, and in a workspace with others.
 
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { readdirSync } from "node:fs";
+import { join, sep } from "node:path";
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { EngineStore } from "../../main/sync/engine/engine-store.ts";
+import { readVersions } from "../../main/sync/merging/crdt-reading.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
@@ -27,13 +31,13 @@ const MAIN = "ann@example.org";
 const DAY_MS = 86_400_000;
 const day = (days: number) => new Date(Date.now() + days * DAY_MS).toISOString().slice(0, 10);
 
-function deviceWithCalendar(name: string): Promise<Device> {
+function deviceWithCalendar(name: string, household = home): Promise<Device> {
   const environment = {
     GOOGLE_CALENDAR_OAUTH_CLIENT_ID: "app",
     GOOGLE_CALENDAR_OAUTH_CLIENT_SECRET: "app-secret",
     GOOGLE_STAND_IN_URL: google.url,
   };
-  return home.device(name, { environment });
+  return household.device(name, { environment });
 }
 
 const CALENDAR_TYPES = ["calendar-event", "calendar-source", "mirror-lease"];
@@ -115,4 +119,63 @@ test("two devices make one event of each, and once they agree nobody writes any 
     }
   }
   for (const device of devices) expect(await stand(device)).toEqual(before);
+});
+
+test("others get neither memories nor descriptions, also not from before the workspace was shared", async () => {
+  const ada = await deviceWithCalendar("ada");
+  const email = "ben@home.example";
+  const bens = household(server, startHost, email);
+  onTestFinished(() => bens.close());
+  const ben = await bens.device("ben");
+  await ada.page.mcpOAuthConnect(SERVER);
+  const add = (title: string) =>
+    ada.page.calendarCreate({
+      ...{ serverId: SERVER, calendarId: MAIN, title },
+      start: `${day(1)}T09:00:00.000Z`,
+      notes: `${title}: code 4711`,
+    });
+  const before = await add("Before");
+  expect(before?.body).toBe("Before: code 4711");
+  await ada.page.docsCreate({ type: "memory", title: "The user plans a party for Ben" });
+
+  await ada.page.sharedWorkspaceShare("default");
+  await ada.page.sharedWorkspaceInvite("default", email);
+  const after = await add("After");
+  const copies = ({ page }: Device) => page.docsList({ type: "calendar-event" });
+  const invite = await eventually(async () => (await ben.page.sharedWorkspaceInvites())[0]!.id);
+  await ben.page.sharedWorkspaceAccept(invite);
+  const id = await eventually(async () => {
+    const all = await ben.page.workspacesList();
+    return all.find(({ shared }) => shared?.status === "active")!.id;
+  });
+  await ben.page.workspaceSwitch(id);
+  const titles = async (device: Device) => (await copies(device)).map(({ title }) => title).sort();
+  await eventually(async () => expect(await titles(ben)).toEqual(["After", "Before"]));
+  for (const device of [ada, ben]) {
+    expect((await copies(device)).map(({ body }) => body)).toEqual(["", ""]);
+  }
+  expect(await ben.page.calendarNotes(after!.id)).toBe("");
+  expect([await ada.titles("memory"), await ben.titles("memory")]).toEqual([
+    ["The user plans a party for Ben"],
+    [],
+  ]);
+
+  // Where the calendar is connected, opening the event reads them.
+  await ada.quit();
+  await ada.start();
+  await eventually(async () =>
+    expect(await ada.page.calendarNotes(after!.id)).toBe("After: code 4711"),
+  );
+
+  await ben.quit();
+  const files = readdirSync(ben.profile, { recursive: true }) as string[];
+  const versions = files.flatMap((file) => {
+    if (!file.endsWith(`${sep}sync.db`)) return [];
+    const histories = new EngineStore(join(ben.profile, file));
+    const states = histories.stateIds().map((one) => histories.readState(one)!.state);
+    histories.close();
+    return states.flatMap(readVersions);
+  });
+  expect(versions.map(({ title }) => title)).toContain("Before");
+  expect(JSON.stringify(versions)).not.toContain("4711");
 });

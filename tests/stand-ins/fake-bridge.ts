@@ -119,6 +119,7 @@ export function createFakeBridge(
     conversationsList: () => [],
     uiViews: () => [],
     calendarTargets: () => [],
+    calendarNotes: (id) => docs.get(id)?.body ?? "",
     mcpList: () => [],
     localModelsList: () => [],
     ...given,

@@ -240,6 +240,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     settings,
     events,
     now: account.clock.now,
+    isShared: options.isShared,
     isSaved: (serverId) => connections.isSaved(serverId),
     devices: account.devices,
     identity: () => ({

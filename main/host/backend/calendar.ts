@@ -52,6 +52,7 @@ export interface CalendarOperationsOptions {
   events: Pick<EventHub, "emit">;
   /** The device and its account at this moment. */
   identity: () => MirrorIdentity;
+  isShared: () => boolean;
   /** Whether the workspace has such a connection, be it on or off. */
   isSaved: (serverId: string) => boolean;
   devices: Pick<AccountDevices, "gone">;
@@ -69,9 +70,16 @@ export class CalendarOperations implements CalendarFollower {
   #closed = false;
 
   constructor(options: CalendarOperationsOptions) {
-    const { store, host, settings, identity, now } = options;
+    const { store, host, settings, identity, isShared, now } = options;
     this.#options = options;
-    this.#mirror = new CalendarMirror({ store, host, identity, now, onError: logFailure });
+    this.#mirror = new CalendarMirror({
+      store,
+      host,
+      identity,
+      isShared,
+      now,
+      onError: logFailure,
+    });
     this.#refresher = new CalendarRefresher({
       sync: async () => {
         const hasChanged = await this.#mirror.syncAllCalendars();
@@ -93,6 +101,7 @@ export class CalendarOperations implements CalendarFollower {
       connectedElsewhere: () =>
         this.pending(host.list().map(({ config }) => config)).map(({ label }) => label),
       sourceKeyOf: this.#mirror.sourceKeyOf,
+      notesOf: this.#mirror.notesOf,
       resync: (serverId, written) => this.#mirror.follow(serverId, written),
       onDocsChanged: () => this.#docsChanged(),
       onError: logFailure,
@@ -122,6 +131,12 @@ export class CalendarOperations implements CalendarFollower {
     const answer = await writableCalendarTargets(this.#options.host, this.#mirror.sourceKeyOf);
     this.facade.heardTargets(answer);
     return answer;
+  }
+
+  /** The description of a connected event, which its copy lacks in a shared workspace. */
+  notes(id: string): string {
+    const event = this.#options.store.get(id);
+    return event ? this.#mirror.notesOf(event) : "";
   }
 
   /** The new event's copy; null while it can't be had. */

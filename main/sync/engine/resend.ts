@@ -2,9 +2,11 @@
 // workspace that was private, or devices that begin to read after it was pruned. Who holds
 // the changes already is not disturbed by them.
 
+import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
@@ -52,6 +54,8 @@ async function reemitAll(engine: EngineContext): Promise<number> {
         // What others share has a log of its own. Found in this one first, another device of
         // the account would take it for private, and never let it into the share.
         if (!saved || receivedThrough(engine, docId).length > 0) continue;
+        // From when the workspace was private: its description is nobody else's.
+        if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) continue;
         const changes = changesOf(saved.state);
         emitPersonal(engine, docId, changes);
         queued += changes.length;

@@ -26,7 +26,7 @@ import {
   defaultTarget,
   type SidebarCalendar,
 } from "./calendars.ts";
-import { deleteEvent, submitEvent, toggleConfirmed } from "./event-changes.ts";
+import { deleteEvent, submitEvent, toggleConfirmed, wholeEvent } from "./event-changes.ts";
 import type { EditScope } from "./event-form.ts";
 import { EventFormPanel, NEW_EVENT } from "./EventFormPanel.tsx";
 import { EventPopover } from "./EventPopover.tsx";
@@ -130,8 +130,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     const target = scope === "occurrence" ? entry : masterOf(entry);
     const isLatest = opening.begin();
     try {
-      // The list comes without the notes.
-      const [whole] = await assistant.docsList({ ids: [masterEventId(target.id)] });
+      const whole = await wholeEvent(masterEventId(target.id));
       // A new event may have been begun since.
       if (!isLatest()) return;
       if (!whole) return setError("This event is no longer there: somebody has deleted it.");

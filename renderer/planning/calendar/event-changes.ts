@@ -52,6 +52,13 @@ export const deleteEvent = calendarUndo.action(
   },
 );
 
+/** With the notes, which lists come without. Undefined when it is gone. */
+export async function wholeEvent(id: string): Promise<Document | undefined> {
+  const [event] = await assistant.docsList({ ids: [id] });
+  if (!event || event.type === EVENT_TYPE) return event;
+  return { ...event, body: await assistant.calendarNotes(id) };
+}
+
 /** Brought back, a connected event has another id on its server. */
 const newIds = new Map<string, string>();
 
@@ -62,8 +69,7 @@ function refNow(ref: RemoteEventRef): RemoteEventRef {
 
 async function deleteConnected(event: Document): Promise<void> {
   const ref = connectedRef(event);
-  // The list comes without the notes.
-  const [whole] = await assistant.docsList({ ids: [event.id] });
+  const whole = await wholeEvent(event.id);
   await assistant.calendarDelete(ref);
   const { start, end, location } = event.data as MirrorEventData;
   const fields = { title: event.title, start, end, location, notes: whole?.body };
