@@ -10,10 +10,13 @@ export class CancelledError extends PermanentError {
   }
 }
 
-/** The server has stopped talking; it may answer the next attempt. */
+/** One that has stopped talking may answer the next attempt; one that never began would begin anew. */
 export class SilentServerError extends Error {
-  constructor(idleTimeoutMs: number) {
-    super(`model server sent nothing for ${Math.round(idleTimeoutMs / 1000)}s`);
+  readonly retryable: boolean;
+
+  constructor(silentMs: number, retryable = true) {
+    super(`model server sent nothing for ${Math.round(silentMs / 1000)}s`);
+    this.retryable = retryable;
   }
 }
 
@@ -26,14 +29,15 @@ export class AttemptGuard {
   #idleTimer: NodeJS.Timeout | undefined;
   #settled = false;
 
-  constructor(idleTimeoutMs: number, stop?: AbortSignal) {
+  /** Before its first word a slow computer reads all that was said. */
+  constructor(idleTimeoutMs: number, stop?: AbortSignal, firstTimeoutMs?: number) {
     this.#idleTimeoutMs = idleTimeoutMs;
     this.#stop = stop;
     this.#interrupt = new Promise((_resolve, reject) => (this.#fail = reject));
     // Nobody may be waiting when the guard stops.
     this.#interrupt.catch(() => {});
     stop?.addEventListener("abort", this.#onStop);
-    this.heard();
+    this.#wait(firstTimeoutMs ?? idleTimeoutMs, firstTimeoutMs === undefined);
     if (stop?.aborted) this.#onStop();
   }
 
@@ -44,12 +48,14 @@ export class AttemptGuard {
 
   /** The server sent something: the wait begins anew. */
   heard(): void {
+    this.#wait(this.#idleTimeoutMs);
+  }
+
+  #wait(mostMs: number, retryable = true): void {
     clearTimeout(this.#idleTimer);
     if (this.#settled) return;
-    this.#idleTimer = setTimeout(
-      () => this.#interruptWith(new SilentServerError(this.#idleTimeoutMs)),
-      this.#idleTimeoutMs,
-    );
+    const end = () => this.#interruptWith(new SilentServerError(mostMs, retryable));
+    this.#idleTimer = setTimeout(end, mostMs);
   }
 
   race<T>(work: Promise<T>): Promise<T> {

@@ -162,6 +162,16 @@ describe("a failed attempt is made again, and its text starts afresh", () => {
   });
 });
 
+test("the first word is waited for longer than the next, and not asked for again", async () => {
+  const slow = { text: "Well, hello", delayMs: 300 };
+  const patient = await connect([slow], { idleTimeoutMs: 100 });
+  const { choices } = await patient.client.complete(request);
+  expect(choices[0]!.message.content).toBe("Well, hello");
+  const { client, retries } = await connect([slow], { firstTimeoutMs: 50 });
+  await expect(client.complete(request)).rejects.toThrow("sent nothing");
+  expect(retries).toEqual([]);
+});
+
 const refusals = [
   { body: '{"error":{"message":"No such model"}}', says: "No such model" },
   { body: '{"error":"Try pulling it first"}', says: "Try pulling it first" },

@@ -13,6 +13,8 @@ import { LONGEST_ASKED_PAUSE_MS, withRetry, type RetryNotice } from "../lib/retr
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
 
 const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
+/** After 300 seconds the request itself would fail, and be made again from the beginning. */
+const FIRST_TIMEOUT_MS = 290_000;
 const MODEL_LIST_TIMEOUT_MS = 15_000;
 const ERROR_BODY_LENGTH = 16_000;
 const SHOWN_BODY_LENGTH = 300;
@@ -93,6 +95,8 @@ export interface StreamingModelClientOptions extends HttpModelClientOptions {
   /** Stops the call under way and every later one. */
   signal?: AbortSignal;
   idleTimeoutMs?: number;
+  /** Until the first piece of an answer. */
+  firstTimeoutMs?: number;
   /** Of time that has passed, whatever the computer's clock is set to. */
   elapsedMs?: () => number;
 }
@@ -142,20 +146,23 @@ export class StreamingModelClient implements ModelClient {
     try {
       return await list();
     } catch (error) {
-      if (!auth || !isUnauthorized(error) || !(await auth.refresh())) throw error;
+      // A server may have closed the line just as it was used again.
+      const isWorthwhile =
+        isUnreached(error) || (auth && isUnauthorized(error) && (await auth.refresh()));
+      if (!isWorthwhile) throw error;
       return list();
     }
   }
 
   async #attempt(request: ChatRequest, answer: StreamedAnswer): Promise<ChatCompletion> {
     const { signal, idleTimeoutMs = DEFAULT_IDLE_TIMEOUT_MS } = this.#options;
+    const { firstTimeoutMs = FIRST_TIMEOUT_MS } = this.#options;
     const { elapsedMs = () => performance.now() } = this.#options;
     if (signal?.aborted) throw new CancelledError();
 
-    const guard = new AttemptGuard(idleTimeoutMs, signal);
+    const guard = new AttemptGuard(idleTimeoutMs, signal, firstTimeoutMs);
     try {
       const response = await guard.race(this.#send(request, guard.signal));
-      guard.heard();
       if (!response.ok || !response.body || isWebPage(response)) {
         const body = response.body ? await guard.race(beginningOf(response)) : "no response body";
         throw refusal(response, body);
