@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
-import { createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
+import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
 import { undo } from "../../lib/undo.ts";
-import { newList, storeNewList } from "./list-changes.ts";
+import { newList, renameList, storeNewList } from "./list-changes.ts";
+import type { ListDoc } from "./lists.ts";
 
 test.each([
   { name: "goes", items: [], stays: false },
@@ -14,4 +16,14 @@ test.each([
   await api.docsUpdate(list.id, { data: { items } });
   await undo(["list"]);
   expect(docs.has(list.id)).toBe(stays);
+});
+
+test("undoing a new name leaves the one that somebody else has given since", async () => {
+  const bridge = createFakeBridge([aDocument({ type: "list", id: "l", title: "Shop" })]);
+  answerDeeds(bridge);
+  globalThis.assistant = bridge.api;
+  await renameList(bridge.docs.get("l") as ListDoc, "Market");
+  await bridge.api.docsUpdate("l", { title: "Bakery" });
+  await undo(["list"]);
+  expect(bridge.docs.get("l")?.title).toBe("Bakery");
 });

@@ -95,11 +95,8 @@ function created(doc: object, deed: string, title: string): ListDoc {
 export async function renameList({ id, title: before }: ListDoc, text: string): Promise<void> {
   const title = tidyLines(text);
   if (!title || title === before) return;
-  await changeDocument(id, () => ({ title }));
-  listsUndo.push({
-    label: `Renamed to ${named(title)}`,
-    revert: () => changeDocument(id, () => ({ title: before })),
-  });
+  const step = await changeDocument(id, () => ({ title }));
+  listsUndo.pushSteps(`Renamed to ${named(title)}`, step ? [step] : []);
 }
 
 export const deleteList = listsUndo.action(async ({ id, title }: ListDoc): Promise<void> => {
