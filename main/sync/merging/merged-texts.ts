@@ -229,10 +229,12 @@ function agreedBase(was: string, my: string, their: string): string {
   return base.join("\n");
 }
 
-/** Of two new names both stay, since nobody can tell which is meant. */
+/** Of two new names both stay, since nobody can tell which is meant, but for half of the other. */
 export function mergeNames(base: string, one: string, other: string): string {
   const joined = joinName(base, one, other);
   if (joined !== undefined) return joined;
+  if (one.startsWith(other)) return one;
+  if (other.startsWith(one)) return other;
   return [...new Set([one, other].flatMap((name) => name.split(BETWEEN)))].join(BETWEEN);
 }
 

@@ -324,6 +324,12 @@ const cases: Case[] = [
     after: [{ body: numbered("Bakery", "Bank", "Market", "Pharmacy", "Florist", "Library") }],
   },
   {
+    name: "both give a note a name, one with more words",
+    before: { type: "note", title: "Untitled note" },
+    edits: [{ title: "Holiday" }, { title: "Holiday in Greece" }],
+    after: [{ title: "Holiday in Greece" }],
+  },
+  {
     name: "one adds to a title, the other words a part of it anew",
     before: todo({ title: "Call dentist" }),
     edits: [{ title: "Call dentist Monday" }, { title: "Call Dr Lee" }],
