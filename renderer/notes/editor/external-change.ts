@@ -140,6 +140,9 @@ function keepCaret({ selection }: EditorState, tr: Transaction): void {
     tr.setSelection(
       head === to ? new TextSelection($start, $end) : new TextSelection($end, $start),
     );
+  } else {
+    // Its line is gone: the next words belong behind the one before it, not in front of another.
+    tr.setSelection(Selection.near($end, -1));
   }
 }
 
@@ -153,7 +156,10 @@ function keepBlank({ selection: { $head: $was } }: EditorState, tr: Transaction)
 
 type Edit = (tr: Transform) => void;
 
-/** Stands for a change to a block that was broken in two here: its place is found by letters. */
+/**
+ * Stands for a change to a block that was broken in two here, or to a table that lacks a column
+ * in one version: the text tells where its parts belong.
+ */
 const BROKEN: Edit = () => {};
 
 /** What has become of the blocks of one node. */
@@ -223,7 +229,7 @@ function blockEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
       if (here?.eq(was)) replace(pos, pos + size, []);
     } else if (!there.eq(was)) {
       const parts = [...addedHere, ...(here ? [here] : []), ...my.added[index + 1]!];
-      if (isBroken(was, here, parts)) edits.push(BROKEN);
+      if (isBroken(was, here, parts) || haveOtherColumns(was, here, there)) edits.push(BROKEN);
       else if (here && areTwoItems(was, here, there)) replace(pos, pos, [there]);
       else if (here) edits.push(...editsWithin(was, here, there, pos));
       else replace(pos, pos, [there]);
@@ -237,6 +243,13 @@ function isBroken(was: Node, here: Node | undefined, parts: readonly Node[]): bo
   if (!here || parts.length < 2) return false;
   const text = [textOf(was)];
   return !haveSameEnds(text, [textOf(here)]) && haveSameEnds(text, parts.map(textOf));
+}
+
+/** Where both have changed a table, a column of one is to be in each row of the other. */
+function haveOtherColumns(was: Node, here: Node | undefined, there: Node): boolean {
+  if (was.type.name !== "table" || !here || here.eq(was)) return false;
+  const widths = [was, here, there].map((table) => table.firstChild!.childCount);
+  return new Set(widths).size > 1;
 }
 
 /** What two people have written in an empty item is an item each. */

@@ -193,11 +193,40 @@ test.each(["", "plu"])(
   },
 );
 
+test("a caret whose line others delete goes behind the line before it", () => {
+  const editor = liveEditor("- bread\n- milk\n- eggs\n", "milk");
+  editor.takeIn("- bread\n- eggs\n", "- bread\n- milk\n- eggs\n");
+  editor.typeAtCaret(" rolls");
+  expect(editor.text()).toBe("- bread rolls\n- eggs\n");
+});
+
 test("what two people write in one empty item is an item each", () => {
   const state = EditorState.create({ doc: mdToDoc("- [ ] Milk\n- [ ] Butter\n") });
   const [incoming, base] = ["- [ ] Milk\n- [ ] Tea\n", "- [ ] Milk\n- [ ]\n"].map(mdToDoc);
   const { doc } = externalChange(state, incoming!, base)!;
   expect(docToMarkdown(doc)).toBe("- [ ] Milk\n- [ ] Tea\n- [ ] Butter\n");
+});
+
+test.each([
+  {
+    name: "adds a row",
+    mine: "| Day | Who |\n| - | - |\n| Mon | Ada |\n| Tue | Ben |",
+    merged: "| Day | Hotel | Who |\n| Mon | | Ada |\n| Tue | | Ben |",
+  },
+  {
+    name: "puts a column there as well",
+    mine: "| Day | Price | Who |\n| - | - | - |\n| Mon | | Ada |",
+    merged: "| Day | Hotel | Price | Who |\n| Mon | | | Ada |",
+  },
+])("a table keeps its shape when one puts in a column and the other $name", ({ mine, merged }) => {
+  const state = EditorState.create({ doc: mdToDoc(mine) });
+  const incoming = mdToDoc("| Day | Hotel | Who |\n| - | - | - |\n| Mon | | Ada |");
+  const base = mdToDoc("| Day | Who |\n| - | - |\n| Mon | Ada |");
+  const { doc } = externalChange(state, incoming, base)!;
+  const rows = docToMarkdown(doc)
+    .replace(/^.*---.*\n/m, "")
+    .replace(/ +/g, " ");
+  expect(rows.trim()).toBe(merged);
 });
 
 test.each([
