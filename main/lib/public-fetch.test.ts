@@ -98,8 +98,10 @@ describe("reading a page", () => {
     const uncaught: unknown[] = [];
     const listener = (error: unknown) => void uncaught.push(error);
     process.on("uncaughtException", listener);
-    expect(await read("http://a.test:PORT/")).toBe("200 found");
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    // By the last of them the first has failed.
+    for (let time = 0; time < 20; time++) {
+      expect(await read("http://a.test:PORT/")).toBe("200 found");
+    }
     process.off("uncaughtException", listener);
     expect(uncaught).toEqual([]);
   });

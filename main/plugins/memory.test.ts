@@ -38,7 +38,9 @@ test("a memory is saved, sharpened, found and forgotten", async () => {
     trueAsOf: localDateKey(),
     tags: ["food"],
   };
-  expect(await call("memory_search", { query: "coffee" })).toEqual({ memories: [found] });
+  expect(await call("memory_search", { query: "coffee" })).toEqual({
+    memories: [{ id, content: "Prefers coffee", tags: ["food"] }],
+  });
   expect((await call("memory_list", { type: "user" })).memories).toMatchObject([found]);
   expect((await call("memory_list", { type: "gotcha" })).memories).toEqual([]);
   expect(await call("memory_forget", { id })).toEqual({ deleted: id });

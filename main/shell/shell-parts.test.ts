@@ -3,6 +3,7 @@ import {
   cpSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -11,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { notifyCommand, registerSchemes } from "./platform.ts";
 import { createSecretBox } from "./secret-box.ts";
 import { claimInstance } from "./single-instance.ts";
@@ -100,9 +101,9 @@ test("a launch while the holder quits gets the profile after it", async () => {
   const heard: string[][] = [];
   const first = await claimInstance(profile, []);
   first!.hear((argv) => heard.push(argv));
+  await vi.waitFor(() => expect(readdirSync(profile)).toContain("instance"));
   first!.retire();
   const next = claimInstance(profile, ["late"]);
-  await new Promise((resolve) => setTimeout(resolve, 100));
   first!.release();
   expect(await next).toBeDefined();
   expect(heard).toEqual([]);

@@ -4,7 +4,6 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import { DocumentStore } from "../../main/documents/document-store.ts";
-import type { DocumentData } from "../../shared/documents.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
@@ -73,17 +72,22 @@ test("a computer that was off leaves what it missed to the one that took over, a
   const [job] = await laptop.page.docsList({ type: "job" });
   const nextRun = new Date(Date.now() - 60_000).toISOString();
   await laptop.quit();
-  editJob(laptop, job!.id, { ...job!.data, nextRun });
+  const store = documentsOf(laptop);
+  store.update(job!.id, { data: { ...job!.data, nextRun } });
+  const effects = ["system-notification"];
+  store.create({ type: "job", title: "Own", data: { status: "scheduled", nextRun, effects } });
+  store.close();
 
   await desk.page.pluginSetEnabled("tea", false);
   await desk.page.pluginSetEnabled("tea", true);
   await desk.page.syncNow();
   const mend = server.fail(/./, { status: 503 }, { times: 1e9, device: laptop.deviceId });
   await laptop.start();
-  await new Promise((resolve) => setTimeout(resolve, 3000));
-  expect(await laptop.titles("cup")).toEqual([]);
+  await eventually(() => expect(laptop.notifications()).toEqual(["Scheduled job ran."]));
+  const [missed] = await laptop.page.docsList({ ids: [job!.id] });
+  expect(missed?.data).not.toHaveProperty("begunRun");
   mend();
-  await eventually(async () => expect(await laptop.titles("job")).toEqual([]));
+  await eventually(async () => expect(await laptop.titles("job")).toEqual(["Own"]));
   expect(await laptop.titles("cup")).toEqual([]);
 });
 
@@ -97,11 +101,9 @@ async function expectTimersOn(runner: Device, other: Device, name: string): Prom
   expect(await other.titles("job")).toEqual([]);
 }
 
-/** As time would have left it. */
-function editJob({ profile }: Device, id: string, data: DocumentData): void {
+/** What is stored on a computer that is off. */
+function documentsOf({ profile }: Device): DocumentStore {
   const [account] = readdirSync(join(profile, "accounts"));
   const folder = join(profile, "accounts", account!, "workspaces", "default");
-  const store = new DocumentStore(join(folder, "documents.db"));
-  store.update(id, { data });
-  store.close();
+  return new DocumentStore(join(folder, "documents.db"));
 }

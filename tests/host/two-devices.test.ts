@@ -225,7 +225,8 @@ test("a timer started here rings once on the other device", async () => {
     },
   });
   await eventually(() => expect(desktop.notifications()).toEqual(["Tea"]));
-  await new Promise((resolve) => setTimeout(resolve, 1500));
+  // Each hears that the other has rung too.
+  for (const { page } of [laptop, desktop, laptop]) await page.syncNow();
   expect([laptop.notifications(), desktop.notifications()]).toEqual([["Tea"], ["Tea"]]);
 });
 

@@ -8,6 +8,9 @@ import type { PluginDefinition } from "../../main/tools/plugin-host.ts";
 import { CalendarFacade } from "../../main/calendar/calendar-facade.ts";
 import { wrapEventTools } from "../../main/host/backend/event-tools.ts";
 import { connectionsOf } from "./calendar-server.ts";
+import { documentStoreDatasource } from "../../main/search/datasources.ts";
+import { SearchService } from "../../main/search/search-service.ts";
+import { createMemorySearchTool } from "../../main/search/search-tools.ts";
 import { createToolSet } from "../../main/plugins/tool-set.ts";
 
 export async function openTools(plugins: PluginDefinition[] = [], file = ":memory:") {
@@ -30,12 +33,18 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
     onDocsChanged: () => {},
     onError: () => {},
   });
+  const search = new SearchService();
+  await search.addDatasource(documentStoreDatasource(store));
   // As the backend does.
   wrapEventTools(registry, facade);
+  registry.unregister("memory_search");
+  registry.register(createMemorySearchTool(search, store));
 
   let replies = 0;
   const refused = new Set<string>();
   const execute = async (name: string, args: object) => {
+    // A model takes longer to ask than the index to follow.
+    await search.flush();
     const call = {
       id: randomUUID(),
       type: "function" as const,

@@ -271,10 +271,11 @@ test("a local server that is killed, or changes its tools, is back by itself", a
   await vi.waitFor(async () => expect(await names()).toEqual(["ping", "new"]), 10_000);
   process.kill(pid, "SIGKILL");
   await vi.waitFor(async () => expect(await names()).toEqual(["ping"]), 20_000);
-  expect(Number(JSON.parse(await called("mcp__shifting__ping", {})))).not.toBe(pid);
+  const nextPid = Number(JSON.parse(await called("mcp__shifting__ping", {})));
+  expect(nextPid).not.toBe(pid);
 
   await backend.connections.disconnect("shifting");
-  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  await vi.waitFor(() => expect(() => process.kill(nextPid, 0)).toThrow("ESRCH"), 10_000);
   expect(rowOf(await backend.connections.list(), "shifting").status).toBe("disconnected");
 });
 

@@ -451,8 +451,10 @@ test("a plugin that follows changes hears of each, and not of what it writes its
     await new Promise((resolve) => setTimeout(resolve, 3));
   }
   await vi.waitFor(() => expect(titles("habit")).toHaveLength(30), 20_000);
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(titles("habit").sort()).toEqual(written.sort());
+  // Told after whatever the thirty habits could have told.
+  backend.documents.create({ type: "todo", title: "Task 30" });
+  await vi.waitFor(() => expect(titles("habit")).toContain("Task 30"), 20_000);
+  expect(titles("habit").sort()).toEqual([...written, "Task 30"].sort());
 });
 
 test("a script gets what its parameters declare, however a model fills them in", async () => {
