@@ -1,5 +1,5 @@
-// Every check, several at a time, and one summary. The output of a check shows only
-// when it failed.
+// Every check, several at a time, and one summary; with the argument "types" only those of the
+// types. The output of a check shows only when it failed.
 
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
@@ -22,25 +22,7 @@ const isColoured = process.stdout.isTTY;
 const types = ["shared", "main", "main/shell/page", "renderer", "tour", "."].map((project) =>
   check(`types ${project === "." ? "tests" : project}`, "tsc", ["-p", project]),
 );
-const ground = Promise.all([
-  tests("unit tests", ["--project=host", "--project=interface"]),
-  build(),
-]);
-const outcomes = await Promise.all([
-  check("format", "prettier", [
-    "--check",
-    "--log-level=warn",
-    "--cache",
-    "--cache-location=.cache/prettier",
-    ".",
-  ]),
-  ...types,
-  check("lint", "eslint", ["."]),
-  check("layers", "node", ["scripts/layers.ts"]),
-  // Afterwards, since they wait for real windows, which a crowded machine draws late.
-  ground.then(() => tests("end-to-end tests", ["--project=e2e"])),
-]);
-outcomes.push(...(await ground));
+const outcomes = await Promise.all(process.argv[2] === "types" ? types : [...types, ...others()]);
 
 for (const { name, failed, output } of outcomes) {
   if (failed) console.log(`\n──── ${name} ────\n${output.trim()}`);
@@ -48,6 +30,19 @@ for (const { name, failed, output } of outcomes) {
 const sum = (key: "passed" | "failed") => outcomes.reduce((total, next) => total + next[key], 0);
 console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
 process.exit(sum("failed") ? 1 : 0);
+
+function others(): Promise<Outcome>[] {
+  const ground = [tests("unit tests", ["--project=host", "--project=interface"]), build()];
+  const cache = ["--cache", "--cache-location=.cache/prettier"];
+  return [
+    check("format", "prettier", ["--check", "--log-level=warn", ...cache, "."]),
+    check("lint", "eslint", ["."]),
+    check("layers", "node", ["scripts/layers.ts"]),
+    ...ground,
+    // Afterwards, since they wait for real windows, which a crowded machine draws late.
+    Promise.all(ground).then(() => tests("end-to-end tests", ["--project=e2e"])),
+  ];
+}
 
 async function check(name: string, program: string, args: string[]): Promise<Outcome> {
   const started = Date.now();

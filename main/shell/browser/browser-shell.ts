@@ -410,7 +410,7 @@ export class BrowserShell implements DesktopShell {
       origin,
       key: this.#key,
       handlerFor: (channel) => this.#handlers.get(channel),
-      serveOnce: (text) => this.#serveOnce(Buffer.from(text), "application/json"),
+      serveOnce: (text) => this.#serveOnce(text),
       onAccelerator: (accelerator) => this.#accelerators.get(accelerator)?.(),
     });
     (opening.bridged ? this.#windows : this.#boxes).set(sessionId, window);
@@ -467,10 +467,10 @@ export class BrowserShell implements DesktopShell {
     if (!this.#windows.size && !this.#quitting) void this.#events.emit("all-closed", undefined);
   }
 
-  #serveOnce(body: Buffer, type: string): string {
+  #serveOnce(text: string): string {
     const path = `${ONCE}${randomUUID()}`;
-    const headers = { "content-type": type, "access-control-allow-origin": "*" };
-    this.#files.set(path, { status: 200, headers, body });
+    const headers = { "content-type": "application/json", "access-control-allow-origin": "*" };
+    this.#files.set(path, { status: 200, headers, body: Buffer.from(text) });
     // A page that has gone never asks for it.
     setTimeout(() => this.#files.delete(path), UNREAD_LIMIT_MS).unref();
     return PAGE_ORIGIN + path;
