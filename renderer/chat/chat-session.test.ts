@@ -58,6 +58,15 @@ test("a message the host rejects comes back with its pictures, before what was t
   });
 });
 
+test("a message waits in its field until the conversation it belongs to is there", async () => {
+  const selecting = session.select("old");
+  session.setDraft("hello");
+  await session.send();
+  expect(bridge.calls.map(({ key }) => key)).not.toContain("chatSend");
+  await selecting;
+  expect(state()).toMatchObject({ draft: "hello", loading: false });
+});
+
 test("an answer that a new password cut off is shown once the workspace is open again", async () => {
   bridge.answer({
     chatSend: () => chat("new"),

@@ -4,7 +4,7 @@ import type { Document } from "../../shared/documents.ts";
 import { aDocument, createFakeBridge } from "../../tests/stand-ins/fake-bridge.ts";
 import { held, mountPage } from "../../tests/stand-ins/page.tsx";
 import { KeptLists, useKeptLists } from "./kept-lists.ts";
-import { useDocs } from "./use-docs.ts";
+import { useDocHeads, useDocs } from "./use-docs.ts";
 
 function Titles({ types = ["note"] }: { types?: string[] }) {
   const { docs, error } = useDocs([...types]);
@@ -82,6 +82,19 @@ test("a failed read keeps the last list; types are joined in their order and rea
   });
   await page.settle(() => bridge.push({ type: "docs-changed" }));
   expect(page.text().trim()).toBe("a1 b1 closed");
+});
+
+test("a list of the latest is read anew, for a deletion lets an older one move up", async () => {
+  function Latest() {
+    return <p>{useDocHeads("note", 1).docs.map((doc) => doc.id)}</p>;
+  }
+  const bridge = createFakeBridge(["new", "old"].map((id) => aDocument({ type: "note", id })));
+  const page = await mountPage(<Latest />, bridge);
+  expect(page.text()).toBe("new");
+  bridge.docs.delete("new");
+  const changed = { types: ["note"], ids: ["new"] };
+  await page.settle(() => bridge.push({ type: "docs-changed", changed }));
+  expect(page.text()).toBe("old");
 });
 
 function Frame() {

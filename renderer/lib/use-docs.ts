@@ -107,7 +107,9 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
     if (reading) return;
     reading = true;
     while (behind && !stopped) {
-      const ids = behind === "all" ? undefined : [...behind];
+      // What moves up into a list of the latest is known only to the host.
+      const isWhole = behind === "all" || !lists || part.limit !== undefined;
+      const ids = isWhole ? undefined : [...behind];
       behind = undefined;
       try {
         const answers = await Promise.all(
@@ -128,8 +130,6 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
 
   function follow(changed: ChangedDocuments | undefined): void {
     behind = withChange(behind, changed, types);
-    // What moves up into a list of the latest is known only to the host.
-    if (behind && (!lists || part.limit !== undefined)) behind = "all";
     void read();
   }
 
@@ -154,7 +154,6 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
         kept?.delete(key);
         ({ lists, docs, behind } = left);
         showDocs();
-        if (behind && part.limit !== undefined) behind = "all";
         void read();
       } else follow(undefined);
 
