@@ -36,6 +36,7 @@ export function identityOf(
       record && `${seq}-${createHash("sha256").update(record.data).digest("hex").slice(0, 16)}`
     );
   };
-  const knownSeq = Number.parseInt(known ?? "0");
-  return { head: nameOf(latest), isOther: knownSeq > floor && nameOf(knownSeq) !== known };
+  const head = nameOf(latest);
+  const seq = Number.parseInt(known ?? "0");
+  return { head, isOther: head !== known && seq > floor && nameOf(seq) !== known };
 }

@@ -203,22 +203,24 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
         member: "string",
         wrappedKey: "string",
       });
-      const epoch = row.key_epoch + 1;
+      const { epoch } = call.body;
       const before = activeMembers(server, row);
       const staying = [row.owner, ...before.filter((account) => !remove.includes(account))];
       const named = new Set(wraps.map(({ member }) => member));
       const isForAll = named.size === staying.length && staying.every((one) => named.has(one));
-      if (call.body.epoch !== epoch || !isForAll) throw rotated(row);
+      // Those in between were used before this server was put back from a backup.
+      const isNext = Number.isSafeInteger(epoch) && (epoch as number) > row.key_epoch;
+      if (!isNext || !isForAll) throw rotated(row);
 
       const leaving = liveStints(server, row).filter(({ account }) => remove.includes(account));
       for (const stint of leaving) endStint(server, stint, "removed", row.key_epoch);
       store.run(
         "UPDATE shared_workspaces SET key_epoch = ? WHERE owner = ? AND workspace = ?",
-        epoch,
+        epoch as number,
         row.owner,
         row.workspace,
       );
-      for (const { member, wrappedKey } of wraps) keepKey(row, member, epoch, wrappedKey);
+      for (const { member, wrappedKey } of wraps) keepKey(row, member, epoch as number, wrappedKey);
       if (leaving.length > 0) {
         const removed = leaving.map(({ account }) => account);
         tell(call, row, "removed", [...staying, ...removed]);

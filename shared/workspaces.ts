@@ -13,13 +13,8 @@ export interface WorkspaceSharing {
   /** The id of a kept private copy that a new stint returns into. */
   into?: string;
   rejoined?: boolean;
-  /**
-   * Of an owned one, who was taken out, by account, and how many invites they had had by then. A
-   * server that was put back from a backup would have them in again.
-   */
-  removed?: Record<string, number>;
-  /** Of an owned one, the addresses that devices of the account have invited: nobody else gets in. */
-  invited?: string[];
+  /** The latest of its keys that this account has heard of; nothing goes out under an earlier one. */
+  epoch?: number;
 }
 
 /** What stays of a time of sharing that is over: whoever was in it keeps a copy of their own. */

@@ -8,6 +8,7 @@ import { fromHex } from "../crypto/encodings.ts";
 import { shareNextRun } from "../lib/async.ts";
 import { errorText } from "../lib/errors.ts";
 import type { BackgroundPartition, ClosableStore } from "../sharing/workspace-partitions.ts";
+import { GuestList } from "../sharing/guest-list.ts";
 import { WorkspaceRegistryStore } from "../sharing/workspace-registry-store.ts";
 import { deleteDatabase, isDamage, type SqlDriver } from "../store/sqlite.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -256,6 +257,7 @@ export class PartitionEngines {
         workspaceId: workspace,
         shared,
         isLostEpoch,
+        hasAccepted: (id) => this.#hasAccepted(workspace, id),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {
@@ -269,6 +271,15 @@ export class PartitionEngines {
         if (!shared) this.#forgetCalendars(engine, store, errorPrefix);
       },
     );
+  }
+
+  /** Another device of the account may have done so a moment ago. */
+  async #hasAccepted(workspaceId: string, collectionId: string): Promise<boolean> {
+    const registry = this.#account.registry();
+    if (!registry) return false;
+    const guests = new GuestList(registry, workspaceId);
+    if (!guests.hasAccepted(collectionId)) await this.#registry?.round();
+    return guests.hasAccepted(collectionId);
   }
 
   /** A copy kept from a shared workspace may hold the calendars of those who were in it. */

@@ -42,12 +42,14 @@ export class PartitionPlans {
       };
     }
     const { owner, workspace, role, status, rejoined } = sharing;
+    const leastEpoch = () => this.#account.registry()?.sharingOf(workspaceId)?.epoch;
     if (role === "owner") {
       const { accountId } = this.#account.requireSession();
       return {
         workspace: workspaceId,
         shared: {
           keyring: this.keyringFor(accountId, workspaceId),
+          leastEpoch,
           ...(status === "unshared" && { isPrivate: true }),
         },
         isWaiting: false,
@@ -61,7 +63,7 @@ export class PartitionPlans {
     const keyring = this.keyringFor(owner, workspace);
     return {
       ...place,
-      shared: { owner, keyring, ...(rejoined && { carriesCopy: true }) },
+      shared: { owner, keyring, leastEpoch, ...(rejoined && { carriesCopy: true }) },
       isWaiting: false,
       shape: `member|${owner}|${workspace}`,
     };

@@ -4,6 +4,7 @@
 import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
+import { GuestList } from "../sharing/guest-list.ts";
 import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { SharingManager } from "../sharing/sharing-manager.ts";
 import { parseWorkspaceSharing } from "../sharing/workspace-registry-store.ts";
@@ -19,7 +20,8 @@ interface Foundation extends AccountContext {
 export function sharingOf(account: Foundation): SharingManager {
   const { binding, engines, session, transport } = account;
   const running = engines.open;
-  if (!binding || !running || !transport) {
+  const registry = account.registry();
+  if (!binding || !running || !transport || !registry) {
     throw new Error("sign in and unlock your vault to share");
   }
   const { workspaceId } = binding;
@@ -29,8 +31,10 @@ export function sharingOf(account: Foundation): SharingManager {
     transport,
     workspaceId,
     ownEmail: session?.email,
-    isWorkspaceShared: () => isWorkspaceShared(account.registry()?.get(workspaceId) ?? {}),
+    isWorkspaceShared: () => isWorkspaceShared(registry.get(workspaceId) ?? {}),
     queue: account.sharingQueue,
+    guests: new GuestList(registry, workspaceId),
+    readList: async () => engines.registry?.round(),
   });
 }
 

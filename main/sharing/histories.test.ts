@@ -18,7 +18,9 @@ import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../
 import { DocumentStore } from "../documents/document-store.ts";
 import { SerialQueue } from "../lib/async.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
+import { GuestList } from "./guest-list.ts";
 import { SharingManager } from "./sharing-manager.ts";
+import type { SyncedWorkspace } from "./workspace-partitions.ts";
 
 const SEED = process.env.SHARING_SEED;
 const HISTORIES = Number(process.env.SHARING_HISTORIES ?? 12);
@@ -42,6 +44,14 @@ interface Guest extends Device {
   /** What they may have seen. */
   open: Map<string, Set<string>>;
 }
+
+/** As the account's list of workspaces has them on all its devices. */
+function guestsOf(email: string): GuestList {
+  const guests = (lists[email] ??= {});
+  const get = () => ({ guests }) as unknown as SyncedWorkspace;
+  return new GuestList({ get, noteGuest: (_, key, at) => void (guests[key] = at) }, "default");
+}
+const lists: Record<string, Record<string, number>> = {};
 
 async function device(
   email: string,
@@ -72,6 +82,8 @@ async function device(
     ownEmail: email,
     isWorkspaceShared: () => false,
     queue: new SerialQueue(),
+    guests: guestsOf(email),
+    readList: async () => {},
   });
   return { store, engine, transport, sharing, reports, vaultKey };
 }

@@ -19,7 +19,11 @@ import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OnError } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
 import { SyncApiError } from "../sync/client/net.ts";
-import type { OutgoingInvite, SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
+import type {
+  OutgoingInvite,
+  RosterMember,
+  SharedWorkspaceRow,
+} from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import {
   generateWorkspaceKey,
@@ -29,6 +33,7 @@ import {
 } from "../sync/client/workspace-keyring.ts";
 import type { Memo } from "../sync/engine/marks.ts";
 import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
+import { GuestList } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
@@ -149,9 +154,9 @@ export class SharedWorkspaces {
       throw new Error(`${email} is already in this workspace.`);
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
-    const { shared } = this.#requireOwned(id);
-    const invited = [...new Set([...(shared.invited ?? []), address])];
-    this.#setBinding(id, { ...shared, invited });
+    this.#guests(id).invited(address);
+    // The account's other devices must not take them for somebody who was taken out.
+    await this.#deps.readList();
     const invite = await this.#deps.transport.createInvite(email, payload);
     this.dismissEnded(id);
     return invite;
@@ -224,6 +229,7 @@ export class SharedWorkspaces {
   async removeInvited(id: string, email: string): Promise<void> {
     this.#requireOwned(id);
     const { transport, accountId, memos } = this.#deps;
+    this.#guests(id).removed(email);
     const { spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
     for (const invite of await this.#invitesTo(id)) {
       if (normalizeEmail(invite.targetEmail) !== normalizeEmail(email)) continue;
@@ -248,16 +254,10 @@ export class SharedWorkspaces {
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id, account);
-    const members = await this.#deps.transport.sharedWorkspaceMembers(this.#deps.accountId, id);
-    const email = normalizeEmail(members.find((one) => one.account === account)?.email ?? "");
     await this.#untilKilled(`${REMOVE}${id}:${account}`, String(sent), async () => {
       await this.#rotate(id, [account]);
       this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
     });
-    const { shared } = this.#requireOwned(id);
-    const removed = { ...shared.removed, [account]: sent };
-    const invited = shared.invited?.filter((one) => one !== email);
-    this.#setBinding(id, { ...shared, removed, invited });
   }
 
   async unshare(id: string): Promise<void> {
@@ -379,6 +379,9 @@ export class SharedWorkspaces {
         if (!entry) continue;
         if (entry.shared?.role === "member") await this.#reconcileJoined(id, rows);
         else await this.#reconcileOwned(entry, rows, outgoing);
+        const { shared } = registry.get(id) ?? {};
+        const row = rows.find((one) => shared && isOf(one, shared.owner, shared.workspace));
+        this.#noteEpoch(id, row?.keyEpoch);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
       }
@@ -401,7 +404,12 @@ export class SharedWorkspaces {
     if (isActive && shared?.status !== "active") {
       // What the user never shared stays private, whatever the server says: it can seal a key
       // of its own to anybody, and would read all that is sent under it.
-      if (!this.#isOwed(`${SHARE}${id}`)) return;
+      if (!this.#isOwed(`${SHARE}${id}`)) {
+        // Put back from a backup, it has not heard yet that the sharing is over.
+        const isBehind = shared?.status === "unshared" && row.keyEpoch <= (shared.epoch ?? 0);
+        if (isBehind) await transport.unshareWorkspace(accountId, id);
+        return;
+      }
       this.#adoptShare(id, row);
     }
     if (!isActive) {
@@ -415,8 +423,7 @@ export class SharedWorkspaces {
           shared?.status === "active" &&
           ((await this.#isKeyReplaced()) || (await this.#wasUnderEarlierKey(id)));
         const ended = isNews ? await this.#endedForOwner(id) : undefined;
-        const sharing = { owner: accountId, workspace: id, role: "owner" } as const;
-        this.#setBinding(id, { ...sharing, status: "unshared" }, ended);
+        this.#setBinding(id, { ...this.#ownSharing(id, row), status: "unshared" }, ended);
       }
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
       return;
@@ -440,17 +447,20 @@ export class SharedWorkspaces {
       const isIn = members.some((member) => member.account === account);
       if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
     }
-    for (const [account, sentBefore] of Object.entries(shared?.removed ?? {})) {
-      if (!members.some((member) => member.account === account)) continue;
-      if (!(await this.#isInvitedSince(String(sentBefore), id, account))) remove.push(account);
-      else this.#forgetRemoved(id, account);
+    // Put back from a backup, the server has them in again, and uses keys that they know.
+    const isOut = ({ email }: RosterMember) => this.#guests(id).has(email ?? "") === false;
+    if (members.some(isOut) && (await this.#deps.readList())) {
+      remove.push(...members.filter(isOut).map(({ account }) => account));
     }
+    const isBehind =
+      row.keyEpoch < (shared?.epoch ?? 0) &&
+      (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
     const holdsKey = departed.some(
       ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
     );
     try {
       if (holdsKey) await this.#tellWhoHasGone(id);
-      if (holdsKey || remove.length > 0) await this.#rotate(id, remove);
+      if (holdsKey || isBehind || remove.length > 0) await this.#rotate(id, remove);
       for (const { key } of owed) memos.keepMemo(key);
     } finally {
       const inside = members.map(({ account }) => account);
@@ -460,11 +470,9 @@ export class SharedWorkspaces {
     for (const invite of await outgoing()) {
       const { acceptorPublicKey: key, status } = invite;
       if (workspacePayload(invite.payload)?.workspace !== id) continue;
-      // Whoever can sign in to the account could have sent it, and the server could invent it.
-      const { invited = [] } = this.#deps.registry.get(id)?.shared ?? {};
-      if (!invited.includes(normalizeEmail(invite.targetEmail))) continue;
       const isSpent = spentInvites.includes(invite.id);
       const isRefused = this.#isRefused(id, invite.id);
+      if (!isRefused && !this.#guests(id).has(invite.targetEmail)) continue;
       if (status !== "accepted" || !key || (isSpent && !isRefused)) continue;
       const work = isRefused ? this.#refuse(id, invite, isSpent) : this.#admit(id, invite.id, key);
       await work.catch((error: unknown) => onError(`shared-workspace:${id}:admit`, error));
@@ -534,7 +542,12 @@ export class SharedWorkspaces {
         if (!publicKey) throw new Error(`no sharing key published for ${email ?? account}`);
         return { member: account, wrappedKey: wrapWorkspaceKey(key, publicKey) };
       });
-    await transport.rotateWorkspaceKey(accountId, id, remove, keyEpoch + 1, wraps);
+    // Members may have heard of later ones than a server that was put back from a backup.
+    const { shared } = this.#requireOwned(id);
+    const epoch = Math.max(keyEpoch, shared.epoch ?? 0) + 1;
+    await transport.rotateWorkspaceKey(accountId, id, remove, epoch, wraps);
+    for (const { email } of leaving) if (email) this.#guests(id).removed(email);
+    this.#noteEpoch(id, epoch);
   }
 
   /** With every key there ever was, so that the whole history opens. */
@@ -585,13 +598,17 @@ export class SharedWorkspaces {
   // Becoming shared and private
 
   /** Members are served nothing from before, so the history is owed to them first of all. */
-  #adoptShare(id: string, { sharedFromSeq }: SharedWorkspaceRow): void {
-    const { engineFor, accountId, memos } = this.#deps;
+  #adoptShare(id: string, row: SharedWorkspaceRow): void {
+    const { engineFor, memos } = this.#deps;
     // Another device may have shared it.
     this.#clearCalendars(id, leaveDescriptions);
-    engineFor(id)?.requestReemit(sharedFromSeq);
-    this.#setBinding(id, { owner: accountId, workspace: id, role: "owner", status: "active" });
+    engineFor(id)?.requestReemit(row.sharedFromSeq);
+    this.#setBinding(id, { ...this.#ownSharing(id, row), status: "active" });
     memos.keepMemo(`${SHARE}${id}`);
+  }
+
+  #ownSharing(id: string, { keyEpoch: epoch }: SharedWorkspaceRow) {
+    return { owner: this.#deps.accountId, workspace: id, role: "owner", epoch } as const;
   }
 
   async #refuseNested(engine: Engine): Promise<void> {
@@ -796,10 +813,14 @@ export class SharedWorkspaces {
     }
   }
 
-  #forgetRemoved(id: string, account: string): void {
-    const { shared } = this.#requireOwned(id);
-    const { [account]: _, ...removed } = shared.removed ?? {};
-    this.#setBinding(id, { ...shared, removed });
+  #guests(id: string): GuestList {
+    return new GuestList(this.#deps.registry, id);
+  }
+
+  #noteEpoch(id: string, epoch = 0): void {
+    const { shared, ended } = this.#deps.registry.get(id) ?? {};
+    if (shared?.status !== "active" || epoch <= (shared.epoch ?? 0)) return;
+    this.#setBinding(id, { ...shared, epoch }, ended);
   }
 
   /** What an earlier run has begun and not ended. */

@@ -34,6 +34,7 @@ import type { SyncTransport } from "../sync/client/transport.ts";
 import type { Memo as EngineMemo } from "../sync/engine/marks.ts";
 import type { Engine, SyncedStore } from "../sync/engine/types.ts";
 import type { ShareRule } from "../sync/records/log-record.ts";
+import type { GuestList } from "./guest-list.ts";
 import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.ts";
 
 export interface SharingManagerOptions {
@@ -48,6 +49,9 @@ export interface SharingManagerOptions {
   isWorkspaceShared: () => boolean;
   /** One for all managers of a workspace: two changes of one share must not cross. */
   queue: SerialQueue;
+  guests: GuestList;
+  /** Reads the account's list of workspaces: its other devices may have noted more guests. */
+  readList: () => Promise<unknown>;
 }
 
 class WorkspaceSharedError extends Error {
@@ -82,8 +86,6 @@ interface Memo {
   isOwed?: boolean;
   areKeysNew?: boolean;
 }
-
-/** With collection and address: an invite to them is this account's own. */
 
 /** What the engine notes when a grant is gone. */
 const UNREAD = "1";
@@ -186,8 +188,16 @@ export class SharingManager {
       await this.#followGrants(this.#latest(share), invites);
       requirePerson(this.#latest(share), email);
       const removal = mode === "full" ? "full" : "stop";
-      for (const person of this.#latest(share).people) {
-        if (isActive(person, email)) await this.#remove(share, person, removal);
+      const { guests } = this.#options;
+      guests.removed(email, collectionId);
+      try {
+        for (const person of this.#latest(share).people) {
+          if (isActive(person, email)) await this.#remove(share, person, removal);
+        }
+      } catch (error) {
+        const isStillIn = activePerson(this.#latest(share), email) !== undefined;
+        if (isStillIn) guests.invited(email, collectionId);
+        throw error;
       }
       return this.#latest(share);
     });
@@ -286,14 +296,15 @@ export class SharingManager {
 
   /** What is shared arrives once a device of the owner has let this account in. */
   async acceptInvite(id: string): Promise<void> {
-    const { transport, engine, workspaceId, isWorkspaceShared } = this.#options;
+    const { transport, engine, workspaceId, isWorkspaceShared, guests } = this.#options;
     if (isWorkspaceShared()) throw new AcceptIntoSharedWorkspaceError();
     const invite = (await transport.listIncomingInvites()).find((one) => one.id === id);
-    await transport.acceptInvite(id, workspaceId);
     const { collectionId } = recordOf(invite?.payload);
-    if (typeof collectionId === "string" && invite?.fromEmail) {
-      engine.keepMemo(`from:${collectionId}`, invite.fromEmail);
+    if (typeof collectionId === "string") {
+      guests.accepted(collectionId);
+      if (invite?.fromEmail) engine.keepMemo(`from:${collectionId}`, invite.fromEmail);
     }
+    await transport.acceptInvite(id, workspaceId);
     // It is accepted all the same, and the next round asks again.
     await engine.refreshSharedCollections().catch(() => {});
   }
@@ -491,7 +502,7 @@ export class SharingManager {
   }
 
   async #invite(share: ShareView, people: SharePersonInput[]): Promise<ShareView> {
-    const { transport } = this.#options;
+    const { transport, guests, readList } = this.#options;
     const { docId, collectionId } = share;
     for (const { email: address, role } of people) {
       const email = normalizeEmail(address);
@@ -501,9 +512,9 @@ export class SharingManager {
         await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
-      // Before it goes out: after a kill nothing else tells that it was the user who sent it.
-      const key = `invited:${collectionId}:${email}` as const;
-      this.#options.engine.keepMemo(key, String(this.#timesRemoved(docId, email)));
+      guests.invited(email, collectionId);
+      // The account's other devices must not take them for somebody who was taken out.
+      await readList();
       const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
       this.#add(docId, { email, role, inviteId, status: "pending" });
     }
@@ -560,19 +571,17 @@ export class SharingManager {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
       if (known.has(invite.id) || !this.#isOpen(invite)) continue;
-      const { collectionId, role: given } = payloadOf(invite);
-      const role = given === "editor" ? "editor" : "viewer";
+      if (!this.#isGuest(invite)) continue;
+      const role = payloadOf(invite).role === "editor" ? "editor" : "viewer";
       const email = normalizeEmail(invite.targetEmail);
-      // Anybody who can sign in to the account could have sent it, and the server could invent it.
-      const invited = this.#options.engine.memo(`invited:${String(collectionId)}:${email}`);
-      if (invited !== String(this.#timesRemoved(docId, email))) continue;
       this.#add(docId, { email, role, inviteId: invite.id, status: "pending" });
     }
   }
 
-  #timesRemoved(docId: string, email: string): number {
-    const people = this.#read(docId)?.people ?? [];
-    return people.filter((one) => one.email === email && one.status === "revoked").length;
+  /** Undefined for an invite that no device of this account has sent. */
+  #isGuest(invite: OutgoingInvite): boolean | undefined {
+    const { collectionId } = payloadOf(invite);
+    return this.#options.guests.has(invite.targetEmail, String(collectionId));
   }
 
   #isOpen({ id, status }: OutgoingInvite): boolean {
@@ -591,6 +600,7 @@ export class SharingManager {
    * earlier ones shuts people out of all that is written since.
    */
   async #catchUp(): Promise<void> {
+    await this.#options.readList();
     await this.#options.engine.syncNow();
     await this.#readKeys();
   }
@@ -653,10 +663,20 @@ export class SharingManager {
     if (people.every(({ status }) => status === "pending")) return;
     const grants = await this.#options.transport.listGrants(collectionId);
     // A guest who may edit can write the list, too, and must not vanish from it.
-    for (const { inviteId, role, status } of grants) {
+    for (const { inviteId, role, status, granteeAccount } of grants) {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
       const invite = invites.find(({ id }) => id === inviteId);
-      if (status !== "active" || !person || !invite || person.status === "pending") continue;
+      if (status !== "active" || !invite) continue;
+      if (this.#isGuest(invite) === false) await this.#options.readList();
+      if (this.#isGuest(invite) === false) {
+        // They were taken out before the server was put back from a backup.
+        const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
+        this.#keep(memo);
+        await this.#revoke(collectionId, granteeAccount);
+        await this.#finishRemoval(memo, share);
+        continue;
+      }
+      if (!person || person.status === "pending") continue;
       const { hasLeft: _, ...known } = person;
       const email = normalizeEmail(invite.targetEmail);
       const granted: SharePerson = { ...known, email, role, status: "accepted" };
@@ -711,11 +731,13 @@ export class SharingManager {
   ): Promise<boolean> {
     const share = this.#read(docId);
     if (!share) return false;
+    const isGuest = this.#isGuest(invite);
     const memo = this.#memo(invite.id);
-    if (memo?.removal) {
+    if (memo?.removal || isGuest === false) {
       this.#edit(share, invite.id, { status: "revoked" });
       return false;
     }
+    if (!isGuest) return false;
     const wasInvitedToEdit = payloadOf(invite).role === "editor";
     const role = memo?.role ?? (wasInvitedToEdit ? person.role : "viewer");
     try {
@@ -803,7 +825,7 @@ export class SharingManager {
     const invites = await transport.listOutgoingInvites();
     for (const { inviteId, role, status } of grants) {
       const invite = invites.find(({ id }) => id === inviteId);
-      if (status !== "active" || !invite || !isAccepted(invite)) continue;
+      if (status !== "active" || !invite || !isAccepted(invite) || !this.#isGuest(invite)) continue;
       try {
         await this.#grant(collectionId, invite, role);
       } catch (error) {

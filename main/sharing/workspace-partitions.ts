@@ -28,6 +28,8 @@ export interface SyncedWorkspace {
   rival?: { kdf: KdfParams; verifier: string };
   shared?: WorkspaceSharing;
   ended?: EndedSharing;
+  /** When somebody was invited or taken out; see guest-list.ts. */
+  guests?: Record<string, number>;
   /** In the entry of a deleted workspace, for those who have more of it. */
   seen?: Seen;
 }
@@ -70,6 +72,7 @@ export interface WorkspaceRegistryBacking {
   removeRemote(id: string, last?: SyncedWorkspace): void;
   onLocalChange(listener: (change: WorkspaceChange) => void): () => void;
   setShared(id: string, shared?: WorkspaceSharing, ended?: EndedSharing): void;
+  noteGuest(id: string, key: string, at: number): void;
   /** Adds a workspace that was joined; nothing when it is listed. */
   addWorkspace(workspace: SyncedWorkspace): void;
   /** Drops a joined workspace that was never let in; false when it has content or is in use. */

@@ -21,6 +21,8 @@ import type {
 } from "./workspace-partitions.ts";
 
 const DOCUMENT_TYPE = "workspace";
+/** Merged field by field: two devices may each note somebody else. */
+const GUEST = "guest ";
 const DEFAULT_ICON = "📁";
 /** The furthest instant a date can hold. */
 const MAX_DATE_MS = 8.64e15;
@@ -118,7 +120,7 @@ export class WorkspaceRegistryStore implements SyncedStore {
 }
 
 function workspaceToDocument(workspace: SyncedWorkspace): Document {
-  const { id, name, ...data } = workspace;
+  const { id, name, guests, ...data } = workspace;
   const createdAt = new Date(workspace.createdAt).toISOString();
   return {
     id,
@@ -126,7 +128,7 @@ function workspaceToDocument(workspace: SyncedWorkspace): Document {
     type: DOCUMENT_TYPE,
     title: name,
     body: "",
-    data,
+    data: { ...data, ...renamed(guests, (key) => GUEST + key) },
     tags: [],
     createdAt,
     updatedAt: createdAt,
@@ -143,6 +145,11 @@ export function documentToWorkspace({
   const shared = parseWorkspaceSharing(data.shared);
   const ended = parseEndedSharing(data.ended);
   const rival = recordOf(data.rival);
+  const listed = Object.entries(data).filter(([key]) => key.startsWith(GUEST));
+  const guests = {
+    ...recordOf(data.guests),
+    ...renamed(Object.fromEntries(listed), (key) => key.slice(GUEST.length)),
+  };
   return {
     id,
     name: title,
@@ -157,7 +164,12 @@ export function documentToWorkspace({
       }),
     ...(shared && { shared }),
     ...(ended && { ended }),
+    ...(Object.keys(guests).length > 0 && { guests: guests as Record<string, number> }),
   };
+}
+
+function renamed(record: DocumentData = {}, nameOf: (key: string) => string): DocumentData {
+  return Object.fromEntries(Object.entries(record).map(([key, value]) => [nameOf(key), value]));
 }
 
 function parseEndedSharing(value: unknown): EndedSharing | undefined {
@@ -177,13 +189,7 @@ function parseEndedSharing(value: unknown): EndedSharing | undefined {
 /** Another device's word on where a workspace syncs; undefined unless it is whole. */
 export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
   if (!isRecord(value)) return undefined;
-  const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined } = value;
-  const invited = Array.isArray(value.invited)
-    ? value.invited.filter((one) => typeof one === "string")
-    : [];
-  const removed = Object.entries(isRecord(value.removed) ? value.removed : {}).filter(
-    (entry): entry is [string, number] => isSafeId(entry[0]) && Number.isSafeInteger(entry[1]),
-  );
+  const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined, epoch } = value;
   if (!isSafeId(owner) || !isSafeId(workspace)) return undefined;
   if (role !== "owner" && role !== "member") return undefined;
   return {
@@ -195,8 +201,7 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
     ...(typeof inviteId === "string" && { inviteId }),
     ...(isSafeId(into) && { into }),
     ...(rejoined === true && { rejoined }),
-    ...(invited.length > 0 && { invited }),
-    ...(removed.length > 0 && { removed: Object.fromEntries(removed) }),
+    ...(typeof epoch === "number" && { epoch }),
   };
 }
 

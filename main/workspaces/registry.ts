@@ -253,6 +253,10 @@ export class WorkspaceManager {
     });
   }
 
+  noteGuest(id: string, key: string, at: number): void {
+    this.#change(id, (meta) => (meta.guests = { ...meta.guests, [key]: at }));
+  }
+
   /** Before the folder goes over to the account that took the place of this one. */
   handOver(accountId: string): void {
     const registry = this.#read();
@@ -315,6 +319,7 @@ export class WorkspaceManager {
         return () => void this.#listeners.delete(listener);
       },
       setShared: (id, shared, ended) => this.setShared(id, shared, ended),
+      noteGuest: (id, key, at) => this.noteGuest(id, key, at),
       addWorkspace: (workspace) => this.addJoined(workspace),
       removeJoined: (id) => this.removeJoined(id),
     };
@@ -535,6 +540,7 @@ function publicSharing({ role, status, owner, ownerEmail }: WorkspaceSharing) {
 
 function toSynced(meta: SyncedWorkspace): SyncedWorkspace {
   const { id, name, icon, encrypted, createdAt, kdf, verifier, rival, shared, ended } = meta;
+  const { guests } = meta;
   return {
     id,
     name,
@@ -546,6 +552,7 @@ function toSynced(meta: SyncedWorkspace): SyncedWorkspace {
     ...(rival && { rival }),
     ...(shared && { shared }),
     ...(ended && { ended }),
+    ...(guests && { guests }),
   };
 }
 

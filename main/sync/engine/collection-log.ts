@@ -26,7 +26,7 @@ import {
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import type { Mark } from "./marks.ts";
-import { isOtherLog, keepHead } from "./log-reading.ts";
+import { checkWhole, isOtherLog, keepHead } from "./log-reading.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
@@ -229,6 +229,8 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
       engine.refilled.set(id, new Set());
       continue;
     }
+    // Emptied by its owner, it begins with a later number.
+    checkWhole(page, cursor, { isPart: cursor === 0 });
     keepHead(database, `colhead:${id}`, page);
     const last = page.changes.at(-1);
     if (!last) {

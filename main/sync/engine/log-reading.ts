@@ -87,3 +87,18 @@ export function keepHead(database: EngineStore, mark: Mark, { head }: LogIdentit
   if (typeof head !== "string") database.deleteMeta(mark);
   else if (database.getMeta(mark) !== head) database.setMeta(mark, head);
 }
+
+/**
+ * The server numbers all records of a log in a row. Whatever it leaves out now would never be asked
+ * for again, so nothing behind a hole is taken.
+ */
+export function checkWhole(
+  { changes, latest }: { changes: { seq: number }[]; latest: number },
+  cursor: number,
+  { isPart }: { isPart: boolean },
+): void {
+  const first = changes[0]?.seq ?? latest + 1;
+  const isWhole =
+    (isPart || first === cursor + 1) && changes.every(({ seq }, at) => seq === first + at);
+  if (!isWhole) throw new Error("The account server has left out something that others wrote.");
+}

@@ -107,8 +107,6 @@ export type Memo =
   | `regrant:${string}`
   /** By invite: a change of somebody's role, or a removal, that is under way. */
   | `invite:${string}`
-  /** By collection and address: the user has invited them from here. */
-  | `invited:${string}`
 
   // In the database of the list of workspaces, by workspace. All belong to shared-workspaces.ts,
   // which sets them before a request and clears them when its answer has been written down.
@@ -133,6 +131,8 @@ export type ParkedMark =
   | "cursor"
   /** Up to here this device's own records are read, too. */
   | "ownUntil"
+  /** Names the newest record of the log that was read last. */
+  | "head"
   /** The records that are held begin behind this position. */
   | "heldAfter"
   /** How many edits wait in the workspace's own database, which nobody can open now. */

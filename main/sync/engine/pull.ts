@@ -7,7 +7,7 @@ import type { ChangePage } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
 import { PERSONAL } from "./routing.ts";
-import { isOtherLog, keepHead } from "./log-reading.ts";
+import { checkWhole, isOtherLog, keepHead } from "./log-reading.ts";
 
 export async function pull(engine: EngineContext): Promise<void> {
   const { database, transport, workspaceId, shared, reading } = engine;
@@ -23,11 +23,14 @@ export async function pull(engine: EngineContext): Promise<void> {
       known: database.getMeta("logHead"),
     });
     if (engine.isClosed) return;
+    const isOther = isOtherLog(page, cursor);
+    const isBehind = page.floor > cursor;
+    // A member's log begins where the sharing did.
+    if (!withoutOwn && !isOther && !isBehind) checkWhole(page, cursor, { isPart: !!shared?.owner });
     if (!withoutOwn) reading.hasReadOwn(page.latest);
     reading.floor = page.floor;
 
-    const isOther = isOtherLog(page, cursor);
-    if (page.floor > cursor || isOther) {
+    if (isBehind || isOther) {
       await Promise.all(reading.late.values());
       if (hasSkipped) throw new Error("the account server's log does not hold still");
       hasSkipped = true;

@@ -113,6 +113,9 @@ function isAboutContent(error: unknown): error is SyncApiError {
 const STILL_SHARED =
   "This workspace is private here, but the server still has it as shared, so nothing new leaves this computer. To go on, choose “Share this workspace…”.";
 
+const KEYS_BEHIND =
+  "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
+
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
   // What the user has made private again is sealed for this account alone. A key that the
   // server then offers could be its own.
@@ -156,6 +159,8 @@ async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<vo
     await transport.pushChanges(named, workspaceId);
     return;
   }
+  const isBehind = current.epoch < (shared?.leastEpoch?.() ?? 0);
+  if (isBehind) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
   const sealed = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, current.key);
   await transport.pushChanges(sealed, workspaceId, { owner, keyEpoch: current.epoch });
 }

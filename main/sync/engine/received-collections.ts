@@ -62,6 +62,9 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
       isChanged = true;
       continue;
     }
+    const isNew = !collectionRow(engine, id);
+    if (isNew && (await engine.options.hasAccepted?.(id)) === false) continue;
+    if (engine.isClosed) return false;
     try {
       const key = unwrapKey(fromBase64(entry.wrappedKey), privateKey);
       if (takeGrant(engine, entry, key)) isChanged = true;

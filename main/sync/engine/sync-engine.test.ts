@@ -311,6 +311,22 @@ test("a computer that comes late to a server put back from a backup misses nothi
   for (const { store } of [a, b, c]) expect(store.list()).toHaveLength(5);
 });
 
+test("what the server leaves out comes once it is honest again", async () => {
+  const { server, a, b } = pair();
+  const { read } = server;
+  for (const title of ["One", "Two", "Three"]) a.store.create(aNote(title));
+  await sync(a);
+  server.read = (...args) => {
+    const page = read.apply(server, args);
+    return { ...page, changes: page.changes.filter(({ seq }) => seq !== 2) };
+  };
+  await b.engine!.syncNow();
+  expect(b.engine!.status().lastError).toContain("left out");
+  server.read = read;
+  await sync(b);
+  expect(b.store.list()).toHaveLength(3);
+});
+
 test("a log that runs away from its reader ends the round", async () => {
   const { server, a } = pair({ resumeAtFloor: true });
   const { read } = server;

@@ -184,7 +184,11 @@ export class SyncEngine implements Engine {
 
   readPosition(): ReadPosition {
     const { database, reading } = this.#engine;
-    return { cursor: database.getCursor("changeCursor"), ownUntil: reading.ownUntil ?? null };
+    return {
+      cursor: database.getCursor("changeCursor"),
+      ownUntil: reading.ownUntil ?? null,
+      head: database.getMeta("logHead"),
+    };
   }
 
   syncNow(): Promise<void> {

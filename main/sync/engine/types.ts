@@ -57,6 +57,8 @@ export interface SyncEngineOptions {
   /** Skips a gap in a pruned log, and fills it from the copies of the devices. */
   resumeAtFloor?: boolean;
   accountId?: string;
+  /** Whether a device of the account has accepted it. What the server says by itself doesn't count. */
+  hasAccepted?: (collectionId: string) => Promise<boolean>;
   /** Erased accounts whose documents these were, and now are this account's. */
   earlierAccounts?: string[];
   onError?: OnError;
@@ -105,6 +107,8 @@ export interface SharedPartition {
   keyring: WorkspaceKeyring;
   /** It was shared once, and its owner is alone in it again. */
   isPrivate?: boolean;
+  /** Earlier keys may be known to somebody who was taken out since. */
+  leastEpoch?: () => number | undefined;
   /** The engine brings a kept copy back into a workspace that was joined again. */
   carriesCopy?: boolean;
 }
@@ -124,6 +128,8 @@ export interface ReadPosition {
   cursor: number;
   /** Up to here this device reads its own changes as well; null before the first read. */
   ownUntil: number | null;
+  /** Names the newest record of the log. */
+  head?: string | undefined;
 }
 
 /** Changes that were read while the workspace could not be written into. */

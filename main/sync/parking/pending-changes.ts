@@ -6,7 +6,8 @@
 // that far must read the log itself, or it would miss what lies between for good.
 
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
-import type { RemoteChange, SyncTransport } from "../client/transport.ts";
+import type { ChangePage, RemoteChange, SyncTransport } from "../client/transport.ts";
+import { isOtherLog } from "../engine/log-reading.ts";
 import type { ParkedMark } from "../engine/marks.ts";
 import type { ParkedChanges, ReadPosition } from "../engine/types.ts";
 
@@ -64,7 +65,7 @@ export class PendingChangeStore implements ParkedChanges {
    * Goes on from where the workspace's own engine stopped. Without it a locked workspace
    * would start at the log's beginning, and a pruned log has none.
    */
-  continueFrom({ cursor, ownUntil }: ReadPosition): void {
+  continueFrom({ cursor, ownUntil, head }: ReadPosition): void {
     if (cursor === 0) {
       // The engine has taken nothing in yet, so a lost database would look the same: the
       // reading starts over, with this device's own changes, which may be in the log by now.
@@ -77,11 +78,19 @@ export class PendingChangeStore implements ParkedChanges {
       // Records further on are kept; read again, they only replace themselves.
       this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
       this.#setMeta("heldAfter", cursor);
-      if (ownUntil === null) {
-        this.#db.prepare("DELETE FROM pending_meta WHERE key = 'ownUntil'").run();
-      } else {
-        this.#setMeta("ownUntil", ownUntil);
-      }
+      this.#setMeta("ownUntil", ownUntil);
+      this.#setMeta("head", head ?? null);
+    });
+  }
+
+  /** The server was put back from a backup, and what is held here has got other numbers since. */
+  beginAnew({ floor }: ChangePage): void {
+    this.#db.transaction(() => {
+      this.#db.exec("DELETE FROM pending_changes");
+      this.#setMeta("ownUntil", null);
+      this.#setMeta("head", null);
+      this.#setMeta("heldAfter", floor);
+      this.#setMeta("cursor", floor);
     });
   }
 
@@ -106,6 +115,14 @@ export class PendingChangeStore implements ParkedChanges {
   /** Up to here this device's own changes are read, too. */
   ownUntil(): number | null {
     return this.#meta("ownUntil") ?? null;
+  }
+
+  head(): string | undefined {
+    return this.#meta<string>("head");
+  }
+
+  keepHead({ head }: ChangePage): void {
+    if (head !== this.head()) this.#setMeta("head", head ?? null);
   }
 
   setOwnUntil(seq: number): void {
@@ -166,13 +183,14 @@ export class PendingChangeStore implements ParkedChanges {
     this.#db.close();
   }
 
-  #meta(key: ParkedMark): number | undefined {
+  #meta<Value = number>(key: ParkedMark): Value | undefined {
     const row = this.#db.prepare("SELECT value FROM pending_meta WHERE key = ?").get(key);
-    return (row as { value: number } | undefined)?.value;
+    return (row as { value: Value } | undefined)?.value;
   }
 
-  #setMeta(key: ParkedMark, value: number): void {
-    this.#db.prepare("INSERT OR REPLACE INTO pending_meta VALUES (?, ?)").run(key, value);
+  #setMeta(key: ParkedMark, value: number | string | null): void {
+    if (value === null) this.#db.prepare("DELETE FROM pending_meta WHERE key = ?").run(key);
+    else this.#db.prepare("INSERT OR REPLACE INTO pending_meta VALUES (?, ?)").run(key, value);
   }
 }
 
@@ -183,6 +201,7 @@ export async function parkPartition(
   workspaceId: string,
   address: { owner?: string } = {},
 ): Promise<{ parked: number; stranded: boolean }> {
+  let hasBegunAnew = false;
   for (let parked = 0; ;) {
     const cursor = store.cursor();
     // A reading from the start takes own changes as well: this store has none of those that
@@ -190,7 +209,16 @@ export async function parkPartition(
     // database goes on from what is parked.
     const ownUntil = cursor === 0 ? null : store.ownUntil();
     const excludeSelf = ownUntil !== null && cursor >= ownUntil;
-    const page = await transport.listChanges(cursor, excludeSelf, undefined, workspaceId, address);
+    const page = await transport.listChanges(cursor, excludeSelf, undefined, workspaceId, {
+      ...address,
+      known: store.head(),
+    });
+    if (isOtherLog(page, cursor) && !hasBegunAnew) {
+      hasBegunAnew = true;
+      store.beginAnew(page);
+      continue;
+    }
+    store.keepHead(page);
     if (ownUntil === null) store.setOwnUntil(page.latest);
     if (page.floor > cursor) return { parked, stranded: true };
 

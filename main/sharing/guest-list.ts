@@ -1,0 +1,58 @@
+// Who may have what this account shares, and what it has taken from others, by the word of its own
+// devices alone. It travels with the account's list of workspaces. The server knows of invites and members as well, but whoever
+// can sign in to the account can send an invite, a dishonest server can invent one, and one that
+// was put back from a backup has people in again who were taken out since.
+
+import { normalizeEmail } from "../../shared/sharing.ts";
+import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
+
+export class GuestList {
+  readonly #registry: Pick<WorkspaceRegistryBacking, "get" | "noteGuest">;
+  readonly #workspaceId: string;
+
+  constructor(registry: Pick<WorkspaceRegistryBacking, "get" | "noteGuest">, workspaceId: string) {
+    this.#registry = registry;
+    this.#workspaceId = workspaceId;
+  }
+
+  /** Before the invite goes out: after a kill nothing else tells that it was the user who sent it. */
+  invited(email: string, collectionId?: string): void {
+    this.#note("in", email, collectionId);
+  }
+
+  /** Before somebody is invited again, an invite to them is not this account's. */
+  removed(email: string, collectionId?: string): void {
+    this.#note("out", email, collectionId);
+  }
+
+  /** Undefined for somebody of whom no device has said anything. */
+  has(email: string, collectionId?: string): boolean | undefined {
+    const [invitedAt, removedAt] = this.#times(email, collectionId);
+    return invitedAt === removedAt ? undefined : invitedAt > removedAt;
+  }
+
+  accepted(collectionId: string): void {
+    this.#registry.noteGuest(this.#workspaceId, `accepted ${collectionId}`, Date.now());
+  }
+
+  hasAccepted(collectionId: string): boolean {
+    const { guests = {} } = this.#registry.get(this.#workspaceId) ?? {};
+    return guests[`accepted ${collectionId}`] !== undefined;
+  }
+
+  /** Each in a field of its own: two devices that invite at once must not undo each other's word. */
+  #note(what: "in" | "out", email: string, collectionId?: string): void {
+    const now = Math.max(Date.now(), 1 + Math.max(...this.#times(email, collectionId)));
+    this.#registry.noteGuest(this.#workspaceId, keyOf(what, email, collectionId), now);
+  }
+
+  #times(email: string, collectionId?: string): [invitedAt: number, removedAt: number] {
+    const { guests = {} } = this.#registry.get(this.#workspaceId) ?? {};
+    const at = (what: "in" | "out") => guests[keyOf(what, email, collectionId)] ?? 0;
+    return [at("in"), at("out")];
+  }
+}
+
+function keyOf(what: "in" | "out", email: string, collectionId = ""): string {
+  return [what, collectionId, normalizeEmail(email)].join(" ");
+}

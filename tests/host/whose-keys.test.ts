@@ -1,0 +1,193 @@
+// What is shared opens to those whom a device of the account has let in, and to nobody else:
+// whatever somebody does who can sign in as its owner, and also after the account server was put
+// back from a backup that has people in it who were taken out since.
+
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { startRestorableServer } from "../stand-ins/family.ts";
+
+const server = await startRestorableServer();
+// The host reads its address while it loads.
+process.env.ASSISTANT_SERVER_URL = server.url;
+const { startHost } = await import("../../main/host/start.ts");
+afterAll(() => server.close());
+
+let count = 0;
+let homes: Household[];
+beforeEach(() => void (homes = []));
+afterEach(async () => {
+  for (const home of homes) await home.close();
+});
+
+interface Person extends Device {
+  email: string;
+  home: Household;
+}
+
+async function person(name: string): Promise<Person> {
+  const email = `${name}-${++count}@home.example`;
+  const home = household(server, startHost, email);
+  homes.push(home);
+  return Object.assign(await home.device(name), { email, home });
+}
+
+async function settle(...devices: Device[]): Promise<void> {
+  for (let round = 0; round < 3; round++) {
+    for (const { page } of devices) {
+      await page.syncNow();
+      await page.sharedWorkspaceReconcile();
+      await page.sharesReconcile();
+    }
+  }
+}
+
+/** In every workspace that the device has. */
+async function allTitles({ page, titles }: Device): Promise<string[]> {
+  const all: string[] = [];
+  for (const { id, shared } of await page.workspacesList()) {
+    if (shared?.status === "pending") continue;
+    await page.workspaceSwitch(id);
+    all.push(...(await titles()));
+  }
+  return [...new Set(all)].sort();
+}
+
+async function joinWorkspace({ page }: Person, owner: Device): Promise<void> {
+  await eventually(async () => {
+    const [invite] = await page.sharedWorkspaceInvites();
+    await page.sharedWorkspaceAccept(invite!.id);
+  });
+  await eventually(async () => {
+    await settle(owner);
+    await page.sharedWorkspaceReconcile();
+    const list = await page.workspacesList();
+    expect(list.some(({ shared }) => shared?.status === "active")).toBe(true);
+  });
+}
+
+async function joinFolder({ page }: Person): Promise<void> {
+  await eventually(async () => {
+    const [invite] = await page.sharesIncoming();
+    await page.shareAcceptInvite(invite!.id);
+  });
+}
+
+/** Ada's workspace "Trip" with the note "Route", and her folder "Garden" with the note "Beds". */
+async function shared(ada: Person, guests: Person[]) {
+  const { page } = ada;
+  const { id: parentId } = await page.docsCreate({ type: "folder", title: "Garden" });
+  await page.docsCreate({ type: "note", title: "Beds", data: { parentId } });
+  const people = guests.map(({ email }) => ({ email, role: "editor" }) as const);
+  const { collectionId } = await page.shareFolder(parentId, people);
+  for (const guest of guests) await joinFolder(guest);
+  await settle(ada, ...guests);
+  const made = await page.workspaceCreate({ name: "Trip", shared: true });
+  const { activeId: trip } = made as { activeId: string };
+  await page.docsCreate({ type: "note", title: "Route" });
+  for (const guest of guests) {
+    await page.sharedWorkspaceInvite(trip, guest.email);
+    await joinWorkspace(guest, ada);
+  }
+  await settle(ada, ...guests);
+  for (const guest of guests) {
+    await eventually(async () => expect(await allTitles(guest)).toEqual(["Beds", "Route"]));
+  }
+  const write = async (title: string) => {
+    await page.workspaceSwitch("default");
+    await page.docsCreate({ type: "note", title: `${title} beds`, data: { parentId } });
+    await page.syncNow();
+    await page.workspaceSwitch(trip);
+    await page.docsCreate({ type: "note", title: `${title} route` });
+    await page.syncNow();
+  };
+  return { collectionId, trip, write };
+}
+
+test("somebody who can sign in as the owner lets nobody in", async () => {
+  const [ada, eve] = [await person("ada"), await person("eve")];
+  const { collectionId, trip } = await shared(ada, []);
+  const { transport } = await server.signIn(ada.email);
+  const payload = { kind: "workspace", workspace: trip, name: "Trip", icon: "" };
+  await transport.createInvite(eve.email, payload);
+  await transport.createInvite(eve.email, { collectionId, role: "editor" });
+  await joinFolder(eve);
+  const [invite] = await eve.page.sharedWorkspaceInvites();
+  await eve.page.sharedWorkspaceAccept(invite!.id);
+
+  await settle(ada, eve);
+  await ada.page.workspaceSwitch("default");
+  await settle(ada, eve);
+  expect(await allTitles(eve)).toEqual([]);
+});
+
+test("after the server was put back, all words come together, and who was taken out stays out", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  const { collectionId, trip, write } = await shared(ada, [ben, cleo]);
+  await server.backUp();
+  const members = await eventually(() => ada.page.sharedWorkspaceMembers(trip));
+  const { account } = members.find(({ email }) => email === ben.email)!;
+  await ada.page.sharedWorkspaceRemove(trip, account);
+  await ada.page.workspaceSwitch("default");
+  await ada.page.shareRemovePerson(collectionId, ben.email);
+  await settle(ada, ben, cleo);
+  await write("Lost");
+  await settle(ada, cleo);
+
+  await server.putBack();
+  await write("New");
+  await settle(ada, ben, cleo);
+  await ada.page.workspaceSwitch("default");
+  await settle(ada, ben, cleo, ada, ben, cleo);
+  await write("Last");
+  const tablet = await ada.home.device("tablet");
+  const all = ["Last", "Lost", "New"].flatMap((word) => [`${word} beds`, `${word} route`]);
+  for (const device of [ada, cleo, tablet]) {
+    await eventually(async () => {
+      await settle(ada, device);
+      expect(await allTitles(device)).toEqual(["Beds", ...all, "Route"]);
+    });
+  }
+  expect(await allTitles(ben)).toEqual(["Beds", "Route"]);
+  const left = await ada.page.sharedWorkspaceMembers(trip);
+  expect(left.map(({ email }) => email)).toEqual([ada.email, cleo.email]);
+});
+
+test("what was written in a kept copy comes along to a new computer, also when its writer is invited again", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  const members = await ada.page.sharedWorkspaceMembers(trip);
+  await ada.page.sharedWorkspaceRemove(
+    trip,
+    members.find(({ role }) => role === "member")!.account,
+  );
+  await settle(ben);
+  const copy = (await ben.page.workspacesList()).find(({ ended }) => ended)!;
+  await ben.page.workspaceSwitch(copy.id);
+  await ben.page.docsCreate({ type: "note", title: "Only in the copy" });
+  await ben.page.syncNow();
+
+  const fresh = await ben.home.device("fresh");
+  await eventually(async () => expect(await fresh.page.workspacesList()).toHaveLength(2));
+  await ben.quit();
+  await ada.page.sharedWorkspaceInvite(trip, ben.email);
+  await joinWorkspace(Object.assign(fresh, { email: ben.email, home: ben.home }), ada);
+  await eventually(async () => {
+    await settle(ada, fresh);
+    expect(await allTitles(fresh)).toEqual(["Beds", "Only in the copy", "Route"]);
+  });
+});
+
+test("what others share comes only once a device of the account has accepted it", async () => {
+  const [ada, eve] = [await person("ada"), await person("eve")];
+  const { id } = await eve.page.docsCreate({ type: "folder", title: "Planted" });
+  await eve.page.shareFolder(id, [{ email: ada.email, role: "viewer" }]);
+  const { transport } = await server.signIn(ada.email);
+  const [invite] = await transport.listIncomingInvites();
+  await transport.acceptInvite(invite!.id);
+  await settle(eve, ada, eve, ada);
+  expect(await transport.listSharedWithMe()).toHaveLength(1);
+  await ada.quit();
+  await ada.start();
+  await settle(ada);
+  expect(await ada.titles("folder")).toEqual([]);
+});

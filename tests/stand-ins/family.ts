@@ -1,0 +1,456 @@
+// A family of three and their account server, which is put back from a backup now and then.
+// Computers sleep, are lost and replaced; people are taken out of what is shared and invited
+// again, or begin anew with another key. Afterwards every word must be where it belongs, and
+// nobody may have one that was written while they were out.
+
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { startTestServer, type TestServer } from "./account-server.ts";
+import { household, type Device, type Household } from "./device.ts";
+import { randomFrom } from "./random.ts";
+
+export interface RestorableServer extends Pick<TestServer, "url" | "close" | "signIn"> {
+  backUp(): Promise<void>;
+  putBack(): Promise<void>;
+}
+
+/** Keeps its address when it is stopped and its disk copied, or put back. */
+export async function startRestorableServer(): Promise<RestorableServer> {
+  const folder = mkdtempSync(join(tmpdir(), "restorable-server-"));
+  const [dataDir, backup] = [join(folder, "data"), join(folder, "backup")];
+  let server = await startTestServer({ dataDir });
+  const port = Number(new URL(server.url).port);
+  const copy = async (from: string, to: string) => {
+    await server.close();
+    rmSync(to, { recursive: true, force: true });
+    cpSync(from, to, { recursive: true });
+    server = await startTestServer({ dataDir, port });
+  };
+  return {
+    url: server.url,
+    signIn: (...who) => server.signIn(...who),
+    backUp: () => copy(dataDir, backup),
+    putBack: () => copy(backup, dataDir),
+    async close() {
+      await server.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}
+
+export interface FamilyOptions {
+  seed: number;
+  steps: number;
+  server: RestorableServer;
+  /** Reads the server's address while it loads. */
+  startHost: typeof import("../../main/host/start.ts").startHost;
+  log?: (line: string) => void;
+}
+
+interface Computer {
+  name: string;
+  person: Person;
+  device: Device;
+  isOn: boolean;
+}
+
+interface Person {
+  name: string;
+  email: string;
+  home: Household;
+}
+
+/** A workspace shared as a whole, a shared folder, or what somebody has for themselves. */
+type Place = "family" | "garden" | "own";
+
+interface Word {
+  text: string;
+  place: Place;
+  author: Person;
+  /** Whoever was there at the time, or later. */
+  readers: Set<Person>;
+}
+
+type Members = Record<"family" | "garden", Set<Person>>;
+
+/** What is wrong after such a life; nothing, when all is well. */
+export async function liveAsFamily(options: FamilyOptions): Promise<string[]> {
+  const family = new Family(options);
+  try {
+    await family.begin();
+    await family.live();
+    return await family.judge();
+  } finally {
+    await family.end();
+  }
+}
+
+class Family {
+  readonly #options: FamilyOptions;
+  readonly #random: () => number;
+  readonly #homes: Household[] = [];
+  readonly #people: Person[];
+  #computers: Computer[] = [];
+  readonly #words: Word[] = [];
+  #members: Members = { family: new Set(), garden: new Set() };
+  #membersAtBackup = this.#members;
+  #familyId = "";
+  #count = 0;
+
+  constructor(options: FamilyOptions) {
+    this.#options = options;
+    this.#random = randomFrom(options.seed);
+    this.#people = ["ada", "ben", "cleo"].map((name) => {
+      const email = `${name}-${options.seed}-${Date.now()}@home.example`;
+      return { name, email, home: this.#newHome(email) };
+    });
+  }
+
+  async begin(): Promise<void> {
+    const [ada, ben, cleo] = this.#people as [Person, Person, Person];
+    for (const person of [ada, ada, ben, cleo]) await this.#addComputer(person);
+    const { page } = this.#computers[0]!.device;
+    const folder = await page.docsCreate({ type: "folder", title: "Garden" });
+    const data = { parentId: folder.id };
+    await page.docsCreate({ type: "note", title: "Beds", body: "Beds", data });
+    const made = await page.workspaceCreate({ name: "Family", shared: true });
+    this.#familyId = (made as { activeId: string }).activeId;
+    await page.docsCreate({ type: "note", title: "Plans", body: "Plans" });
+    for (const place of ["family", "garden"] as const) {
+      this.#members[place].add(ada);
+      for (const person of [ben, cleo]) await this.#invite(place, person);
+    }
+    await this.#settle();
+    await this.#backUp();
+  }
+
+  async live(): Promise<void> {
+    for (let step = 0; step < this.#options.steps; step++) {
+      const happening = this.#pickHappening();
+      this.#log(`${step} ${happening}`);
+      try {
+        await this.#happenings[happening]![1]();
+      } catch (error) {
+        this.#log(`    ${String(error)}`);
+      }
+    }
+  }
+
+  async end(): Promise<void> {
+    for (const home of this.#homes) await home.close();
+  }
+
+  // What can happen
+
+  readonly #happenings: Record<string, [weight: number, () => Promise<void>]> = {
+    write: [45, () => this.#write()],
+    sleep: [7, async () => this.#turnOff(this.#pick(this.#awake()))],
+    wake: [10, async () => this.#turnOn(this.#pick(this.#computers))],
+    remove: [6, () => this.#remove()],
+    invite: [8, () => this.#inviteAgain()],
+    "back up the server": [3, () => this.#backUp()],
+    "put the server back": [5, () => this.#putBack()],
+    "lose a computer": [4, () => this.#replace()],
+    "begin anew": [2, () => this.#beginAnew()],
+  };
+
+  #pickHappening(): string {
+    const all = Object.entries(this.#happenings);
+    let at = this.#random() * all.reduce((sum, [, [weight]]) => sum + weight, 0);
+    return all.find(([, [weight]]) => (at -= weight) < 0)![0];
+  }
+
+  async #write(): Promise<void> {
+    const computer = this.#pick(this.#awake());
+    const { person, device } = computer;
+    const place = this.#pick(["family", "garden", "own"] as const);
+    const text = `word${++this.#count}.`;
+    if (place !== "own" && !this.#members[place].has(person)) return;
+    this.#log(`    ${computer.name} writes ${text} in ${place}`);
+    await this.#open(computer, place);
+    const { page } = device;
+    const notes = await this.#notesIn(computer, place);
+    // Only the owner puts new ones into a shared folder.
+    const isNew = notes.length === 0 || (place !== "garden" && this.#random() < 0.4);
+    if (isNew) await page.docsCreate({ type: "note", title: text, body: text });
+    else {
+      const { id, body } = this.#pick(notes);
+      await page.docsUpdate(id, { body: `${body}\n\n${text}`, baseBody: body });
+    }
+    const readers = new Set(place === "own" ? [person] : this.#members[place]);
+    this.#words.push({ text, place, author: person, readers });
+    if (this.#random() < 0.5) await page.syncNow();
+  }
+
+  async #remove(): Promise<void> {
+    const place = this.#pick(["family", "garden"] as const);
+    const person = this.#pick(this.#people.slice(1));
+    if (!this.#members[place].has(person)) return;
+    const { name, device } = await this.#someOfAda();
+    const { page } = device;
+    this.#log(`    ${name} takes ${person.name} out of ${place}`);
+    await this.#until(async () => {
+      await page.syncNow();
+      if (place === "family") {
+        const members = await page.sharedWorkspaceMembers(this.#familyId);
+        const found = members.find(({ email }) => email === person.email);
+        if (found) await page.sharedWorkspaceRemove(this.#familyId, found.account);
+      } else {
+        const [share] = await page.sharesList();
+        const mode = this.#random() < 0.5 ? "stop" : "full";
+        await page.shareRemovePerson(share!.collectionId, person.email, mode);
+      }
+    });
+    this.#members[place].delete(person);
+    await this.#settle();
+  }
+
+  async #inviteAgain(): Promise<void> {
+    const place = this.#pick(["family", "garden"] as const);
+    const out = this.#people.filter((person) => !this.#members[place].has(person));
+    if (out.length > 0) await this.#invite(place, this.#pick(out));
+  }
+
+  async #invite(place: "family" | "garden", person: Person): Promise<void> {
+    const ada = await this.#someOfAda();
+    const guest = await this.#some(person);
+    this.#log(`    ${ada.name} invites ${guest.name} to ${place}`);
+    await this.#open(ada, place);
+    await this.#open(guest, "own");
+    const [{ page }, { page: theirs }] = [ada.device, guest.device];
+    const reconcile = async () => {
+      for (const one of [page, theirs]) {
+        await one.syncNow();
+        await one.sharedWorkspaceReconcile();
+        await one.sharesReconcile();
+      }
+    };
+    await reconcile();
+    if (place === "family") {
+      await this.#until(() => page.sharedWorkspaceInvite(this.#familyId, person.email));
+      await this.#until(async () => {
+        const [invite] = await theirs.sharedWorkspaceInvites();
+        await theirs.sharedWorkspaceAccept(invite!.id);
+      });
+    } else {
+      const someone = { email: person.email, role: "editor" } as const;
+      await this.#until(async () => {
+        const [folder] = (await page.docsList({ type: "folder" })).filter(
+          ({ title }) => title === "Garden",
+        );
+        await page.shareFolder(folder!.id, [someone]);
+      });
+      await this.#until(async () => {
+        const [invite] = await theirs.sharesIncoming();
+        await theirs.shareAcceptInvite(invite!.id);
+      });
+    }
+    await this.#until(async () => {
+      await reconcile();
+      await this.#open(guest, place);
+      if ((await this.#notesIn(guest, place)).length === 0) throw new Error("nothing has come");
+    });
+    this.#members[place].add(person);
+    for (const word of this.#words) if (word.place === place) word.readers.add(person);
+  }
+
+  async #backUp(): Promise<void> {
+    await this.#options.server.backUp();
+    const { family, garden } = this.#members;
+    this.#membersAtBackup = { family: new Set(family), garden: new Set(garden) };
+  }
+
+  /** Whoever was invited since is not known there, and whoever was removed is in. */
+  async #putBack(): Promise<void> {
+    // Nobody else can tell the server who is to stay out.
+    await this.#someOfAda();
+    await this.#options.server.putBack();
+    for (const place of ["family", "garden"] as const) {
+      const before = this.#membersAtBackup[place];
+      this.#members[place] = this.#members[place].intersection(before);
+    }
+  }
+
+  /** All that was on it is elsewhere; a new one gets the account's key. */
+  async #replace(): Promise<void> {
+    const computer = this.#pick(this.#computers);
+    this.#log(`    ${computer.name}`);
+    await this.#turnOn(computer);
+    await this.#settle();
+    await this.#turnOff(computer);
+    this.#computers = this.#computers.filter((one) => one !== computer);
+    await this.#addComputer(computer.person);
+    await this.#settle();
+    // On an older one the new computer is not known.
+    await this.#backUp();
+  }
+
+  /** Without the key, what somebody had for themselves is gone, and all sharing ends. */
+  async #beginAnew(): Promise<void> {
+    const person = this.#pick(this.#people.slice(1));
+    this.#log(`    ${person.name}`);
+    for (const computer of this.#computers.filter((one) => one.person === person)) {
+      await this.#turnOn(computer);
+      await this.#settle();
+      await this.#turnOff(computer);
+    }
+    this.#computers = this.#computers.filter((one) => one.person !== person);
+    person.home = this.#newHome(person.email);
+    const lost = (word: Word) => word.place === "own" && word.author === person;
+    this.#words.splice(0, Infinity, ...this.#words.filter((word) => !lost(word)));
+    const { device } = await this.#addComputer(person);
+    await device.page.accountUseThisKey();
+    for (const place of ["family", "garden"] as const) this.#members[place].delete(person);
+    await this.#settle();
+    await this.#backUp();
+  }
+
+  // Computers
+
+  #newHome(email: string): Household {
+    const { server, startHost } = this.#options;
+    const home = household(server, startHost, email);
+    this.#homes.push(home);
+    return home;
+  }
+
+  async #addComputer(person: Person): Promise<Computer> {
+    const name = `${person.name}-${++this.#count}`;
+    const device = await person.home.device(name);
+    const computer = { name, person, device, isOn: true };
+    this.#computers.push(computer);
+    return computer;
+  }
+
+  async #turnOn(computer: Computer): Promise<void> {
+    if (computer.isOn) return;
+    this.#log(`    ${computer.name} wakes`);
+    await computer.device.start();
+    computer.isOn = true;
+    await computer.device.page.syncNow();
+  }
+
+  async #turnOff(computer: Computer): Promise<void> {
+    this.#log(`    ${computer.name} sleeps`);
+    await computer.device.quit();
+    computer.isOn = false;
+  }
+
+  #awake(): Computer[] {
+    return this.#computers.filter(({ isOn }) => isOn);
+  }
+
+  async #some(person: Person): Promise<Computer> {
+    const own = this.#computers.filter((one) => one.person === person);
+    const computer = this.#pick(own.filter(({ isOn }) => isOn)) ?? this.#pick(own);
+    await this.#turnOn(computer);
+    return computer;
+  }
+
+  #someOfAda(): Promise<Computer> {
+    return this.#some(this.#people[0]!);
+  }
+
+  async #settle(): Promise<void> {
+    for (let round = 0; round < 3; round++) {
+      for (const { device } of this.#awake()) {
+        const { page } = device;
+        await page.syncNow();
+        await page.sharedWorkspaceReconcile().catch(() => {});
+        await page.sharesReconcile().catch(() => {});
+      }
+    }
+  }
+
+  async #open({ device: { page } }: Computer, place: Place): Promise<void> {
+    const list = await page.workspacesList();
+    const joined = list.find(
+      ({ shared }) => shared?.role === "member" && shared.status === "active",
+    );
+    const own = list.some(({ id }) => id === this.#familyId) ? this.#familyId : joined?.id;
+    const id = place === "family" ? own : "default";
+    if (!id) throw new Error("the workspace is not here");
+    if ((await page.workspaceState()).activeId !== id) await page.workspaceSwitch(id);
+  }
+
+  /** In the open workspace. */
+  async #notesIn({ device: { page } }: Computer, place: Place) {
+    const documents = await page.docsList({});
+    const garden = documents.find(({ type, title }) => type === "folder" && title === "Garden");
+    return documents.filter(({ type, data }) => {
+      const isInGarden = garden !== undefined && data.parentId === garden.id;
+      return type === "note" && (place === "family" || isInGarden === (place === "garden"));
+    });
+  }
+
+  #pick<T>(items: readonly T[]): T {
+    return items[Math.floor(this.#random() * items.length)]!;
+  }
+
+  #log(line: string): void {
+    this.#options.log?.(line);
+  }
+
+  async #until<T>(work: () => Promise<T>): Promise<T> {
+    for (const limit = Date.now() + 30_000; ;) {
+      try {
+        return await work();
+      } catch (error) {
+        if (Date.now() > limit) throw error;
+        await pause(100);
+      }
+    }
+  }
+
+  // What must hold afterwards
+
+  async judge(): Promise<string[]> {
+    this.#log("everybody is there");
+    for (const computer of this.#computers) await this.#turnOn(computer);
+    for (const person of this.#people) await this.#addComputer(person);
+    let faults: string[] = [];
+    for (let round = 0; round < 6; round++) {
+      await this.#settle();
+      faults = [];
+      for (const computer of this.#computers) faults.push(...(await this.#faultsOf(computer)));
+      this.#log(`round ${round}: ${faults.length} faults ${faults[0] ?? ""}`);
+      if (faults.length === 0) return [];
+      await pause(500);
+    }
+    return faults;
+  }
+
+  async #faultsOf(computer: Computer): Promise<string[]> {
+    const { person, device, name } = computer;
+    const faults: string[] = [];
+    const check = async (place: Place) => {
+      await this.#open(computer, place);
+      const text = JSON.stringify(await this.#notesIn(computer, place));
+      for (const word of this.#words) {
+        const isHere = word.place === place && (place !== "own" || word.author === person);
+        if (isHere && !text.includes(word.text)) {
+          faults.push(`${name} lacks ${word.text}, written by ${word.author.name} in ${place}`);
+        }
+      }
+    };
+    const places = (["family", "garden"] as const).filter((at) => this.#members[at].has(person));
+    for (const place of [...places, "own"] as const) {
+      await check(place).catch((error: unknown) =>
+        faults.push(`${name}, ${place}: ${String(error)}`),
+      );
+    }
+    let all = "";
+    for (const { id } of await device.page.workspacesList()) {
+      await device.page.workspaceSwitch(id);
+      all += JSON.stringify(await device.page.docsList({}));
+    }
+    for (const { text, readers, place } of this.#words) {
+      if (readers.has(person) || !all.includes(text)) continue;
+      faults.push(`${name} has ${text} of ${place}, written while ${person.name} was out`);
+    }
+    return faults;
+  }
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
