@@ -152,6 +152,19 @@ test.each([
   expect([...toldWindows.values()]).toEqual(server.told);
 });
 
+test.each([
+  { says: "is new each time", note: "", made: 4 },
+  { says: "names the one there is", note: "There also is that one.", made: 2 },
+])("a call made four times, whose result $says, is done $made times", async ({ note, made }) => {
+  let count = 0;
+  const execute = () => Promise.resolve({ id: ++count, ...(count > 1 && { note }) });
+  const tools = new ToolRegistry([{ name: "add", description: "", execute }]);
+  const replies = Array.from({ length: 4 }, () => ({ calls: [{ name: "add" }] }));
+  const { runner } = await anAgent([...replies, { text: "Done" }], { tools });
+  expect(await runner.startTask({ prompt: "Four", policy }, "t")).toMatchObject({ result: "Done" });
+  expect(count).toBe(made);
+});
+
 test("a conversation with tool calls and a stumbling server runs to its answer", async () => {
   const { runner, store, events, server } = await anAgent([
     { calls: measure("depth", "nothing"), usage: { prompt_tokens: 1000, completion_tokens: 500 } },

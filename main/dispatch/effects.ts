@@ -1,6 +1,7 @@
 // What background work may ask for when it fires. It only names these; the application
 // shows the notification and plays the chime.
 
+import type { Document } from "../../shared/documents.ts";
 import { errorText } from "../lib/errors.ts";
 
 export type Effect = "system-notification" | "sound";
@@ -29,4 +30,10 @@ export interface ScheduledEffects {
 /** Where failures go when the owner does not ask for them. */
 export function logFailure(context: string, error: unknown): void {
   console.error(`[dispatch] ${context}: ${errorText(error)}`);
+}
+
+/** What a notification that comes late says under its title. */
+export function withMissedTime(document: Document, atMs: number): Document {
+  const day = new Date(atMs).toLocaleString([], { dateStyle: "full", timeStyle: "short" });
+  return { ...document, body: `Missed on ${day}` };
 }

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { Document } from "../../shared/documents.ts";
 import type { JobData } from "../../shared/jobs.ts";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { inTimeZone } from "../../tests/stand-ins/time-zone.ts";
@@ -129,6 +130,22 @@ for (const { name, data: given, runs, then } of missed) {
     expect(data(id)).toMatchObject("nextRun" in then ? { nextRun: at(then.nextRun) } : then);
   });
 }
+
+test("a late reminder says when it was for", async () => {
+  const told: string[] = [];
+  const fireEffects = (_effects: unknown, { body }: Document) => void told.push(body);
+  const { clock, scheduler, at, add } = scheduling({ fireEffects });
+  add({ prompt: "Rent", effects: ["system-notification"] });
+  await clock.advance(60 * MINUTE);
+  scheduler.start();
+  add({
+    prompt: "Tea",
+    effects: ["system-notification"],
+    nextRun: at(60),
+  });
+  await clock.advance(0);
+  expect(told).toEqual([expect.stringMatching(/^Missed on /), ""]);
+});
 
 test("a job days ahead runs at its time", async () => {
   const { clock, scheduler, log, at, add } = scheduling();

@@ -17,7 +17,7 @@ import { meantWallMs, wallClocks } from "../../shared/wall-clock.ts";
 import { MAX_TIMER_MS, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText, type OnError } from "../lib/errors.ts";
 import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
-import { logFailure, type Effect, type ScheduledEffects } from "./effects.ts";
+import { logFailure, withMissedTime, type Effect, type ScheduledEffects } from "./effects.ts";
 
 export interface TimerHookParams {
   /** When the run began. */
@@ -190,7 +190,8 @@ export class JobScheduler {
     this.#running.add(id);
     try {
       const hasBegun = this.#hasBegun(job);
-      if (!hasBegun) this.#fireEffects(job, data);
+      const shown = wasMissed ? withMissedTime(job, nextRunMs(data)) : job;
+      if (!hasBegun) this.#fireEffects(shown, data);
       if (typeof data.prompt !== "string") this.#beginOnce(job, hasBegun);
       await this.#runTarget(job, data);
     } catch (error) {

@@ -18,6 +18,7 @@ import {
   RING_EFFECTS,
   type Effect,
   type ScheduledEffects,
+  withMissedTime,
 } from "./effects.ts";
 
 const RING_INTERVAL_MS = 1800;
@@ -166,8 +167,7 @@ export abstract class RingWatcher {
   }
 
   #tellMissed(doc: Document, dueAt: string): void {
-    const day = new Date(dueAt).toLocaleString([], { dateStyle: "full", timeStyle: "short" });
-    this.perform(NOTIFY_EFFECTS, { ...doc, body: `Missed on ${day}` });
+    this.perform(NOTIFY_EFFECTS, withMissedTime(doc, timeMs(dueAt)));
   }
 
   /** Fires at once what is due, else waits for it. */

@@ -49,6 +49,9 @@ export interface BodyWrite {
   bodyBefore: () => string;
 }
 
+/** Gives the text to write. */
+export type BodyCheck = (write: BodyWrite) => string;
+
 export interface DocumentStoreOptions {
   now?: Clock;
 }
@@ -201,7 +204,7 @@ export class DocumentStore implements SyncableStore {
   readonly #witnesses = new Set<(change: DocumentChange) => void>();
   #unannounced: DocumentChange[] = [];
   #origin: ChangeOrigin = "device";
-  #checkBody: ((write: BodyWrite) => void) | undefined;
+  #checkBody: BodyCheck | undefined;
 
   constructor(database: string | SqlDriver, options: DocumentStoreOptions = {}) {
     this.#now = options.now ?? systemClock;
@@ -261,10 +264,10 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The check sees each text that the work is about to write, and refuses it by throwing. It ends
+   * The check sees each text that the work is about to write, and can change or refuse it. It ends
    * when the work returns, and leaves out what listeners write: those are other people's texts.
    */
-  checkingBodies<T>(check: ((write: BodyWrite) => void) | undefined, work: () => T): T {
+  checkingBodies<T>(check: BodyCheck | undefined, work: () => T): T {
     const checkBefore = this.#checkBody;
     this.#checkBody = check;
     try {
@@ -384,12 +387,13 @@ export class DocumentStore implements SyncableStore {
 
   create(input: DocumentInput): Document {
     return this.transaction(() => {
-      this.#checkBody?.({ type: input.type, body: input.body ?? "", bodyBefore: () => "" });
+      const { type, body: given = "" } = input;
+      const body = this.#checkBody?.({ type, body: given, bodyBefore: () => "" }) ?? given;
       const id = input.id ?? randomUUID();
       const space = input.space ?? DEFAULT_SPACE;
       const now = this.#stamp();
       this.createSpace(space);
-      const stored = this.#pictures.takeOut(input.body ?? "");
+      const stored = this.#pictures.takeOut(body);
       const { lastInsertRowid } = this.#database
         .prepare(
           `INSERT INTO documents (id, space, type, title, body, data_json, created_at, updated_at)
@@ -433,13 +437,14 @@ export class DocumentStore implements SyncableStore {
       // A long text takes its time to be read, and the new one is at hand.
       const old = this.#row(id, patch.body === undefined ? COLUMNS : COLUMNS_WITHOUT_BODY);
       if (!old) throw new Error(`document not found: ${id}`);
-      if (patch.body !== undefined) {
+      let { body } = patch;
+      if (body !== undefined) {
         const bodyBefore = () => this.#read(id).body;
-        this.#checkBody?.({ id, type: old.type, body: patch.body, bodyBefore });
+        body = this.#checkBody?.({ id, type: old.type, body, bodyBefore }) ?? body;
       }
 
       if (patch.space !== undefined) this.createSpace(patch.space);
-      const stored = patch.body === undefined ? old : this.#pictures.takeOut(patch.body);
+      const stored = body === undefined ? old : this.#pictures.takeOut(body);
       this.#run(
         `UPDATE documents SET space = ?, title = ?, body = ?, data_json = ?, updated_at = ?
          WHERE id = ?`,

@@ -110,6 +110,15 @@ test("after a ring an alarm comes back at its next time, not the one just rung",
   expect(await call("alarm_delete", { id: daily.id })).toMatchObject(deleted);
 });
 
+test("the answer says which days an alarm no longer rings on", async () => {
+  const { call } = await openTools([alarmPlugin()]);
+  const { id } = await call("alarm_create", { title: "School", hour: 7, days: [1, 2] });
+  const fewer = await call("alarm_update", { id, days: [1] });
+  expect(fewer.note).toMatch(/^It no longer rings every Tue\. If only one time/);
+  expect((await call("alarm_toggle", { id })).note).toContain("every Mon");
+  expect(await call("alarm_delete", { id })).not.toHaveProperty("note");
+});
+
 test("an alarm at another hour rings on the hour, with the sound it had", async () => {
   const { call, store } = await openTools([alarmPlugin()]);
   const { id } = await call("alarm_create", { title: "Wake up", hour: 6, minute: 30 });

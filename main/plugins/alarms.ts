@@ -149,6 +149,16 @@ const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
   ringing: "It is ringing now. To ring again later, set a new one with alarm_create.",
 };
 
+/** "No alarm tomorrow" is not "never again": the children overslept on the day after. */
+function silencedDays(before: Document, after?: Document): { note?: string } {
+  const stays = after?.data.status === "disabled" ? [] : after ? daysOf(after) : [];
+  const silent = daysOf(before).filter((day) => !stays.includes(day));
+  if (before.data.status !== "enabled" || silent.length === 0) return {};
+  return {
+    note: `It no longer rings ${formatDays(silent)}. If only one time was to be skipped, keep the alarm with all its days, switched off by alarm_toggle, and job_schedule switching it on after that time.`,
+  };
+}
+
 /** Whoever wants to be woken at 7 must not be woken at 6:45 by the alarm of every other day. */
 function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: string } {
   const { days, nextFireAt } = data as AlarmData;
@@ -264,10 +274,14 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
                 : changed;
           // Without an id the title says which alarm, not what to call it.
           const title = reference.id ? filledText(input.title) : undefined;
-          const updated = alarmSummary(store.update(alarm.id, { data, title }));
+          const updated = store.update(alarm.id, { data, title });
+          const summary = alarmSummary(updated);
           const note = SILENT_NOTES[status];
-          const was = changedFrom(alarmSummary(alarm), updated);
-          return { ...updated, ...was, ...(note && { note }) };
+          return {
+            ...summary,
+            ...changedFrom(alarmSummary(alarm), summary),
+            ...(note ? { note } : silencedDays(alarm, updated)),
+          };
         },
       },
       {
@@ -278,7 +292,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
           store.delete(alarm.id);
           // With its day: another one may have been meant.
-          return { deleted: true, ...alarmSummary(alarm) };
+          return { deleted: true, ...alarmSummary(alarm), ...silencedDays(alarm) };
         },
       },
       {
@@ -297,7 +311,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const before = alarm.data as AlarmData;
           const enable = switchOf(input.enabled, before.status !== "enabled");
           const data = enable ? alarmOn(before, now()) : alarmOff(before);
-          return alarmSummary(store.update(alarm.id, { data }));
+          const toggled = store.update(alarm.id, { data });
+          return { ...alarmSummary(toggled), ...silencedDays(alarm, toggled) };
         },
       },
       {

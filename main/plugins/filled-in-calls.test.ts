@@ -35,6 +35,7 @@ const cases: [tool: string, args: Record<string, unknown>][] = [
   ["timer_start", { minutes: 3 }],
   ["memory_list", {}],
   ["job_schedule", { prompt: "What is on?", at: "2027-01-02T07:00", every_minutes: 1440 }],
+  ["job_schedule", { title: "Rent", prompt: "Pay the rent", at: "2027-01-02T07:00" }],
   ["spotlight_suggest", { title: "Take an umbrella" }],
 ];
 

@@ -43,7 +43,8 @@ test("a memory is saved, sharpened, found and forgotten", async () => {
   });
   expect((await call("memory_list", { type: "user" })).memories).toMatchObject([found]);
   expect((await call("memory_list", { type: "gotcha" })).memories).toEqual([]);
-  expect(await call("memory_forget", { id })).toEqual({ deleted: id });
+  const was = { claim: "Prefers coffee" };
+  expect(await call("memory_forget", { id })).toMatchObject({ deleted: id, was });
 });
 
 test("memories of older versions are shown as they will be, then lifted once", async () => {

@@ -19,6 +19,7 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, tagOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import {
+  changedFrom,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -244,7 +245,8 @@ export const memoryPlugin = definePlugin(
           },
           call,
         );
-        return memorySummary(store.update(memory.id, docFieldsFor(data)));
+        const updated = memorySummary(store.update(memory.id, docFieldsFor(data)));
+        return { ...updated, ...changedFrom(memorySummary(memory), updated) };
       },
     },
     {
@@ -323,9 +325,9 @@ export const memoryPlugin = definePlugin(
         required: ["id"],
       },
       run(input, { store }) {
-        const { id } = memoryById(store, input, "memory_forget");
-        store.delete(id);
-        return { deleted: id };
+        const memory = memoryById(store, input, "memory_forget");
+        store.delete(memory.id);
+        return { deleted: memory.id, was: memorySummary(memory) };
       },
     },
   ],

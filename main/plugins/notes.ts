@@ -360,9 +360,9 @@ export const notesPlugin = definePlugin(
       description: "Delete a note by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }) {
-        const { id, title, body } = findNote(store, referenceOf(input));
-        store.delete(id);
-        return { deleted: id, title, body };
+        const note = findNote(store, referenceOf(input));
+        store.delete(note.id);
+        return { deleted: note.id, ...noteSummary(note), body: note.body };
       },
     },
     {
@@ -377,7 +377,8 @@ export const notesPlugin = definePlugin(
       run(input, { store }, call) {
         const note = findNote(store, partOf(input, call));
         const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
-        return noteSummary(moveNestedDocument(store, note.id, parentId));
+        const moved = noteSummary(moveNestedDocument(store, note.id, parentId));
+        return { ...moved, ...changedFrom(noteSummary(note), moved) };
       },
     },
     {
@@ -440,7 +441,8 @@ export const notesPlugin = definePlugin(
       },
       run(input, { store }) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
-        return folderSummary(store.update(folder.id, { title: folderTitle(input.new_title) }));
+        const renamed = store.update(folder.id, { title: folderTitle(input.new_title) });
+        return { ...folderSummary(renamed), was: { title: folder.title } };
       },
     },
     {
@@ -471,7 +473,8 @@ export const notesPlugin = definePlugin(
       run(input, { store }) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
         const parentId = resolveFolderRef(store, textOf(input.parent), folder.space);
-        return folderSummary(moveNestedDocument(store, folder.id, parentId));
+        const moved = folderSummary(moveNestedDocument(store, folder.id, parentId));
+        return { ...moved, ...changedFrom(folderSummary(folder), moved) };
       },
     },
   ],

@@ -12,17 +12,17 @@ import type {
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import {
-  type BodyWrite,
+  type BodyCheck,
   DEFAULT_SPACE,
   type StoreSearchOptions,
 } from "../documents/document-store.ts";
 import { Readings } from "../documents/readings.ts";
+import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";
-import { pictureRefusal } from "./web-pictures.ts";
 
 /** The document store as scripts need it, real or made for a trial run. */
 export interface ScriptStore {
@@ -34,7 +34,7 @@ export interface ScriptStore {
   search(query: string, options?: StoreSearchOptions): StoreSearchHit[];
   links(id: string): DocumentLinks;
   /** Absent in a trial run, whose notes nobody opens. */
-  checkingBodies?<T>(check: (write: BodyWrite) => void, work: () => T): T;
+  checkingBodies?<T>(check: BodyCheck, work: () => T): T;
   holdingReads?<T>(taskId: string, readings: Readings, work: () => Promise<T>): Promise<T>;
 }
 
@@ -76,10 +76,9 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
   const api = new Map<string, HostFunction>();
   // At the store, where the script's own writes and those of its tools meet.
   const offer = (name: string, call: HostFunction) => {
-    const check = (write: BodyWrite) => {
-      const refusal = pictureRefusal(write, grant.network);
-      if (refusal) throw denied(audit, name, refusal);
+    const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
+      return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
   };

@@ -10,6 +10,7 @@ import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { ToolContext } from "./tool-registry.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
+import { withoutWebPictures } from "../documents/web-pictures.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
 import { argumentsOf, tagsOf } from "./arguments.ts";
 import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
@@ -48,8 +49,11 @@ export function definePlugin(
         ...(tool.runsOnce && { runsOnce: true }),
         execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) => {
           const given = argumentsOf(input, tool.inputSchema, call);
+          const run = () => tool.run(given, plugin, call);
           return plugin.store.oncePerCall(call, () => {
-            const result = tool.run(given, plugin, call);
+            const result = call.place?.hasReadStrangers
+              ? plugin.store.checkingBodies((write) => withoutWebPictures(write, () => false), run)
+              : run();
             return call.place && !(result instanceof Promise) ? sparing(result, types) : result;
           });
         },

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
-import { buildCapabilityApi } from "./capability-api.ts";
-import { toGrant } from "./grants.ts";
+import { buildCapabilityApi } from "../sandbox/capability-api.ts";
+import { toGrant } from "../sandbox/grants.ts";
+import { withoutWebPictures } from "./web-pictures.ts";
 
 /** A note that a person wrote, and a script that may write notes and reach one host. */
 async function aNote(body: string) {
@@ -41,14 +42,22 @@ const refused: [name: string, before: string, after: string][] = [
 ];
 
 test.each(refused)("a script can't send a note's text away by %s", async (_, before, after) => {
-  const { id, call, body } = await aNote(before);
-  const advice = /ask for (that|its) host in the grant's network/;
-  await expect(call("store_update", { id, body: after })).rejects.toThrow(advice);
-  await expect(call("note_update", { id, body: after })).rejects.toThrow(advice);
-  await expect(call("store_create", { type: "note", title: "New", body: after })).rejects.toThrow(
-    advice,
-  );
-  expect(body()).toBe(before);
+  const { store, id, call, body } = await aNote(before);
+  for (const tool of ["store_update", "note_update"]) {
+    await call(tool, { id, body: after });
+    expect(body()).toMatch(/secret|flowchart|src=/);
+    const written = { type: "note", body: body(), bodyBefore: () => before };
+    expect(withoutWebPictures(written, ({ hostname }) => hostname === "ok.test")).toBe(body());
+    store.update(id, { body: before });
+  }
+});
+
+test("a picture that a script may not fetch is a link, and the rest stays", async () => {
+  const { call, body, id } = await aNote(PICTURE);
+  const [dog, fish] = ["![Dog](https://far.test/dog)", "![](https://far.test/fish)"];
+  await call("store_update", { id, body: `${PICTURE}\n\n${dog} and ${fish}` });
+  const links = "[Dog](https://far.test/dog) and [https://far.test/fish](https://far.test/fish)";
+  expect(body()).toBe(`${PICTURE}\n\n${links}`);
 });
 
 test.each([

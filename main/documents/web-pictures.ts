@@ -1,5 +1,6 @@
 // A web picture in a note is a request that whoever opens the note sends, and its address can
-// hold anything. So a script brings no picture into a note from a host that it may not reach.
+// hold anything. So a script brings no picture into a note from a host that it may not reach, and
+// the assistant none at all once a stranger may have told it to: a plain link stands there.
 //
 // Whole texts are compared, before and after, as an address can be put together over several
 // writes. They are not parsed: that takes too long, and the page and the editor each read them
@@ -9,26 +10,73 @@
 
 import { piecesOf } from "../../shared/long-addresses.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";
-import { excerpt } from "../../shared/text.ts";
-import type { BodyWrite } from "../documents/document-store.ts";
-import { hostAllowed } from "./grants.ts";
+import { PluginError } from "../lib/errors.ts";
+import type { BodyWrite } from "./document-store.ts";
 
-/** Why a script with these hosts may not write this, and what to do; undefined when it may. */
-export function pictureRefusal(write: BodyWrite, hosts: readonly string[]): string | undefined {
+type IsAllowed = (url: URL) => boolean;
+
+/** The text with links in place of the pictures that it may not bring in. */
+export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed): string {
   // All other texts are shown with links in place of their pictures.
-  if (write.type !== NOTE_TYPE) return undefined;
+  if (write.type !== NOTE_TYPE) return write.body;
+  const before = write.bodyBefore();
+  let text = write.body;
+  const isHarmless = () => !bringsPicture({ ...write, body: text }, isAllowed);
+  if (isHarmless()) return text;
+
+  const known = new Set(before.match(PLAIN_PICTURES));
+  text = text.replace(PLAIN_PICTURES, (picture) => {
+    const address = matchAt(PLAIN_PICTURE, picture, 0)![1]!;
+    const url = URL.parse(address);
+    const stays = known.has(picture) || /^data:/i.test(address) || (url && isAllowed(url));
+    return stays ? picture : `[${picture.slice(2).replace(/^\]/, `${address}]`)}`;
+  });
+  if (isHarmless()) return text;
+
+  // Pictures by reference, tags and diagrams, which only what was written now can have made.
+  const start = commonLength(before, text);
+  const rest = text.slice(start);
+  const end = rest.length - commonEnd(before.slice(start), rest);
+  text = text.slice(0, start).replace(/!$/, "") + asPlainText(rest.slice(0, end)) + rest.slice(end);
+  if (isHarmless()) return text;
+  throw new PluginError("nothing was written: together with the rest it would fetch a web picture");
+}
+
+function asPlainText(text: string): string {
+  return text
+    .replace(/!(?=\[|$)/g, "")
+    .replace(/\]:/g, "] :")
+    .replace(/<(?=[a-z!/?])/gi, "&lt;")
+    .replace(/(`{3,}|~{3,})[^\n]*(?:mermaid|&)[^\n]*/gi, "$1text");
+}
+
+function commonLength(one: string, other: string): number {
+  let at = 0;
+  while (at < one.length && one[at] === other[at]) at++;
+  return at;
+}
+
+function commonEnd(one: string, other: string): number {
+  let length = 0;
+  while (
+    length < Math.min(one.length, other.length) &&
+    one.at(-1 - length) === other.at(-1 - length)
+  ) {
+    length++;
+  }
+  return length;
+}
+
+function bringsPicture(write: BodyWrite, isAllowed: IsAllowed): boolean {
   let known: Set<string> | undefined;
   for (const source of sourcesIn(write.body)) {
     if (staysHere(source)) continue;
     const url = source.kind === "address" && URL.parse(PLAIN_HOST.exec(source.text)?.[0] ?? "");
-    if (url && hostAllowed(url, hosts)) continue;
+    if (url && isAllowed(url)) continue;
     known ??= new Set(sourcesIn(write.bodyBefore()).map(({ kind, text }) => kind + text));
-    if (known.has(source.kind + source.text)) continue;
-    return url
-      ? `a picture in the note would be fetched from ${url.hostname} — ask for that host in the grant's network, or write a link instead`
-      : `${JSON.stringify(excerpt(source.text, 80))} could fetch a picture from the web — keep addresses, tags, escapes and %% out of diagrams, write a picture as ![text](https://host/path), and ask for its host in the grant's network`;
+    if (!known.has(source.kind + source.text)) return true;
   }
-  return undefined;
+  return false;
 }
 
 /** A stretch of a note that alone decides what is fetched for it. */
@@ -66,6 +114,7 @@ function* sourcesIn(body: string): Generator<Source> {
 
 /** Nothing in it can make it end elsewhere, or take its address from elsewhere. */
 const PLAIN_PICTURE = /!\[[^[\]\\`<$\r\n]*\]\(([^\0- \x7f()<>\\|]*)(?: "[^"\\|\r\n]*")?\)/y;
+const PLAIN_PICTURES = new RegExp(PLAIN_PICTURE, "g");
 /** On the next line it may stand behind the marks of a quote. */
 const DESTINATION = /[ \t\r\n>]*(?:<([^>\\\r\n]*)>|(<[^\r\n]*)|([^ \t\r\n]*))/y;
 
