@@ -372,11 +372,15 @@ class LiveEditor {
   }
 
   /**
-   * Letters typed on a selected equation go into it instead of taking its place, and those on a
-   * link or a picture behind it.
+   * Letters typed on several blocks take the place of their text, those on a selected equation go
+   * into it, and those on a link or a picture behind it.
    */
   #typeOnSelected(text: string): boolean {
     const { selection, tr } = this.view.state;
+    if (!selection.$from.sameParent(selection.$to) && selection instanceof TextSelection) {
+      this.view.dispatch(deleteChosen(this.view.state).insertText(text).scrollIntoView());
+      return true;
+    }
     if (!(selection instanceof NodeSelection)) return false;
     if (selection.node.isInline) {
       this.run(

@@ -194,6 +194,7 @@ describe("keys", () => {
       "> [!tip] a¦\n\n> d\n>\n> e",
     ],
     ["a deleted list leaves its place", "Backspace", "a\n\n- ¦b\n- c¦\n\n# d", "a\n\n- ¦\n\n# d"],
+    ["with more it leaves a line", "Delete", "a\n\n- ¦b\n- c\n\nd¦\n\n# e", "a\n\n¦\n\n# e"],
   ];
   const keys = buildKeymap({ onSave: () => {} });
   test("no key fails while the whole note is selected", () => {

@@ -43,7 +43,7 @@ export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
   const isOfBlocks = selection instanceof TextSelection && !$from.sameParent($to);
   if (!isOfBlocks) return tr.deleteSelection();
   try {
-    return tr.delete(from, to);
+    tr.delete(from, to);
   } catch {
     // The title of a callout cannot be joined with the lines of a quote: both boxes stay.
     const parts: [from: number, to: number][] = [];
@@ -53,8 +53,25 @@ export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
       else if (node.isBlock && node.isAtom) parts.push([pos, pos + node.nodeSize]);
     });
     for (const [start, end] of parts.reverse()) tr.delete(start, end);
-    return tr.setSelection(TextSelection.create(tr.doc, from));
   }
+  // Of a list that was selected with more than itself a plain line stays, no item.
+  const $left = tr.doc.resolve(from);
+  const depth = $from.sharedDepth(to) + 1;
+  const line = nodes["paragraph"]!.create();
+  if (depth > $left.depth || !isEmptied($left.node(depth))) {
+    return tr.setSelection(Selection.near($left));
+  }
+  const index = $left.index(depth - 1);
+  if ($left.node(depth - 1).canReplaceWith(index, index + 1, line.type)) {
+    tr.replaceWith($left.before(depth), $left.after(depth), line);
+  }
+  return tr.setSelection(Selection.near(tr.doc.resolve($left.before(depth))));
+}
+
+function isEmptied(block: Node): boolean {
+  let isEmpty = true;
+  block.descendants(({ isLeaf }) => void (isEmpty &&= !isLeaf));
+  return isEmpty;
 }
 
 export const deleteSelected: Command = (state, dispatch) => {
