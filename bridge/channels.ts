@@ -204,7 +204,7 @@ export interface BridgeCalls {
   /** Takes the id of a row, which can be an occurrence. */
   eventDelete(rowId: string, scope: RepeatScope): DocumentStep[];
   /** Makes it an event of its own, which `singleEventId` names. */
-  eventPartOccurrence(occurrence: Document): DocumentStep[];
+  eventChange(opened: Document, change: Required<DocumentStep>, scope: RepeatScope): DocumentStep[];
   docsSearch(query: string): StoreSearchHit[];
   docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };
   docsCopyTargets(): string[];
@@ -372,7 +372,7 @@ export const IPC_CHANNELS = {
   todoDelete: "todo:delete",
   todoRenewNext: "todo:renew-next",
   eventDelete: "event:delete",
-  eventPartOccurrence: "event:part-occurrence",
+  eventChange: "event:change",
   docsSearch: "docs:search",
   docsCopyToWorkspace: "docs:copy-to-workspace",
   docsCopyTargets: "docs:copy-targets",

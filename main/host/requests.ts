@@ -138,7 +138,7 @@ function handlersFor(
     todoDelete: (id, scope) => backend().planning.todoDelete(id, scope),
     todoRenewNext: (id, nextId) => backend().planning.todoRenewNext(id, nextId),
     eventDelete: (rowId, scope) => backend().planning.eventDelete(rowId, scope),
-    eventPartOccurrence: (occurrence) => backend().planning.eventPartOccurrence(occurrence),
+    eventChange: (opened, change, scope) => backend().planning.eventChange(opened, change, scope),
     docsSearch: (query) => backend().documents.search(query),
     notesCreate: (input, parentId) =>
       backend().documents.withPictures(input.body, (documents) =>

@@ -1,13 +1,21 @@
 // What is done to a repeating event: the tools, the calendar screen and the calendars' own
 // facade all do it here.
 
-import { addDaysKey, daysBetweenKeys } from "../../shared/day-keys.ts";
-import type { Document, DocumentInput, DocumentWriter } from "../../shared/documents.ts";
+import { addDaysKey, daysBetweenKeys, weekdayOfKey } from "../../shared/day-keys.ts";
+import type {
+  Document,
+  DocumentData,
+  DocumentInput,
+  DocumentPatch,
+  DocumentWriter,
+} from "../../shared/documents.ts";
 import {
   dayInSeries,
+  editedSeriesData,
   eventRuleOf,
   expandEventRecurrences,
   masterEventId,
+  nextOccurrenceDay,
   occurrenceIndex,
   ORIGIN_FIELD,
   SERIES_FIELD,
@@ -17,7 +25,7 @@ import {
   withEventRule,
 } from "../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../shared/events.ts";
-import { DAY_MS, localDateKey, timeMs, type DayKey } from "../../shared/time.ts";
+import { DAY_MS, localDateKey, readMs, timeMs, type DayKey } from "../../shared/time.ts";
 
 /** The occurrences within a year of the day, the nearest first. */
 export function occurrencesNear(series: Document, day: DayKey): Document[] {
@@ -68,6 +76,48 @@ export function firstOccurrenceFrom(series: Document, day: DayKey): Document | u
   return expandEventRecurrences([series], fromMs, fromMs + reachMs).find(
     ({ data }) => timeMs(data.start) >= fromMs,
   );
+}
+
+/**
+ * The day from which a series changes that is given this start: past its next occurrence, what
+ * was before stays. The old day makes way in the week, month or year in which the new one begins,
+ * unless it is over: "his birthday is on the 4th" takes the place of the 3rd.
+ */
+export function changesFrom(series: DocumentData, start: unknown): DayKey | undefined {
+  const [startMs, next] = [readMs(start), nextOccurrenceDay(series)];
+  const recur = eventRuleOf(series)?.recur;
+  if (startMs === undefined || !next || !recur) return undefined;
+  const day = localDateKey(startMs);
+  if (day < next) return undefined;
+  const periodStart = {
+    daily: day,
+    weekly: addDaysKey(day, -weekdayOfKey(day)),
+    monthly: `${day.slice(0, 7)}-01`,
+    yearly: `${day.slice(0, 4)}-01-01`,
+  }[recur];
+  const today = localDateKey();
+  return periodStart >= today ? periodStart : today < day ? today : day;
+}
+
+/** Changes a series from a day on. What was before stays, and is a series of its own then. */
+export function changeFrom(
+  store: DocumentWriter,
+  series: Document,
+  day: DayKey,
+  edit: (rest: DocumentData) => DocumentPatch,
+): { changed: Document; members: Document[] } {
+  const first = firstOccurrenceFrom(series, day);
+  // Counted from the new start, what was deleted keeps its day.
+  const patch = edit(first ? editedSeriesData(series.data, first.data) : series.data);
+  const isAll =
+    first && first.id === firstOccurrenceFrom(series, localDateKey(timeMs(series.data.start)))?.id;
+  if (isAll) return { changed: store.update(series.id, patch), members: [] };
+  const { type, title, body, tags, space } = series;
+  const rest = { type, title, body, tags, space, ...patch };
+  // It had ended before.
+  if (!first) return { changed: store.create(rest), members: [] };
+  const { next, members } = cutSeries(store, series, { first, day }, rest);
+  return { changed: next!, members };
 }
 
 /**

@@ -25,7 +25,6 @@ import {
   isAllDayEvent,
   MAX_EVENT_INTERVAL,
   MAX_LISTED_EVENTS,
-  nextOccurrenceDay,
   withEventRule,
   withMovedStart,
   type EventRule,
@@ -74,6 +73,8 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import {
+  changeFrom,
+  changesFrom,
   cutSeries,
   deleteEvent,
   firstOccurrenceFrom,
@@ -407,26 +408,25 @@ export function changeOwnEvent(
   edit: EventEdit,
 ): { event: Document; note?: string } {
   const title = edit.new_title || event.title;
-  const { id, type, body, tags, space } = event;
-  const fromDay = eventRuleOf(event.data) && (fromDayOf(edit.scope) ?? laterStart(event, edit));
+  const isSeries = filledText(edit.scope) === "series";
+  const fromDay = eventRuleOf(event.data)
+    ? (fromDayOf(edit.scope) ?? (isSeries ? changesFrom(event.data, edit.start) : undefined))
+    : undefined;
   if (fromDay) {
-    const { first, isAll } = restFrom(event, fromDay);
-    // Counted from the new start, what was deleted keeps its day.
-    const rest = editedSeriesData(event.data, first.data);
-    const data = editedEventData(rest, edit);
-    if (timeMs(data.start) < timeMs(fromDay)) {
+    const { first } = restFrom(event, fromDay);
+    const { changed, members } = changeFrom(store, event, fromDay, (rest) => {
+      const data = editedEventData(rest, edit);
+      if (timeMs(data.start) >= timeMs(fromDay)) return { title, data };
       throw new PluginError(`start must be the first new time, on ${fromDay} or later`);
-    }
-    if (isAll) return { event: store.update(id, { title, data }) };
-    const made = { type, title, body, tags, space, data };
-    const { next, members } = cutSeries(store, event, { first, day: fromDay }, made);
+    });
+    if (changed.id === event.id) return { event: changed };
     const kept = members.map((member) => `${weekdayOf(member.data.start)} ${dayOf(member)}`);
     const isWeekly = eventRuleOf(event.data)?.recur === "weekly";
     const weekday = isWeekly ? `, on ${weekdayOf(first.data.start)}` : "";
     return {
-      event: next!,
+      event: changed,
       note:
-        `Before ${fromDay} it stays as it was${weekday} (id ${id}).` +
+        `Before ${fromDay} it stays as it was${weekday} (id ${event.id}).` +
         (kept.length ? ` Changed singly before, and left so: ${kept.join(", ")}.` : ""),
     };
   }
@@ -435,20 +435,6 @@ export function changeOwnEvent(
   const single = isWhole ? undefined : singleMeant(event, edit.scope);
   const meant = single ? partOccurrence(store, single) : event;
   return { event: store.update(meant.id, { title, data: editedEventData(meant.data, edit) }) };
-}
-
-/** A series that is given a start past its first time is to change from then on. */
-function laterStart({ data }: Document, { scope, start }: EventEdit): DayKey | undefined {
-  const [startMs, next] = [readMs(start), nextOccurrenceDay(data)];
-  if (filledText(scope) !== "series" || startMs === undefined || !next) return undefined;
-  const day = localDateKey(startMs);
-  if (day < next) return undefined;
-  // "His birthday is on the 4th" takes the place of the 3rd, unless that is over.
-  const recur = eventRuleOf(data)?.recur;
-  if (recur !== "yearly" && recur !== "monthly") return day;
-  const periodStart = recur === "yearly" ? `${day.slice(0, 4)}-01-01` : `${day.slice(0, 7)}-01`;
-  const today = localDateKey(Date.now());
-  return periodStart >= today ? periodStart : today < day ? today : day;
 }
 
 /** Deletes an event of the application's own, or some of its times; tells the model which. */

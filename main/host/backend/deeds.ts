@@ -68,6 +68,13 @@ export function takeBack(
   });
 }
 
+/** The document with what was changed in an earlier reading of it; the rest is as it is now. */
+export function withChange(now: Document, { before, after }: Required<DocumentStep>) {
+  return mergeVersions({ base: shapeOf(before), one: shapeOf(now), other: shapeOf(after) });
+}
+
+const shapeOf = (document: Document) => ({ ...toSnapshot(document), deleted: false });
+
 /** Whoever has worked on what a deed made keeps it. */
 function isAsMade(now: Document, made: Document): boolean {
   const contentOf = ({ title, body, tags, data }: Document) => [title, body, tags, data];
@@ -78,7 +85,6 @@ const FIELDS = ["title", "body", "data", "tags"] as const;
 
 /** Puts back what the deed changed, as far as nobody has changed the same since. */
 function patchBack(before: Document, after: Document, now: Document): DocumentPatch {
-  const shapeOf = (document: Document) => ({ ...toSnapshot(document), deleted: false });
   const merged = mergeVersions({
     base: shapeOf(after),
     one: shapeOf(before),

@@ -2,11 +2,22 @@
 // and answers what `docsTakeBack` needs to undo it.
 
 import type { BridgeCalls } from "../../../bridge/channels.ts";
-import type { Document, DocumentStep, DocumentWriter } from "../../../shared/documents.ts";
-import { masterEventId } from "../../../shared/event-rules.ts";
+import type {
+  Document,
+  DocumentData,
+  DocumentStep,
+  DocumentWriter,
+} from "../../../shared/documents.ts";
+import { editedSeriesData, masterEventId } from "../../../shared/event-rules.ts";
 import { isOpen } from "../../../shared/todos.ts";
-import { stepsOf, takeBack, type DeedStore } from "./deeds.ts";
-import { deleteEvent, partOccurrence, skipOccurrence } from "../../plugins/event-series.ts";
+import { stepsOf, takeBack, withChange, type DeedStore } from "./deeds.ts";
+import {
+  changeFrom,
+  changesFrom,
+  deleteEvent,
+  partOccurrence,
+  skipOccurrence,
+} from "../../plugins/event-series.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -17,12 +28,7 @@ import {
 
 export type PlanningDeeds = Pick<
   BridgeCalls,
-  | "docsTakeBack"
-  | "todoSetDone"
-  | "todoDelete"
-  | "todoRenewNext"
-  | "eventDelete"
-  | "eventPartOccurrence"
+  "docsTakeBack" | "todoSetDone" | "todoDelete" | "todoRenewNext" | "eventDelete" | "eventChange"
 >;
 
 export function planningDeeds(store: DeedStore, onChanged: () => void): PlanningDeeds {
@@ -65,6 +71,17 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
           ? deleteEvent(writer, masterEventId(rowId))
           : skipOccurrence(writer, rowId),
       ),
-    eventPartOccurrence: (occurrence) => done((writer) => partOccurrence(writer, occurrence)),
+    eventChange: (opened, change, scope) =>
+      done((writer) => {
+        const isSingle = scope === "occurrence";
+        const event = isSingle ? partOccurrence(writer, opened) : stored(opened.id);
+        const { title, body, data } = withChange(event, change);
+        const edit = (rest: DocumentData) => {
+          return { title, body, data: editedSeriesData(rest, data) };
+        };
+        const day = changesFrom(event.data, data.start);
+        if (day) changeFrom(writer, event, day, edit);
+        else writer.update(event.id, edit(event.data));
+      }),
   };
 }

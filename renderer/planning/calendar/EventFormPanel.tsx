@@ -186,6 +186,12 @@ export function EventFormPanel(props: EventFormPanelProps) {
           </div>
         )}
       </div>
+      {isSeries && !isOne && (
+        <p className="field-hint">
+          These are the times of the first event. With a start past the second, the events before it
+          stay as they are.
+        </p>
+      )}
       {canRepeat && <RepeatFields state={state} set={set} />}
       <TextField
         label="Location"

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { RemoteEventCreate, RemoteEventRef } from "../../../shared/calendar.ts";
 import type { Document } from "../../../shared/documents.ts";
+import { expandEventRecurrences } from "../../../shared/event-rules.ts";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
 import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
 import { undo, undoable } from "../../lib/undo.ts";
@@ -126,4 +127,58 @@ test("a form of one date that was open while somebody changed it changes the sam
   await Promise.all([undo(["event"]), undo(["event"])]);
   expect(single()).toEqual([]);
   expect(bridge.docs.get("s")?.data).toEqual(data);
+});
+
+/** Saves a form of the event as it was opened, with these changes. */
+async function edit(opened: Document, changes: object) {
+  const payload = eventPayload({ ...eventFormInit(opened, "", ""), ...changes }, "series");
+  const submit = { target: "local", payload: payload as EventPayload, editing: opened, newId: "n" };
+  await submitEvent({ ...submit, scope: "series" });
+}
+
+test("what others changed while the form was open stays, beside one's own words", async () => {
+  const data = { start: "2026-03-02T09:00:00.000Z", location: "Hall" };
+  const opened = aDocument({ type: "event", id: "a", title: "Tea", body: "Room 4", data });
+  const theirs = { start: "2026-03-02T15:00:00.000Z", location: "Garden" };
+  const now = { ...opened, title: "Coffee", body: "Ann comes later\nRoom 4", data: theirs };
+  const bridge = createFakeBridge([now]);
+  answerDeeds(bridge);
+  globalThis.assistant = bridge.api;
+  await edit(opened, { title: "Green tea", notes: "Room 4\nBring cake" });
+  expect(bridge.docs.get("a")).toMatchObject({
+    title: "Green tea",
+    body: "Ann comes later\nRoom 4\nBring cake",
+    data: theirs,
+  });
+});
+
+test("from March on, on Mondays: the lessons before stay, and one undo takes it all back", async () => {
+  const lesson = { start: "2099-01-13T15:00:00.000Z", end: "2099-01-13T16:00:00.000Z" };
+  const series = aDocument({
+    type: "event",
+    id: "piano",
+    title: "Piano",
+    data: { ...lesson, recur: "weekly", recurZone: "UTC", recurSkip: [1, 9] },
+  });
+  const single = { start: "2099-04-07T15:00:00.000Z", seriesOf: "piano" };
+  const moved = aDocument({ type: "event", id: "piano:12", title: "Concert", data: single });
+  const bridge = createFakeBridge([series, moved]);
+  answerDeeds(bridge);
+  globalThis.assistant = bridge.api;
+  const days = () =>
+    expandEventRecurrences([...bridge.docs.values()], Date.UTC(2099, 0), Date.UTC(2099, 3, 10))
+      .map(({ data }) => String(data.start).slice(5, 10))
+      .sort()
+      .join(" ");
+  const before = days();
+
+  // March 9, a Monday: the Tuesday of that week makes way, and March 17 stays deleted.
+  await edit(series, { startDay: "2099-03-09", endDay: "2099-03-09" });
+  expect(days()).toBe("01-13 01-27 02-03 02-10 02-17 02-24 03-03 03-09 03-23 03-30 04-06 04-07");
+  const next = [...bridge.docs.values()].find(({ id }) => !id.startsWith("piano"))!;
+  expect(bridge.docs.get("piano:12")?.data.seriesOf).toBe(next.id);
+
+  await undo(["event"]);
+  expect(days()).toBe(before);
+  expect(bridge.docs.get("piano")?.data).toEqual(series.data);
 });

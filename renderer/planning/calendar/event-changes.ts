@@ -25,7 +25,7 @@ import {
   eventFormInit,
   eventPayload,
   isSame,
-  payloadOnto,
+  openedPayload,
   type EditScope,
   type EventPayload,
 } from "./event-form.ts";
@@ -91,21 +91,20 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
   if (!editing && home.kind === "mcp") return createConnected(payload, home);
 
   // Saved as it was opened: nothing to take back, and no occurrence to part from its series.
-  if (editing && isSame(payload, eventPayload(eventFormInit(editing, "", ""), scope))) return;
+  const opened = editing && openedPayload(editing, scope);
+  if (isSame(payload, opened)) return;
   if (!editing) {
     const after = await writeNew(newId, title, notes, withPayload({}, payload));
     calendarUndo.pushSteps(`Created “${title}”`, [{ after }]);
     return;
   }
-  const isSingle = scope === "occurrence";
-  const parted = isSingle ? await assistant.eventPartOccurrence(editing) : [];
-  const id = isSingle ? singleEventId(editing) : editing.id;
-  const step = await changeDocument(id, (stored) => {
-    const merged = payloadOnto(payload, editing, stored);
-    const data = editedSeriesData(stored.data, withPayload(stored.data, merged));
-    return { title: merged.title, body: merged.notes ?? "", data };
-  });
-  calendarUndo.pushSteps(`Edited “${title}”`, [...parted, ...(step ? [step] : [])]);
+  // As the form reads an event: only what was changed in it is written.
+  const read = (fields: EventPayload) => {
+    const data = withPayload(editing.data, fields);
+    return { ...editing, title: fields.title, body: fields.notes ?? "", data };
+  };
+  const change = { before: opened ? read(opened) : editing, after: read(payload) };
+  calendarUndo.pushSteps(`Edited “${title}”`, await assistant.eventChange(editing, change, scope));
 });
 
 async function createConnected(

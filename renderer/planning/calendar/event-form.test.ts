@@ -5,7 +5,6 @@ import {
   eventFormInit,
   eventFormTimes,
   eventPayload,
-  payloadOnto,
   withAllDay,
   withEndTime,
   withFirstDay,
@@ -117,28 +116,6 @@ test.each([
   [{ recur: "weekly", endDay: "2026-03-10" }, "can't last longer"],
 ] as [Partial<EventFormState>, string][])("%o is refused in words", (changes, problem) => {
   expect(eventPayload(form(changes), "series")).toContain(problem);
-});
-
-test("a new title leaves the time that somebody else has set meanwhile", () => {
-  const event = (title: string, hour: string, location = "Hall") => {
-    const data = { start: `2026-03-02T${hour}:00`, end: `2026-03-02T${hour}:30`, location };
-    return aDocument({ type: "event", id: "a", title, data });
-  };
-  const opened = event("Tea", "09");
-  const typed = eventPayload({ ...eventFormInit(opened, "", ""), title: "Green tea" }, "series");
-  const merged = payloadOnto(typed as EventPayload, opened, event("Coffee", "15", ""));
-  expect(merged).toMatchObject({ title: "Green tea", location: undefined });
-  expect(new Date(merged.start).getHours()).toBe(15);
-});
-
-test("what others wrote into the notes while the form was open stays beside one's own", () => {
-  const event = (body: string) =>
-    aDocument({ type: "event", id: "a", body, data: { start: "2026-03-02" } });
-  const opened = event("Room 4");
-  const state = { ...eventFormInit(opened, "", ""), notes: "Room 4\nBring cake" };
-  const typed = eventPayload(state, "series") as EventPayload;
-  const merged = payloadOnto(typed, opened, event("Ann comes later\nRoom 4"));
-  expect(merged.notes).toBe("Ann comes later\nRoom 4\nBring cake");
 });
 
 test("an end whose day was emptied is on the start's day, also when that start moves", () => {

@@ -241,28 +241,19 @@ export function eventPayload(
   return { title, ...times, location, notes: state.notes.trim() || undefined, rule };
 }
 
-const payloadOf = (event: Document) => eventPayload(eventFormInit(event, "", ""), "series");
+/** What the form would write of an event that was left as it is. */
+export function openedPayload(event: Document, scope: EditScope): EventPayload | undefined {
+  const payload = eventPayload(eventFormInit(event, "", ""), scope);
+  return typeof payload === "object" ? payload : undefined;
+}
 
 /** What the user has changed since the form was opened; of what belongs together all or nothing. */
 export function changedFields(payload: EventPayload, opened: Document): string[] {
-  const before = payloadOf(opened);
-  if (typeof before !== "object") return Object.keys(payload);
+  const before = openedPayload(opened, "series");
+  if (!before) return Object.keys(payload);
   return Object.entries(payload)
     .filter(([field, value]) => !isSame(value, before[field as keyof EventPayload]))
     .flatMap(([field]) => fieldsWith(EVENT_TYPE, field));
-}
-
-/**
- * The payload for a series as it is stored now: what the user left alone since the form was
- * opened on `opened` is as others have made it meanwhile, and notes keep the words of both.
- */
-export function payloadOnto(payload: EventPayload, opened: Document, stored: Document) {
-  const now = payloadOf(stored);
-  if (typeof now !== "object") return payload;
-  const changed = changedFields(payload, opened);
-  const theirs = Object.entries(now).filter(([field]) => !changed.includes(field));
-  const notes = mergeKeepingAll(opened.body.trim(), payload.notes ?? "", now.notes ?? "");
-  return { ...payload, ...Object.fromEntries(theirs), notes };
 }
 
 export const isSame = (one: unknown, other: unknown) =>

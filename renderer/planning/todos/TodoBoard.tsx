@@ -166,11 +166,13 @@ interface ColumnsProps extends BoardProps {
   card: (todo: Todo) => ReactNode;
 }
 
-/** The columns as they are, and what is done in one of its own at the end. */
+/** The columns as they are, and what is done, if anything, in one of its own at the end. */
 function Columns(props: ColumnsProps) {
   const { columns, done, areaOf, card } = props;
   const doneCards = useMemo(() => done.toSorted(byCompleted), [done]);
-  const all = [...columns, { key: "done", label: "Done", color: "var(--ok)", todos: doneCards }];
+  const doneColumn = { key: "done", label: "Done", color: "var(--ok)", todos: doneCards };
+  // Without room beside the others it would take half the board to say that nothing is done.
+  const all = doneCards.length ? [...columns, doneColumn] : columns;
   return (
     <div className="board">
       {all.map(({ key, label, color, todos }) => {
