@@ -54,7 +54,7 @@ export function HomeView({ openView, openNew, openNote, hasView }: Navigation) {
           />
         </div>
       </div>
-      <UndoMessage of={["todo", "ring"]} />
+      <UndoMessage of={["todo", "ring", "card"]} />
     </div>
   );
 }

@@ -1,11 +1,12 @@
 import { useEffect, useRef, useState } from "react";
-import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { spotlightExpired, type SpotlightData } from "../../shared/spotlight.ts";
 import type { TimerData } from "../../shared/timers.ts";
 import { useMinuteTick } from "../lib/time-labels.ts";
+import { undoFor } from "../lib/undo.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { useAlarms, useTimers } from "../lib/use-rings.ts";
+import { endRing } from "../planning/ring-changes.ts";
 import type { Navigation } from "../shell/panels.tsx";
 import { buildLivePanels, mergePanelSlots, type LivePanel, type PanelSlot } from "./panel-slots.ts";
 import { bySpotlightPriority, timerToShow } from "./spotlight-choice.ts";
@@ -13,6 +14,7 @@ import { Suggestion } from "./Suggestion.tsx";
 import { TimerCard } from "./TimerCard.tsx";
 import "./spotlight.css";
 
+const cardUndo = undoFor("card");
 const LINGER_MS = 650;
 /** The length of the panels' size transition. */
 const PANEL_EXIT_MS = 320;
@@ -45,9 +47,9 @@ export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
 
   const dismiss = async (card: Document<SpotlightData>) => {
     const subject = [...timers, ...alarms].find((doc) => doc.id === card.data.subjectId);
-    const ended = subject && ringDismissal(subject);
-    if (ended) await assistant.docsUpdate(subject.id, { data: ended.data });
+    if (subject) await endRing(subject);
     await assistant.docsDelete(card.id);
+    cardUndo.pushSteps(`Dismissed “${card.title}”`, [{ before: card }]);
   };
   const suggestion = (doc: Document, single: boolean) => (
     <Suggestion

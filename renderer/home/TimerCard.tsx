@@ -1,11 +1,10 @@
-import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { pauseTimer, remainingMs, resumeTimer, type TimerData } from "../../shared/timers.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useCountdownTick } from "../lib/use-countdown-tick.ts";
 import { Button } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
-import { changeRing } from "../planning/ring-changes.ts";
+import { changeRing, endRing } from "../planning/ring-changes.ts";
 import { formatRemaining } from "./spotlight-choice.ts";
 
 /** A second moves the bar of a longer timer by a few pixels at most: gliding there only costs power. */
@@ -25,13 +24,11 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
   const passed = durationMs > 0 ? Math.min(1, Math.max(0, 1 - left / durationMs)) : 0;
   const progress = status === "ringing" ? 1 : passed;
 
-  const write = (deed: string, change: (now: TimerData) => TimerData | undefined) => {
-    changeRing(doc, deed, change).catch((failure: unknown) => onError(errorText(failure)));
+  const fail = (failure: unknown) => onError(errorText(failure));
+  const write = (deed: string, change: (now: TimerData) => TimerData) => {
+    changeRing(doc, deed, change).catch(fail);
   };
-  const end = () =>
-    write(status === "ringing" ? "Dismissed" : "Stopped", (data) => {
-      return ringDismissal({ ...doc, data })?.data as TimerData | undefined;
-    });
+  const end = () => void endRing(doc).catch(fail);
 
   return (
     <div className="timer-card" data-status={status}>

@@ -10,7 +10,7 @@ import type { DocumentStep } from "../../shared/documents.ts";
 import { errorText } from "./error-text.ts";
 import { createStore } from "./store.ts";
 
-export type DeedKind = "todo" | "list" | "event" | "ring" | "chat";
+export type DeedKind = "todo" | "list" | "event" | "ring" | "card" | "chat";
 
 interface Deed {
   kind: DeedKind;

@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
-import { ringDismissal } from "../../shared/alarms.ts";
 import { ringsFor } from "../../shared/ring.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useAccountId } from "../lib/use-account-id.ts";
 import { useAlarms, useTimers } from "../lib/use-rings.ts";
 import { Button } from "../parts/Button.tsx";
 import { Glyph } from "../parts/Glyph.tsx";
+import { endRing } from "./ring-changes.ts";
 import { ringingNow, type Ring } from "./ringing.ts";
 
 /** Names the timer or alarm that rings for this person and lets them stop it. */
@@ -31,12 +31,7 @@ export function RingingBar() {
     setError(null);
     setBusy(true);
     try {
-      await Promise.all(
-        dismissed.map(async ({ doc }) => {
-          const ended = ringDismissal(doc);
-          if (ended) await assistant.docsUpdate(doc.id, { data: ended.data });
-        }),
-      );
+      await Promise.all(dismissed.map(({ doc }) => endRing(doc)));
     } catch (failure) {
       setHidden((all) => all.filter((id) => !ids.includes(id)));
       setError(errorText(failure));

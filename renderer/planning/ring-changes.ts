@@ -1,5 +1,6 @@
 // What the screens do to timers and alarms, each deed with the way to take it back.
 
+import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { changeData, changeDocument } from "../lib/document-changes.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
@@ -18,6 +19,13 @@ export const changeRing = ringUndo.action(
     ringUndo.pushSteps(`${deed} “${title}”`, made ? [made.step] : []);
   },
 );
+
+/** Ends a timer or an alarm. A ring that is over leaves nothing to take back. */
+export async function endRing(doc: Document): Promise<void> {
+  const end = (data: object) => ringDismissal({ ...doc, data: { ...data } })?.data;
+  if (doc.data.status === "ringing") await changeData(doc.id, end);
+  else await changeRing(doc, "Stopped", end);
+}
 
 export const setRing = ringUndo.action(
   async (type: "timer" | "alarm", title: string, data: object): Promise<Document> => {

@@ -67,8 +67,8 @@ test("the oldest ring is named; dismissing hides it at once, and a refusal bring
   await page.click("Dismiss");
   expect(page.text()).toContain("Tea is ringing");
   expect(bridge.calls.at(-1)).toMatchObject({
-    key: "docsUpdate",
-    args: ["Wake up", { data: { status: "disabled" } }],
+    key: "docsChange",
+    args: ["Wake up", {}, { data: { status: "disabled" } }],
   });
   await page.settle(() => answer.reject(new Error("The workspace is closed")));
   expect(page.text()).toContain("Wake up is ringing");

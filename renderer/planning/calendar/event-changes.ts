@@ -3,12 +3,7 @@
 
 import type { RemoteEventRef } from "../../../shared/calendar.ts";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
-import {
-  editedSeriesData,
-  masterEventId,
-  singleEventId,
-  withEventRule,
-} from "../../../shared/event-rules.ts";
+import { masterEventId, withEventRule } from "../../../shared/event-rules.ts";
 import {
   EVENT_TYPE,
   type EachEntry,
@@ -16,14 +11,12 @@ import {
   type MirrorEventData,
 } from "../../../shared/events.ts";
 import { isDateOnly } from "../../../shared/time.ts";
-import { changeData, changeDocument } from "../../lib/document-changes.ts";
+import { changeData } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
 import { undoFor } from "../../lib/undo.ts";
 import { parseTargetKey } from "./calendars.ts";
 import {
   changedFields,
-  eventFormInit,
-  eventPayload,
   isSame,
   openedPayload,
   type EditScope,

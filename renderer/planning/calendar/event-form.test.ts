@@ -10,7 +10,6 @@ import {
   withFirstDay,
   withStartTime,
   type EventFormState,
-  type EventPayload,
 } from "./event-form.ts";
 
 const fresh = { ...eventFormInit(null, "local", "2026-03-02"), title: "Tea" };

@@ -16,7 +16,6 @@ import {
   type EventRule,
 } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EachEntry, type EventRecur } from "../../../shared/events.ts";
-import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import {
   DAY_MS,
   isDateOnly,

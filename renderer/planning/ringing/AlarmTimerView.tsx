@@ -2,7 +2,7 @@
 // fields for the next. They ring by the host, which follows their documents.
 
 import { useEffect, useMemo, useState } from "react";
-import { alarmAfterRing, alarmOff, alarmOn, type AlarmData } from "../../../shared/alarms.ts";
+import { alarmOff, alarmOn, type AlarmData } from "../../../shared/alarms.ts";
 import { isChimeId, resolveChime } from "../../../shared/chimes.ts";
 import type { Document } from "../../../shared/documents.ts";
 import type { LastChimes } from "../../../shared/settings.ts";
@@ -13,7 +13,6 @@ import {
   restartTimer,
   resumeTimer,
   startTimer as newTimer,
-  stopTimer as stoppedTimer,
   type TimerData,
 } from "../../../shared/timers.ts";
 import { errorText } from "../../lib/error-text.ts";
@@ -24,7 +23,7 @@ import { checkedAlarm, useAlarms, useTimers } from "../../lib/use-rings.ts";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import { keepToFirstButton } from "../double-click.ts";
-import { changeRing, deleteRing, resetRing, setRing } from "../ring-changes.ts";
+import { changeRing, deleteRing, endRing, resetRing, setRing } from "../ring-changes.ts";
 import { soonestRunningEndsAt } from "./clock-text.ts";
 import {
   alarmTime,
@@ -166,11 +165,7 @@ export function AlarmTimerView() {
         })
       }
       onAddMin={() => void changeTimer(shown, "Added a minute to", withMinute)}
-      onStop={() =>
-        void changeTimer(shown, "Stopped", (data) => stoppedTimer(data, Date.now())).then(() =>
-          setSelection(null),
-        )
-      }
+      onStop={() => void attempt(() => endRing(shown)).then(() => setSelection(null))}
       onRestart={() => void changeTimer(shown, "Started", (data) => restartTimer(data, Date.now()))}
       onNew={() => setSelection(null)}
       onDelete={() => void remove(shown.id)}
@@ -190,11 +185,9 @@ export function AlarmTimerView() {
       }
       onDismiss={() => {
         const isOnce = shown.data.days.length === 0;
-        void changeAlarm(shown, "Dismissed", (data) => alarmAfterRing(data, Date.now())).then(
-          () => {
-            if (isOnce) setSelection(null);
-          },
-        );
+        void attempt(() => endRing(shown)).then(() => {
+          if (isOnce) setSelection(null);
+        });
       }}
       onDays={(days) =>
         void changeAlarm(shown, "Changed the days of", (data) => ({
