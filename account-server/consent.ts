@@ -99,26 +99,28 @@ export function consentPages(server: ServerContext, autoSignInAs?: string): Page
   ];
 }
 
-/** Two forms: Enter in the address field must not press the first account's button. */
+/**
+ * One's own address comes first: whoever pressed another's by mistake would be in their account.
+ * Two forms, or Enter in the field would press the first button.
+ */
 function chooser({ store }: ServerContext, pageToken: string): string {
   const accounts = store.all<{ email: string }>(
     "SELECT email FROM accounts WHERE issuer = 'local' AND email IS NOT NULL ORDER BY created_at",
   );
   const page = `<input type="hidden" name="page" value="${pageToken}">`;
-  const buttons = accounts.map(({ email }) => {
+  const known = accounts.map(({ email }) => {
     const address = escapeHtml(email);
-    return `<button name="account" value="${address}">${address}</button>`;
+    return `<button name="account" value="${address}">Sign in as ${address}</button>`;
   });
-  const known = buttons.length > 0 ? `<form method="post">${page}${buttons.join("")}</form>` : "";
-  const label = known ? "Or another e-mail address" : "Your e-mail address";
   return `
 <p>This account server runs on your own computer. Any address will do: nothing is sent to it.</p>
-${known}
 <form method="post">${page}
-<label for="email">${label}</label>
-<input id="email" name="email" type="email" required autocomplete="email" placeholder="you@home.example"${known ? "" : " autofocus"}>
+<label for="email">Your own e-mail address</label>
+<input id="email" name="email" type="email" required autocomplete="email" placeholder="you@home.example" autofocus>
 <button class="main">Continue</button>
-<button class="quiet" name="cancel" value="1" formnovalidate>Cancel</button>
+</form>
+<form method="post">${page}${known.join("")}
+<button class="quiet" name="cancel" value="1">Cancel</button>
 </form>`;
 }
 

@@ -80,11 +80,11 @@ main { width: min(420px, calc(100vw - 32px)); margin: 24px 0; padding: 32px; bor
 h1 { margin: 0 0 8px; font-size: 22px; line-height: 1.25 }
 p { margin: 0 0 16px; color: var(--dim) }
 form { margin: 0 }
-button, input { width: 100%; margin: 0 0 10px; padding: 12px 16px; border: 1px solid var(--line); border-radius: 12px; background: none; color: inherit; font: inherit; text-align: left }
-button { cursor: pointer }
+button, input { width: 100%; margin: 0 0 10px; padding: 12px 16px; border: 1px solid var(--line); border-radius: 12px; background: none; color: inherit; font: inherit }
+button { cursor: pointer; background: var(--page); text-align: center }
 button:hover, button:focus-visible, input:focus { border-color: var(--accent); outline: 1px solid var(--accent) }
-button.main { border-color: var(--accent); background: var(--accent); color: var(--on-accent); text-align: center; font-weight: 600 }
-button.quiet { border-color: transparent; color: var(--dim); text-align: center }
+button.main { border-color: var(--accent); background: var(--accent); color: var(--on-accent); font-weight: 600 }
+button.quiet { border-color: transparent; background: none; color: var(--dim) }
 label { display: block; margin: 6px 0; font-size: 14px; color: var(--dim) }
 section { padding: 16px 0 6px; border-top: 1px solid var(--line) }
 `;
