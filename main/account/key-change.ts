@@ -2,9 +2,17 @@
 // so all sharing ends with it, for everybody: the person hears that first, and what keeps it.
 
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
+import { lastActiveLabel } from "../../shared/device-labels.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
+import type { DeviceRow } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { backfillSharingKey, hasVaultElsewhere, isSharing, publishedKeyOf } from "./vault.ts";
+import {
+  backfillSharingKey,
+  hasVaultElsewhere,
+  holdsKeyElsewhere,
+  isSharing,
+  publishedKeyOf,
+} from "./vault.ts";
 
 const SHARING_ENDS =
   "All sharing between you and other people then ends, on all your devices. To share again, you need new invites.";
@@ -31,10 +39,20 @@ export async function askBeforeFreshStart(account: AccountContext): Promise<void
     : "your account begins empty here";
   await ask(account, {
     title: "Start fresh?",
-    text: `If you have a backup, press “Cancel”, then “Restore from a backup”: you then keep your notes and, if it has a passphrase, everything that is shared.\n\nIf you start fresh, ${remains}. ${SHARING_ENDS}`,
+    text: `${await whoIsThere(account)}If you have a backup, press “Cancel”, then “Restore from a backup”: you then keep your notes and, if it has a passphrase, everything that is shared.\n\nIf you start fresh, ${remains}. ${SHARING_ENDS}`,
     action: "Start fresh anyway",
     isLoss: true,
   });
+}
+
+/** Somebody may have signed in with another person's address, and would end their sharing. */
+async function whoIsThere(account: AccountContext): Promise<string> {
+  const devices = (await account.requireTransport().listDevices()).filter(holdsKeyElsewhere);
+  const seenAt = ({ lastSeenAt, enrolledAt }: DeviceRow) => lastSeenAt ?? enrolledAt;
+  const [latest] = devices.sort((a, b) => (seenAt(a) > seenAt(b) ? -1 : 1));
+  if (!latest) return "";
+  const active = lastActiveLabel(latest, account.now()).toLowerCase();
+  return `This account is in use on “${latest.name}”, ${active}. Not yours? Press “Cancel”, then “Sign out”.\n\n`;
 }
 
 export async function askBeforeRestoring(account: AccountContext, key: string): Promise<void> {

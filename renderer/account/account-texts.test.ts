@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { forgetKeyWarning, formatE164, syncLine, unsyncedSignOutMessage } from "./account-texts.ts";
-import { expiryLabel, lastActiveLabel } from "./devices/device-labels.ts";
+import { expiryLabel, lastActiveLabel } from "../../shared/device-labels.ts";
 
 test("the question before everything is deleted says where else it is", () => {
   const text = (keyHolders: string[] | null, hasOtherKey = false) =>

@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import type { DeviceInfo, PairingProgress } from "../../../shared/account.ts";
+import { expiryLabel, lastActiveLabel } from "../../../shared/device-labels.ts";
 import { useBridgeEvent } from "../../lib/bridge.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useMinuteTick } from "../../lib/time-labels.ts";
@@ -8,7 +9,6 @@ import { Button } from "../../parts/Button.tsx";
 import { ErrorBanner } from "../../parts/Notice.tsx";
 import { AccountSection } from "../AccountSection.tsx";
 import { AddDeviceDialog } from "./AddDeviceDialog.tsx";
-import { expiryLabel, lastActiveLabel } from "./device-labels.ts";
 import { RemoveDeviceDialog } from "./RemoveDeviceDialog.tsx";
 
 interface DevicesSectionProps {

@@ -1,7 +1,7 @@
 // When a device was last heard of, and when it will drop off the account.
 
-import type { DeviceInfo } from "../../../shared/account.ts";
-import { DAY_MS, HOUR_MS, MINUTE_MS } from "../../../shared/time.ts";
+import type { DeviceInfo } from "./account.ts";
+import { DAY_MS, HOUR_MS, MINUTE_MS } from "./time.ts";
 
 export function lastActiveLabel(
   { lastSeenAt, enrolledAt }: Pick<DeviceInfo, "lastSeenAt" | "enrolledAt">,
