@@ -129,19 +129,15 @@ export interface RelayTransfer {
 export interface VaultKeyRequest {
   id: string;
   deviceName: string;
-  publicKey: string;
-  fingerprint: string;
 }
 
 export interface VaultKeyRequestHandle {
   requestId: string;
   expiresAt: string;
-  fingerprint: string;
 }
 
 /** Another device may have answered first; that is an outcome, not an error. */
-/** With the code of the key that was sent: the device that got it shows the same. */
-export type VaultKeyAnswer = { ok: true; code?: string } | { ok: false; message: string };
+export type VaultKeyAnswer = { ok: true } | { ok: false; message: string };
 
 export interface DeviceInfo {
   id: string;

@@ -37,6 +37,8 @@ export interface ActionRequest {
   title: string;
   /** An empty line begins a new paragraph. */
   text: string;
+  /** Six digits that another computer shows as well, below the text. */
+  code?: string;
   /** What the button says. */
   action: string;
   /** Something of theirs ends or goes with it. */

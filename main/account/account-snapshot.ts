@@ -48,7 +48,7 @@ export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
   vaultKey?: string;
-  /** The older form, which holds one workspace and does not say which. */
+  /** The form that holds one workspace; in a file it does not say which. */
   single?: SnapshotPayload;
 }
 

@@ -128,7 +128,10 @@ export class DevicePairing {
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
       const { vaultKeyHex } = session;
       const usedLast = this.#account.binding?.workspaceId;
-      await this.#sendKey(pairingId, sealPairingPayload({ vaultKeyHex, usedLast }, key));
+      await this.#sendKey(
+        pairingId,
+        sealPairingPayload({ vaultKeyHex, usedLast }, key, invite.secret),
+      );
     } catch (error) {
       this.#hide();
       throw error;
@@ -175,7 +178,11 @@ export class DevicePairing {
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
       const { sealedPayload, enrollmentGrant } = await this.#approvalOf(pairingId, join, wait);
-      const { vaultKeyHex, usedLast } = unsealPairingPayload(sealedPayload, join.keyPair);
+      const { vaultKeyHex, usedLast } = unsealPairingPayload(
+        sealedPayload,
+        join.keyPair,
+        join.secret,
+      );
       this.#account.usedLast = usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
       const joined = await this.#enrol(pairingId, join, enrollmentGrant, vaultKeyHex);

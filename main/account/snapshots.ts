@@ -5,7 +5,6 @@
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../shared/documents.ts";
-import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { generateVaultKey } from "../crypto/keys.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -270,8 +269,13 @@ export class Snapshots {
   }
 
   /** A copy that another device of the account sent for one workspace. */
-  importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
-    return this.installSnapshot(this.#open(bytes, into), { into, ...FROM_A_DEVICE });
+  async importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
+    const content = this.#open(bytes);
+    // The server hands them out, and the next workspace may be shared.
+    if (content.single && content.single.workspace !== into) {
+      throw new SnapshotError("format", "This copy is of another workspace.");
+    }
+    return this.installSnapshot(content, { into, ...FROM_A_DEVICE });
   }
 
   /**
@@ -389,7 +393,7 @@ export class Snapshots {
     }
   }
 
-  #open(bytes: Uint8Array, into?: string): SnapshotContent {
+  #open(bytes: Uint8Array): SnapshotContent {
     const { session } = this.#account;
     if (!session?.vaultKeyHex) throw new Error(NOT_READY_TO_IMPORT);
     // Only a device of the account can have sealed it; the server could write one that is readable.
@@ -397,11 +401,6 @@ export class Snapshots {
       throw new SnapshotError("decrypt", "This copy did not come from one of your devices.");
     }
     const payload = readSnapshotPayload(bytes, { vaultKey: fromHex(session.vaultKeyHex) });
-    const { v, workspace } = recordOf(payload);
-    // The server hands them out, and the next workspace may be shared.
-    if (into !== undefined && v === 1 && workspace !== into) {
-      throw new SnapshotError("format", "This copy is of another workspace.");
-    }
     return snapshotContent(payload, session.accountId);
   }
 

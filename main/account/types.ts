@@ -32,8 +32,11 @@ export interface AccountManagerOptions {
    */
   onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
-  /** Asks the person before something ends that can't be taken back; absent, all is agreed to. */
-  confirm?: (question: ActionRequest) => Promise<boolean>;
+  /**
+   * Asks the person before something ends that can't be taken back; absent, all is agreed to. The
+   * signal says that the question no longer arises.
+   */
+  confirm?: (question: ActionRequest, signal?: AbortSignal) => Promise<boolean>;
   /** A key has come to this device: what `confirm` is still asking was about a time without it. */
   onKey?: () => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */

@@ -1,46 +1,50 @@
 // A signed-in device asks the account's others for the vault key, and any of them that holds
-// it answers with one tap. One that has another key can ask as well, to take theirs. Both show a
-// fingerprint of the asking key, each its own reckoning: whoever compares them would notice a
-// key that the server put there.
+// it answers. One that has another key can ask as well, to take theirs. Anybody who can sign in to
+// the account may ask or answer, and the server carries it all, so both devices show a code, and
+// each user says whether the other device is theirs.
+//
+// The code follows from a public key of each. So that nobody in between can look for keys that give
+// the same code on both, the asking device first sends only a promise of its key, then gets the
+// sender's, and shows its own last, as a second request.
 
-import type { VaultKeyRequest, VaultKeyRequestHandle } from "../../shared/account.ts";
+import { KEY_CHANGE_CANCELLED, type VaultKeyRequestHandle } from "../../shared/account.ts";
 import {
+  confirmationCode,
   generatePairingKeyPair,
-  keyCode,
-  keyFingerprint,
+  isPromise,
+  promiseOf,
   sealPairingPayload,
+  secretBetween,
   unsealPairingPayload,
   type PairingKeyPair,
+  type PairingPayload,
 } from "../crypto/pairing.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey } from "./key-change.ts";
-import { keptVaultKeysOf } from "./kept-keys.ts";
-import { requireShownKey } from "./pairing.ts";
-import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
+import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
-const VAULT_REQUEST_POLL_MS = 2_000;
-const VAULT_REQUEST_TIMEOUT_MS = 5 * 60_000;
-const VAULT_HANDOFF_POLL_MS = 1_000;
-/** How long the approver looks out for the copy that the new device may need. */
-const VAULT_HANDOFF_SERVE_MS = 30_000;
-const VAULT_HANDOFF_BOOTSTRAP_MS = 2 * 60_000;
+const POLL_MS = 1_000;
+const REQUEST_TIMEOUT_MS = 5 * 60_000;
+/** The asking device shows its key by itself, unless it was closed. */
+const SHOWN_KEY_TIMEOUT_MS = 20_000;
+const BOOTSTRAP_TIMEOUT_MS = 2 * 60_000;
+
+interface ReceivedKey extends PairingPayload {
+  sender: string;
+}
 
 export class VaultKeyRequests {
   readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #unlock: (vaultKeyHex: string) => Promise<void>;
-  /** Of the last request; `keyRequestId` of the account says whether it still counts. */
-  #keyPair: PairingKeyPair | undefined;
-  /** What this device had when it asked; a key that came another way since is not replaced. */
-  #keyWhenAsked: string | undefined;
-  /** The keys whose fingerprints this device showed, by request. */
-  readonly #shownKeys = new Map<string, string>();
+  /** What this device asked for last; `keyRequestId` of the account names the request. */
+  #asked: { keyPair: PairingKeyPair; coming: Promise<void> } | undefined;
 
   constructor(
     account: Account,
@@ -57,106 +61,124 @@ export class VaultKeyRequests {
   /** Only with `replace` does a device ask that has a key: the user wants another one's. */
   async requestVaultKey({ replace = false } = {}): Promise<VaultKeyRequestHandle> {
     const account = this.#account;
-    const transport = account.requireTransport();
     const own = account.session?.vaultKeyHex;
     if (own && !replace) throw new Error("this device already has the vault key");
     const keyPair = generatePairingKeyPair();
-    const request = await transport.requestVaultKey(keyPair.publicKeyB64);
-    this.#keyPair = keyPair;
-    this.#keyWhenAsked = own;
+    const promise = promiseOf(keyPair.publicKeyB64);
+    const request = await account.requireTransport().requestVaultKey(promise);
     account.keyRequestId = request.requestId;
-    return { ...request, fingerprint: keyFingerprint(keyPair.publicKeyB64, request.requestId) };
+    const coming = this.#takeKey(keyPair);
+    // Whoever waits for the key hears of it.
+    coming.catch(() => {});
+    this.#asked = { keyPair, coming };
+    return request;
   }
 
-  /** Resolves with the vault open, and with a first copy when this device needed one. */
-  async awaitVaultKey(wait: WaitOptions = {}): Promise<void> {
+  /** Resolves with the vault open, and with a first copy. */
+  async awaitVaultKey(): Promise<void> {
+    if (!this.#asked) throw new Error("ask for the key on this device first");
+    return this.#asked.coming;
+  }
+
+  async #takeKey(keyPair: PairingKeyPair): Promise<void> {
     const account = this.#account;
-    const { keyRequestId: requestId, session, now, timers } = account;
-    const keyPair = this.#keyPair;
-    if (!requestId || !keyPair) throw new Error("ask for the key on this device first");
-    const transport = account.requireTransport();
-    const { pollMs = VAULT_REQUEST_POLL_MS, timeoutMs = VAULT_REQUEST_TIMEOUT_MS } = wait;
-
-    const isOurs = () => account.session === session && account.keyRequestId === requestId;
-    const drop = () => {
-      if (isOurs()) account.keyRequestId = undefined;
-    };
-    const ask = async () => {
-      const answer = await throughDrops(() => transport.pollVaultKeyRequest(requestId), timers);
-      // The key came another way, and a second one would split the account's data.
-      if (!isOurs()) return answer;
-      if (answer.status === "denied") {
-        drop();
-        throw new Error("Your other device declined to send the key");
-      }
-      if (answer.status === "expired") {
-        drop();
-        throw new Error("The request expired before your other device answered");
-      }
-      return answer.status === "approved" && answer.sealedPayload ? answer : undefined;
-    };
-    const isStopped = () => account.isClosed || !isOurs();
-    const answer = await pollUntil(ask, { pollMs, timeoutMs, isStopped, now, timers });
-    const before = this.#keyWhenAsked;
-    const hasNewKey = () => session?.vaultKeyHex !== before;
-    if (!isOurs()) {
-      if (account.session === session && hasNewKey()) return;
-      throw new Error("This request was replaced by a newer one");
+    const { session } = account;
+    const before = session?.vaultKeyHex;
+    // By a backup or a kept key: a second one would split the account's data.
+    const cameAnotherWay = () => account.session === session && session?.vaultKeyHex !== before;
+    let received: ReceivedKey;
+    try {
+      received = await this.#receive(keyPair);
+    } catch (error) {
+      if (cameAnotherWay()) return;
+      if (this.#asked?.keyPair === keyPair) withdrawKeyRequest(account);
+      throw error;
     }
-    if (!answer?.sealedPayload) throw new Error("No answer yet from your other devices");
-
-    // A backup is being restored under a key of its own.
-    if (hasNewKey()) return;
-    const {
-      vaultKeyHex,
-      usedLast,
-      shares = [],
-    } = unsealPairingPayload(answer.sealedPayload, keyPair);
-    if (vaultKeyHex.toLowerCase() === before) {
-      drop();
+    if (cameAnotherWay()) return;
+    const { vaultKeyHex, usedLast, shares = [], sender } = received;
+    const requestId = account.keyRequestId!;
+    account.keyRequestId = undefined;
+    if (vaultKeyHex === before) {
       throw new Error(
         "The computer that answered has the same key as this one. Try again, and press “Send the key” on the other computer.",
       );
     }
-    await this.#askWhoseKey(vaultKeyHex, requestId, answer.approvedByDevice);
-    if (!isOurs()) throw new Error("This request was replaced by a newer one");
     account.usedLast = usedLast;
     await account.whileCopying(async () => {
       await this.#unlock(vaultKeyHex);
-      drop();
-      await transport.completeVaultKeyRequest(requestId).catch((error: unknown) => {
-        account.onError("complete vault-key request", error);
-      });
-      await this.#bootstrapAfterHandoff(answer.approvedByDevice, shares, wait);
+      await account
+        .requireTransport()
+        .completeVaultKeyRequest(requestId)
+        .catch((error: unknown) => account.onError("complete vault-key request", error));
+      await this.#bootstrapAfterHandoff(sender, shares);
     });
   }
 
-  /**
-   * Whoever can sign in as the account's owner may have answered, and all that is written here
-   * goes out under that key. The code is the server's to guess only: it never sees the key.
-   */
-  async #askWhoseKey(vaultKeyHex: string, requestId: string, sender = ""): Promise<void> {
-    const { options, session, devices } = this.#account;
-    const known = await keptVaultKeysOf(options.credentials, session!.accountId);
-    if (known.includes(vaultKeyHex)) return;
-    const isAgreed = await options.confirm?.({
-      title: `Is “${devices.nameOf(sender) ?? "the other computer"}” yours?`,
-      text: `It sent the key to your account. Whoever has that computer reads everything that you write here.\n\nSay yes only if it shows this code: ${keyCode(vaultKeyHex, requestId)}`,
-      action: "Yes, it is mine",
-      isLoss: true,
+  /** Fails unless the key comes from the device that the user says is theirs. */
+  async #receive(keyPair: PairingKeyPair): Promise<ReceivedKey> {
+    const account = this.#account;
+    const { sealedPayload: theirKey, approvedByDevice: sender = "" } = await this.#answer();
+    const secret = secretBetween(keyPair, theirKey);
+    const { requestId } = await account.requireTransport().requestVaultKey(keyPair.publicKeyB64);
+    account.keyRequestId = requestId;
+
+    await account.devices.refresh();
+    const name = account.devices.nameOf(sender) ?? "the other computer";
+    const code = confirmationCode(secret, theirKey, keyPair.publicKeyB64);
+    const answered = new AbortController();
+    const confirmed = this.#isTheirs(name, code, answered.signal).then((isTheirs) => {
+      if (!isTheirs) throw new Error(KEY_CHANGE_CANCELLED);
     });
-    if (isAgreed === false) throw new Error("Nothing was changed.");
+    try {
+      const [{ sealedPayload }] = await Promise.all([this.#answer(), confirmed]);
+      return { ...unsealPairingPayload(sealedPayload, keyPair, secret), sender };
+    } finally {
+      answered.abort();
+    }
+  }
+
+  /** What another device says to the request that this one has made last. */
+  async #answer(): Promise<{ sealedPayload: string; approvedByDevice?: string }> {
+    const account = this.#account;
+    const { keyRequestId: requestId, session, now, timers } = account;
+    const transport = account.requireTransport();
+    const isOurs = () => account.session === session && account.keyRequestId === requestId;
+    const ask = async () => {
+      const answer = await throughDrops(() => transport.pollVaultKeyRequest(requestId!), timers);
+      const { status, sealedPayload, approvedByDevice } = answer;
+      if (status === "denied") throw new Error("Your other device declined to send the key");
+      if (status === "expired") {
+        throw new Error("The request expired before your other device answered");
+      }
+      return status === "approved" && sealedPayload
+        ? { sealedPayload, approvedByDevice }
+        : undefined;
+    };
+    const isStopped = () => account.isClosed || !isOurs();
+    const wait = { pollMs: POLL_MS, timeoutMs: REQUEST_TIMEOUT_MS, isStopped, now, timers };
+    const answer = await pollUntil(ask, wait);
+    if (!isOurs()) throw new Error("This request was replaced by a newer one");
+    if (!answer) throw new Error("No answer yet from your other devices");
+    return answer;
+  }
+
+  /** The same question on both devices: whoever is at one of them looks at the other. */
+  async #isTheirs(name: string, code: string, signal?: AbortSignal): Promise<boolean> {
+    const { confirm } = this.#account.options;
+    const question = {
+      title: `Is “${name}” yours?`,
+      text: "Say yes only if it shows this same code:",
+      code,
+      action: "Yes, it is mine",
+    };
+    return (await confirm?.(question, signal)) ?? true;
   }
 
   /**
    * Never fails: the key is here by now, and a copy can be asked for at any time. Nobody waits for
    * a password: the other device answers now, and a locked workspace keeps its copy beside it.
    */
-  async #bootstrapAfterHandoff(
-    approver: string | undefined,
-    shares: string[],
-    wait: WaitOptions,
-  ): Promise<void> {
+  async #bootstrapAfterHandoff(sender: string, shares: string[]): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
       await this.#account.firstWorkspace(OPENING_LIMIT_MS);
@@ -165,9 +187,8 @@ export class VaultKeyRequests {
       await sharedWorkspacesOf(this.#account)?.takeUpShares(shares);
       await rounds.syncAll();
       // Always: what others once shared is in no log of the account's own.
-      const { id } = await this.#copies.requestFullSync(approver);
-      const { pollMs, timeoutMs = VAULT_HANDOFF_BOOTSTRAP_MS } = wait;
-      await this.#copies.awaitRelayBootstrap(id, { pollMs, timeoutMs });
+      const { id } = await this.#copies.requestFullSync(sender);
+      await this.#copies.awaitRelayBootstrap(id, { timeoutMs: BOOTSTRAP_TIMEOUT_MS });
     } catch (error) {
       onError("vault-key hand-off bootstrap", error);
     }
@@ -175,51 +196,69 @@ export class VaultKeyRequests {
 
   // On a device that holds the key
 
-  async listVaultKeyRequests(): Promise<VaultKeyRequest[]> {
+  async listVaultKeyRequests(): Promise<VaultKeyRequestRow[]> {
     if (!this.#account.session?.vaultKeyHex) return [];
     const requests = await this.#account.requireTransport().listVaultKeyRequests();
-    return requests.flatMap((request) => {
-      this.#account.devicesWithoutKey.add(request.deviceId);
-      const fingerprint = fingerprintOf(request);
-      if (!fingerprint) return [];
-      // A key that is exchanged while the user compares must not slip in behind the first.
-      const shown = this.#shownKeys.get(request.id) ?? request.publicKey;
-      this.#shownKeys.set(request.id, shown);
-      return shown === request.publicKey ? { ...request, fingerprint } : [];
-    });
+    for (const { deviceId } of requests) this.#account.devicesWithoutKey.add(deviceId);
+    // The second request of a device is for the one that has answered its first.
+    return requests.filter(({ publicKey }) => isPromise(publicKey));
   }
 
-  async approveVaultKeyRequest(
-    requestId: string,
-    wait: WaitOptions = {},
-  ): Promise<KeyRequestAnswer> {
-    const { session, onError } = this.#account;
-    const transport = this.#account.requireTransport();
+  async approveVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
+    const account = this.#account;
+    const { session, onError, now, timers } = account;
+    const transport = account.requireTransport();
     if (!session?.vaultKeyHex) throw new Error("this device does not hold the vault key");
-    const request = (await transport.listVaultKeyRequests()).find(({ id }) => id === requestId);
+    const waiting = await this.listVaultKeyRequests();
+    const request = waiting.find(({ id }) => id === requestId);
     if (!request) return { ok: false, message: "That request is no longer waiting." };
-    requireShownKey(this.#shownKeys.get(requestId), request.publicKey);
-    await askBeforeUsingKey(this.#account, session.vaultKeyHex);
+    const { deviceId, deviceName, publicKey: promise } = request;
+    await askBeforeUsingKey(account, session.vaultKeyHex);
     // Whoever hands over their key keeps it: else two devices could just exchange theirs.
-    withdrawKeyRequest(this.#account);
+    withdrawKeyRequest(account);
+
+    const keyPair = generatePairingKeyPair();
+    const greeted = await transport.approveVaultKeyRequest(requestId, keyPair.publicKeyB64);
+    if (!greeted.ok) return greeted;
+    const findKey = async () => {
+      const requests = await throughDrops(() => transport.listVaultKeyRequests(), timers);
+      return requests.find(({ publicKey }) => promiseOf(publicKey) === promise);
+    };
+    const wait = { pollMs: POLL_MS / 2, timeoutMs: SHOWN_KEY_TIMEOUT_MS, now, timers };
+    const shown = await pollUntil(findKey, { ...wait, isStopped: () => account.isClosed });
+    const gone = { ok: false, message: `“${deviceName}” no longer asks for the key.` } as const;
+    if (!shown) return gone;
+
+    const secret = secretBetween(keyPair, shown.publicKey);
+    const code = confirmationCode(secret, keyPair.publicKeyB64, shown.publicKey);
+    const asking = new AbortController();
+    const end = () => asking.abort();
+    const isGone = async () => ((await findKey()) ? undefined : true);
+    const isStopped = () => account.isClosed || asking.signal.aborted;
+    void pollUntil(isGone, { ...wait, timeoutMs: REQUEST_TIMEOUT_MS, isStopped }).then(end, end);
+    const isTheirs = await this.#isTheirs(deviceName, code, asking.signal);
+    if (asking.signal.aborted) return gone;
+    end();
+    if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);
+    if (!isTheirs) return transport.denyVaultKeyRequest(shown.id);
 
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
     const { vaultKeyHex } = session;
-    const usedLast = this.#account.binding?.workspaceId;
-    const shares = sharedWorkspacesOf(this.#account)?.ownShares();
-    const sealed = sealPairingPayload({ vaultKeyHex, usedLast, shares }, request.publicKey);
-    const answer = await transport.approveVaultKeyRequest(requestId, sealed);
+    const usedLast = account.binding?.workspaceId;
+    const shares = sharedWorkspacesOf(account)?.ownShares();
+    const sealed = sealPairingPayload({ vaultKeyHex, usedLast, shares }, shown.publicKey, secret);
+    const answer = await transport.approveVaultKeyRequest(shown.id, sealed);
     if (!answer.ok) return answer;
-    await makeKeyTheAccounts(this.#account);
-    this.#account.devicesWithoutKey.delete(request.deviceId);
-    const { pollMs = VAULT_HANDOFF_POLL_MS, timeoutMs = VAULT_HANDOFF_SERVE_MS } = wait;
+    await makeKeyTheAccounts(account);
+    account.devicesWithoutKey.delete(deviceId);
     // Not another device's: a pairing would go on waiting for the request that was answered here.
-    const isTheirs = ({ id, requesterDeviceId }: RelayTransfer) =>
-      !known.has(id) && requesterDeviceId === request.deviceId;
+    const isFromThem = ({ id, requesterDeviceId }: RelayTransfer) =>
+      !known.has(id) && requesterDeviceId === deviceId;
+    // As long as its user may take to confirm this device.
     this.#copies
-      .serveNextRelayRequest(isTheirs, { pollMs, timeoutMs })
+      .serveNextRelayRequest(isFromThem, { pollMs: POLL_MS, timeoutMs: REQUEST_TIMEOUT_MS })
       .catch((error: unknown) => onError("vault-key hand-off serve", error));
-    return { ok: true, code: keyCode(vaultKeyHex, requestId) };
+    return answer;
   }
 
   denyVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
@@ -227,17 +266,6 @@ export class VaultKeyRequests {
   }
 
   forget(): void {
-    this.#keyPair = undefined;
-    this.#keyWhenAsked = undefined;
-    this.#shownKeys.clear();
-  }
-}
-
-/** Undefined for what is no key: nothing could be sealed to it. */
-function fingerprintOf({ id, publicKey }: VaultKeyRequestRow): string | undefined {
-  try {
-    return keyFingerprint(publicKey, id);
-  } catch {
-    return undefined;
+    this.#asked = undefined;
   }
 }

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { toBase64, toBase64Url, utf8Encode } from "./encodings.ts";
-import { wrapKeyForRecipient } from "./sealed-box.ts";
 import {
   confirmationCode,
   decodePairingInvite,
@@ -9,47 +8,47 @@ import {
   generatePairingKeyPair,
   generatePairingSecret,
   isAcceptableServerUrl,
-  keyFingerprint,
-  PAIRING_SEAL_LABEL,
   redeemTokenHash,
+  redeemTokenOf,
   sealPairingPayload,
+  secretBetween,
   unsealPairingPayload,
 } from "./pairing.ts";
 
 const vaultKeyHex = "0f".repeat(32);
 
-test("the vault key opens on the device it was sealed for, and on no other", () => {
-  const [joining, other] = [generatePairingKeyPair(), generatePairingKeyPair()];
-  const sealed = sealPairingPayload({ vaultKeyHex }, joining.publicKeyB64);
-  expect(unsealPairingPayload(sealed, joining)).toEqual({ v: 1, vaultKeyHex });
-  expect(() => unsealPairingPayload(sealed, other)).toThrow();
+test("the vault key opens on the device it was sealed for, and only from one that knows the secret", () => {
+  const [joining, sending, other] = [1, 2, 3].map(() => generatePairingKeyPair());
+  const secret = secretBetween(sending!, joining!.publicKeyB64);
+  const sealed = sealPairingPayload({ vaultKeyHex }, joining!.publicKeyB64, secret);
+  const known = secretBetween(joining!, sending!.publicKeyB64);
+  expect(unsealPairingPayload(sealed, joining!, known)).toEqual({ v: 1, vaultKeyHex });
+
+  const refusal = "did not come from the computer that you confirmed";
+  expect(() => unsealPairingPayload(sealed, other!, known)).toThrow(refusal);
+  const foreign = secretBetween(joining!, other!.publicKeyB64);
+  expect(() => unsealPairingPayload(sealed, joining!, foreign)).toThrow(refusal);
 });
 
-test("only a whole vault key of a known version is taken", () => {
+test("only a whole vault key is taken", () => {
   const joining = generatePairingKeyPair();
-  const open = (payload: unknown) => {
-    const bytes = utf8Encode(JSON.stringify(payload));
-    const box = wrapKeyForRecipient(bytes, joining.publicKey, PAIRING_SEAL_LABEL);
-    return () => unsealPairingPayload(toBase64(box), joining);
-  };
-  expect(open({ v: 2, vaultKeyHex })).toThrow("unsupported pairing payload version 2");
-  expect(open({ v: 1 })).toThrow("pairing payload missing vaultKeyHex");
-  expect(open({ v: 1, vaultKeyHex: "0f" })).toThrow("pairing payload missing vaultKeyHex");
+  const secret = generatePairingSecret();
+  for (const half of ["", "0f"]) {
+    const sealed = sealPairingPayload({ vaultKeyHex: half }, joining.publicKeyB64, secret);
+    expect(() => unsealPairingPayload(sealed, joining, secret)).toThrow("missing vaultKeyHex");
+  }
 });
 
-test("codes and fingerprints never change, or two versions could not pair", () => {
+test("codes and tokens never change, or two versions could not pair", () => {
   const secret = toBase64Url(new Uint8Array(32).fill(7));
   const key = toBase64(new Uint8Array(32).fill(9));
   expect(redeemTokenHash(secret)).toMatchInlineSnapshot(
     `"b067fce582f3127271a2214cf078d4320c5f352cb8993b6afb0340864bbb9450"`,
   );
   expect(confirmationCode(secret, "pairing", key)).toMatchInlineSnapshot(`"946023"`);
-  expect(keyFingerprint(key, "request")).toMatchInlineSnapshot(`"4809-AEE8"`);
+  expect(redeemTokenOf(secret)).not.toContain(secret);
   const pair = generatePairingKeyPair();
   expect(pair.publicKeyB64).toHaveLength(60);
-  expect(keyFingerprint(pair.publicKeyB64, "request")).toBe(
-    keyFingerprint(toBase64(pair.publicKey), "request"),
-  );
   expect(generatePairingSecret()).toMatch(/^[\w-]{43}$/);
 });
 

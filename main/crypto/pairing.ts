@@ -1,12 +1,12 @@
-// Handing the vault key to another device. The receiver makes a key pair for the occasion
-// and gets the vault key in a box that only it can open. The server carries both, so people
-// compare a code or a fingerprint: a key put in on the way gives another one.
+// Handing the vault key to another device. The receiver makes a key pair for the occasion and
+// gets the vault key in a box that only it can open, and that only the sender can have made: both
+// know a secret, which a link carried or their two key pairs give. The server carries the rest, so
+// people compare a code that follows from it: a key put in on the way gives another one.
 
 import { createHash, hkdfSync, randomBytes } from "node:crypto";
 import {
   fromBase64,
   fromBase64Url,
-  fromHex,
   toBase64,
   toBase64Url,
   toHex,
@@ -14,25 +14,19 @@ import {
   utf8Encode,
 } from "./encodings.ts";
 import { joinBytes } from "./envelope.ts";
-import {
-  deriveKeyFromPassword,
-  generateSharingKeyPair,
-  SPKI_X25519_PREFIX,
-  X25519_KEY_BYTES,
-} from "./keys.ts";
-import { unwrapKey, wrapKeyForRecipient } from "./sealed-box.ts";
+import { generateSharingKeyPair, SPKI_X25519_PREFIX, X25519_KEY_BYTES } from "./keys.ts";
+import { sharedSecret, unwrapKey, wrapKeyForRecipient } from "./sealed-box.ts";
 
 const SECRET_BYTES = 32;
 const PAIRING_VERSION = 1;
 const PAIRING_INVITE_PREFIX = "velmora://pair#";
-export const PAIRING_SEAL_LABEL = utf8Encode("assistant/pairing/seal/v1");
+const SEAL_LABEL = utf8Encode("assistant/pairing/seal/v2");
 
 // The same on every device, and the first one on the server as well.
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
 const CONFIRMATION_SALT = utf8Encode("assistant/pairing/confirm/v1");
-const FINGERPRINT_SALT = utf8Encode("assistant/vault-requests/fingerprint/2");
 
 export interface PairingKeyPair {
   privateKey: Uint8Array;
@@ -94,22 +88,50 @@ export function decodePairingPublicKey(text: string): Uint8Array {
   return bytes.slice(SPKI_X25519_PREFIX.length);
 }
 
+/** The secret of two devices that have no link: each has the other's public key. */
+export function secretBetween({ privateKey }: PairingKeyPair, theirPublicKeyB64: string): string {
+  return toBase64Url(sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64)));
+}
+
+/**
+ * Binds a device to its public key before it shows it. Whoever knew the key earlier could look for
+ * one of their own that gives the same code.
+ */
+export function promiseOf(publicKeyB64: string): string {
+  return createHash("sha256").update(publicKeyB64).digest("hex");
+}
+
+export function isPromise(text: string): boolean {
+  return /^[0-9a-f]{64}$/.test(text);
+}
+
+const sealLabel = (secret: string) => joinBytes(SEAL_LABEL, fromBase64Url(secret));
+
 export function sealPairingPayload(
   { vaultKeyHex, usedLast, shares }: Omit<PairingPayload, "v">,
   recipientPublicKeyB64: string,
+  secret: string,
 ): string {
   const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex, usedLast, shares };
   const recipient = decodePairingPublicKey(recipientPublicKeyB64);
   return toBase64(
-    wrapKeyForRecipient(utf8Encode(JSON.stringify(payload)), recipient, PAIRING_SEAL_LABEL),
+    wrapKeyForRecipient(utf8Encode(JSON.stringify(payload)), recipient, sealLabel(secret)),
   );
 }
 
 export function unsealPairingPayload(
   sealedB64: string,
   { privateKey }: Pick<PairingKeyPair, "privateKey">,
+  secret: string,
 ): PairingPayload {
-  const opened = unwrapKey(fromBase64(sealedB64), privateKey, PAIRING_SEAL_LABEL);
+  let opened: Uint8Array;
+  try {
+    opened = unwrapKey(fromBase64(sealedB64), privateKey, sealLabel(secret));
+  } catch (error) {
+    const message =
+      "The key did not come from the computer that you confirmed, so it was not taken. Begin again.";
+    throw new Error(message, { cause: error });
+  }
   const { v, vaultKeyHex, usedLast, shares } = membersOf(JSON.parse(utf8Decode(opened)));
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // It becomes the account's key on this device for good: half a key must not.
@@ -124,7 +146,7 @@ export function unsealPairingPayload(
   };
 }
 
-/** Six digits that both devices show. */
+/** Six digits that both devices show. The sender's public key takes the place of a link's id. */
 export function confirmationCode(
   secret: string,
   pairingId: string,
@@ -134,25 +156,6 @@ export function confirmationCode(
   const bytes = hkdfSync("sha256", fromBase64Url(secret), CONFIRMATION_SALT, info, 32);
   const code = new DataView(bytes).getBigUint64(0) % 1_000_000n;
   return code.toString().padStart(6, "0");
-}
-
-/**
- * Always computed from the key at hand: one told by the server would prove nothing. Slow, and new
- * with each request, or the server could find a key of its own that looks the same.
- */
-export function keyFingerprint(publicKeyB64: string, requestId: string): string {
-  return shortFormOf(decodePairingPublicKey(publicKeyB64), requestId);
-}
-
-/** Of the account's key: the device that sent it shows the same as the one that got it. */
-export function keyCode(vaultKeyHex: string, requestId: string): string {
-  return shortFormOf(fromHex(vaultKeyHex), requestId);
-}
-
-function shortFormOf(key: Uint8Array, requestId: string): string {
-  const salt = joinBytes(FINGERPRINT_SALT, utf8Encode(requestId));
-  const digits = toHex(deriveKeyFromPassword(toHex(key), salt)).toUpperCase();
-  return `${digits.slice(0, 4)}-${digits.slice(4, 8)}`;
 }
 
 export function encodePairingInvite({ id, secret, serverUrl }: PairingInvite): string {

@@ -73,7 +73,8 @@ function deriveSealedBoxKey(
   return hkdf(secret, joinBytes(label, ephemeralPublicKey, recipientPublicKey));
 }
 
-function sharedSecret(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
+/** What the holders of two key pairs know, each from its own and the other's public half. */
+export function sharedSecret(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
   return diffieHellman({
     privateKey: x25519PrivateKey(privateKey),
     publicKey: x25519PublicKey(publicKey),

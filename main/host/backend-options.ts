@@ -96,10 +96,9 @@ export async function askInBox(
   question: UserQuestion,
 ): Promise<boolean> {
   if ("title" in question) {
-    const { title, text, action } = question;
-    return (
-      (await shell.dialogs.ask({ message: title, detail: text, buttons: [action, "Cancel"] })) === 0
-    );
+    const { title, text, code = "", action } = question;
+    const detail = `${text} ${code}`.trimEnd();
+    return (await shell.dialogs.ask({ message: title, detail, buttons: [action, "Cancel"] })) === 0;
   }
   const { scriptName, description, expansions, isFromOthers } = question;
   const button = await shell.dialogs.ask({

@@ -137,7 +137,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     for (const waiting of questions()) waiting.askAgain();
   };
   const accountManager = new AccountManager({
-    confirm: (question) => accountQuestions.ask(question),
+    confirm: (question, signal) => accountQuestions.ask(question, signal),
     onKey: () => accountQuestions.withdrawAll(),
     serverUrl: () => ACCOUNT_SERVER_URL,
     credentials: deviceCredentials,

@@ -152,7 +152,7 @@ test("a deletion that was booked can be called off", async () => {
 
 test("a key request that another device settled says so, and its buttons do nothing more", async () => {
   const bridge = await accountBridge();
-  const request = { deviceName: "Desk", publicKey: "", fingerprint: "3F2A-91BC" };
+  const request = { deviceName: "Desk" };
   bridge.answer({
     vaultRequestsList: () => [
       { id: "a", ...request },

@@ -13,15 +13,14 @@ import { quotedNames } from "./account-texts.ts";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
-/** This device's wish for the other key; it outlives the screen that it was made on. */
-type Asking = { fingerprint: string } | { error: string } | null;
+/** This device's wish for the other key, or why it failed; it outlives the screen it was made on. */
+type Asking = "asking" | { error: string } | null;
 const asking = createStore<Asking>(null);
 
 async function askForOtherKey(): Promise<void> {
-  asking.set(null);
+  asking.set("asking");
   try {
-    const { fingerprint } = await assistant.vaultRequestAsk(true);
-    asking.set({ fingerprint });
+    await assistant.vaultRequestAsk(true);
     await assistant.vaultRequestAwait();
     asking.set(null);
   } catch (error) {
@@ -39,15 +38,13 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
   const { otherKeyDevices = [], keyReplaced } = status;
   const ask = useStore(asking);
   const use = useAction();
-  const isAsking = ask !== null && "fingerprint" in ask;
-  const other = otherKeyDevices.length
-    ? quotedNames(otherKeyDevices, "and")
-    : "your other computer";
+  const isAsking = ask === "asking";
+  const other = otherKeyDevices.length ? quotedNames(otherKeyDevices, "and") : "another computer";
   return (
     <AccountBar
       tone="warn"
       title={`This computer and ${other} don’t receive each other’s changes`}
-      error={ask && "error" in ask ? ask.error : use.error}
+      error={ask && !isAsking ? ask.error : use.error}
       actions={
         <>
           {keyReplaced && (
@@ -68,17 +65,21 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
     >
       {isAsking ? (
         <p role="status">
-          Now press “Send the key” on {other}, if it shows this same fingerprint:{" "}
-          <code className="fingerprint">{ask.fingerprint}</code>
+          Now press “Send the key” on {other}. Both computers then ask you to compare a code.
         </p>
       ) : (
-        <p>
-          They have different keys. Take the other computer’s key, and both have everything you
-          wrote.{" "}
-          {keyReplaced
-            ? "What you wrote here in a workspace that is shared now then goes to everybody in it."
-            : `If you share anything, press that button on ${other} instead: you then keep everything that is shared.`}
-        </p>
+        <>
+          <p>
+            This account is also in use on {other}, with a different key. Not yours?{" "}
+            {keyReplaced ? "Remove it under Account → Devices." : "Sign out."}
+          </p>
+          <p>
+            If it is, take its key, and both have everything you wrote.{" "}
+            {keyReplaced
+              ? "What you wrote here in a workspace that is shared now then goes to everybody in it."
+              : `If you share anything, press that button on ${other} instead: you then keep everything that is shared.`}
+          </p>
+        </>
       )}
     </AccountBar>
   );

@@ -1,3 +1,4 @@
+import { ConfirmationCode } from "../account/devices/ConfirmationCode.tsx";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { GrantListDialog } from "./GrantListDialog.tsx";
@@ -42,6 +43,7 @@ export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
       {request.text.split("\n\n").map((paragraph) => (
         <p key={paragraph}>{paragraph}</p>
       ))}
+      {request.code && <ConfirmationCode code={request.code} />}
     </Dialog>
   );
 }

@@ -10,7 +10,13 @@ import type { AssistantBridge } from "../../bridge/api.ts";
 import { clientSettings } from "../../account-server/client-settings.ts";
 import { startAccountServer } from "../../account-server/server.ts";
 import { DAY_MS } from "../../account-server/routes.ts";
-import { newProfile, openApplication, startServer, type OpenApplication } from "./application.ts";
+import {
+  compareCodes,
+  newProfile,
+  openApplication,
+  startServer,
+  type OpenApplication,
+} from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -177,8 +183,8 @@ test("who refuses a key request keeps their data, and a backup opens it without 
   await using first = await openWithNotes(server.settings);
   await using second = await openApplication({ environment: server.settings });
   await press(second.page, /^Continue/);
-  const fingerprint = await second.page.locator(".auth-asking code").textContent();
-  await first.page.getByText(fingerprint!).waitFor();
+  await second.page.locator(".auth-asking").waitFor();
+  await first.page.getByRole("button", { name: "Not me" }).waitFor();
   await expectNoBarriers(first.page);
   await press(first.page, "Not me");
   await second.page.getByText("Your other device declined to send the key").waitFor();
@@ -217,7 +223,7 @@ test("a lost device is signed out from afar, and finds its way back once it is f
   await using phone = await openApplication({ environment: server.settings });
   await press(phone.page, /^Continue/);
   await press(first.page, "Send the key");
-  await press(phone.page, "Yes, it is mine");
+  await compareCodes(first, phone);
   await phone.page.getByText("Packing list").first().waitFor();
 
   await openAccount(first);
@@ -313,7 +319,7 @@ test("a device that missed what the server has forgotten catches up from another
   await using desk = await openApplication({ environment });
   await press(desk.page, /^Continue/);
   await press(laptop.page, "Send the key");
-  await press(desk.page, "Yes, it is mine");
+  await compareCodes(laptop, desk);
   await desk.page.getByText("Packing list").first().waitFor();
   await openAccount(desk);
 
@@ -398,11 +404,10 @@ test("what has run out can be asked for again, and a booked deletion be called o
   await laptop.page.evaluate(() => assistant.syncNow());
   await press(laptop.page, "Sign in again");
   await press(laptop.page, /^Continue/);
-  const fingerprint = await desk.page.locator(".auth-asking code").textContent();
-  await laptop.page.getByText(fingerprint!).waitFor();
   // The request that ran out is no longer offered.
-  await expect.poll(() => laptop.page.locator(".fingerprint").count()).toBe(1);
+  const offers = laptop.page.getByRole("button", { name: "Send the key" });
+  await expect.poll(() => offers.count()).toBe(1);
   await press(laptop.page, "Send the key");
-  await press(desk.page, "Yes, it is mine");
+  await compareCodes(laptop, desk);
   await desk.page.getByText("Packing list").first().waitFor();
 }, 120_000);

@@ -186,22 +186,34 @@ export async function openTwoComputers(): Promise<
 
   const desktop = opened.use(await openApplication({ environment }));
   await desktop.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
-  // The new device asks for the key by itself.
-  await waitFor(() =>
-    laptop.page.evaluate(async () => {
-      const [request] = await assistant.vaultRequestsList();
-      return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
-    }),
-  );
-  await sayItIsMine(desktop);
+  await handKeyOver(laptop, desktop);
   await desktop.page.getByText("Recent notes").waitFor();
   const all = opened.move();
   return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
 }
 
-/** Whose key it is that has come, or who asks for it, is the user's to say. */
-export async function sayItIsMine({ page }: OpenApplication): Promise<void> {
-  await page.getByRole("button", { name: "Yes, it is mine" }).click();
+/** To a computer that has signed in: it asks for the key by itself. */
+export async function handKeyOver(from: OpenApplication, to: OpenApplication): Promise<void> {
+  const isSent = waitFor(() =>
+    from.page.evaluate(async () => {
+      const [request] = await assistant.vaultRequestsList();
+      return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
+    }),
+  );
+  await compareCodes(from, to);
+  await isSent;
+}
+
+/** Both ask whose the other one is; gives the code that both show. */
+export async function compareCodes(...computers: OpenApplication[]): Promise<string> {
+  const codes = await Promise.all(
+    computers.map(({ page }) => page.getByLabel("Confirmation code").textContent()),
+  );
+  if (new Set(codes).size !== 1) throw new Error(`The codes differ: ${codes.join(", ")}`);
+  for (const { page } of computers) {
+    await page.getByRole("button", { name: "Yes, it is mine" }).click();
+  }
+  return codes[0]!;
 }
 
 /**

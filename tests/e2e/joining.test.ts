@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, sayItIsMine, startServer, waitFor } from "./application.ts";
+import { handKeyOver, openApplication, startServer, waitFor } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -13,20 +13,12 @@ test("a second computer asks for the key by itself, and has the notes once it is
 
   await using second = await openApplication({ environment: server.settings });
   const signedIn = second.signIn();
-  const shown = second.page.locator(".auth-asking code");
-  await shown.waitFor();
-  const request = await waitFor(async () => {
-    return (await first.page.evaluate(() => assistant.vaultRequestsList()))[0];
-  });
-  expect(await shown.textContent()).toBe(request.fingerprint);
-  await first.page.evaluate((id) => assistant.vaultRequestApprove(id), request.id);
-  await sayItIsMine(second);
+  await handKeyOver(first, second);
   await signedIn;
   await waitFor(async () => {
     const notes = await second.page.evaluate(() => assistant.docsList({ type: "note" }));
     return notes.find(({ title }) => title === "Shopping");
   });
-  await shown.waitFor({ state: "detached" });
 });
 
 test("a computer that nobody signed in on joins by a link", async () => {

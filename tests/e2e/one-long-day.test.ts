@@ -13,9 +13,9 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { connectGoogle, startGoogleCalendar } from "../stand-ins/google-calendar.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
 import {
+  handKeyOver,
   newProfile,
   openApplication,
-  sayItIsMine,
   waitFor,
   type OpenApplication,
 } from "./application.ts";
@@ -93,11 +93,7 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
   await using desktop = await open();
   await using ben = await open();
   await Promise.all([laptop.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
-  const letIn = async () => {
-    await sendKey(laptop);
-    await sayItIsMine(desktop);
-  };
-  await Promise.all([desktop.signIn("ada@home.example"), letIn()]);
+  await Promise.all([desktop.signIn("ada@home.example"), handKeyOver(laptop, desktop)]);
 
   const [diary, home] = await laptop.page.evaluate(async () => {
     const create = async (name: string, more: object) => {
@@ -241,16 +237,6 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
   await server.close();
   await model.close();
 });
-
-/** Gives the account's key to the computer that asks for it. */
-async function sendKey({ page }: OpenApplication): Promise<void> {
-  await waitFor(() =>
-    page.evaluate(async () => {
-      const [request] = await assistant.vaultRequestsList();
-      return request && (await assistant.vaultRequestApprove(request.id)).ok ? true : undefined;
-    }),
-  );
-}
 
 async function enter({ page }: OpenApplication, name: string): Promise<void> {
   await waitFor(() =>

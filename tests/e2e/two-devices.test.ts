@@ -3,9 +3,9 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import {
+  compareCodes,
   openApplication,
   openTwoComputers,
-  sayItIsMine,
   startServer,
   waitFor,
   type OpenApplication,
@@ -61,7 +61,7 @@ test("two computers with different keys say so, and do what they say to have eve
   await laptop.page.getByText("Now press “Send the key” on “Desktop”").waitFor();
   await laptop.screenshot("other-key-account");
   await desktop.page.getByRole("button", { name: "Send the key" }).click();
-  await sayItIsMine(laptop);
+  await compareCodes(laptop, desktop);
   for (const { page } of [laptop, desktop]) {
     await waitFor(async () => {
       const notes = await page.evaluate(() => assistant.docsList({ type: "note" })).catch(() => []);

@@ -776,6 +776,8 @@ describe("before another key ends all sharing, its person is asked", () => {
     /** Leads to another key in the place of the one that Ada shares with. */
     begin(): Promise<{ ada: Person; asked: Device; go: () => Promise<unknown> }>;
   }
+  const aboutSharing = ({ shell }: Device) =>
+    shell.questions.filter(({ message }) => !message.startsWith("Is “"));
   const roads: Road[] = [
     {
       name: "restores a backup without a passphrase",
@@ -821,7 +823,7 @@ describe("before another key ends all sharing, its person is asked", () => {
 
       asked.shell.answers.button = 0;
       await go();
-      for (const { detail } of asked.shell.questions) {
+      for (const { detail } of aboutSharing(asked)) {
         expect(detail).toMatch(/you then keep everything that is shared.*All sharing.*ends/s);
       }
       await eventually(async () => {
@@ -833,7 +835,7 @@ describe("before another key ends all sharing, its person is asked", () => {
     test(`nobody who ${name} and shares nothing`, async () => {
       const { asked, go } = await begin();
       await go();
-      expect(asked.shell.questions).toEqual([]);
+      expect(aboutSharing(asked)).toEqual([]);
     });
   }
 
@@ -849,11 +851,9 @@ describe("before another key ends all sharing, its person is asked", () => {
     await kind.share(ada, ben);
     await kind.join(ben);
 
-    const { fingerprint } = await older.page.vaultRequestAsk(true);
+    const { requestId } = await older.page.vaultRequestAsk(true);
     const taken = older.page.vaultRequestAwait();
-    const requests = await device.page.vaultRequestsList();
-    const request = requests.find((one) => one.fingerprint === fingerprint);
-    await device.page.vaultRequestApprove(request!.id);
+    await device.page.vaultRequestApprove(requestId);
     await taken;
     await kind.write(ben, "From Ben");
     await eventually(async () => {

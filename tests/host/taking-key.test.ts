@@ -34,11 +34,9 @@ async function hasBoth(desk: HostProcess): Promise<boolean> {
 }
 
 async function takeKey(laptop: HostProcess, desk: HostProcess): Promise<void> {
-  const { fingerprint } = await desk.page.vaultRequestAsk(true);
+  const { requestId } = await desk.page.vaultRequestAsk(true);
   const taken = desk.page.vaultRequestAwait();
-  const requests = await laptop.page.vaultRequestsList();
-  const request = requests.find((one) => one.fingerprint === fingerprint);
-  await laptop.page.vaultRequestApprove(request!.id);
+  await laptop.page.vaultRequestApprove(requestId);
   await taken;
 }
 

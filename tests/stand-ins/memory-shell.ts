@@ -5,6 +5,7 @@ import { createBridgeApi, type AssistantBridge } from "../../bridge/api.ts";
 import { decodeBridge, encodeBridge } from "../../bridge/codec.ts";
 import type { IpcEnvelope } from "../../bridge/envelope.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
+import { askInBox } from "../../main/host/backend-options.ts";
 import { errorText } from "../../main/lib/errors.ts";
 import { Emitter } from "../../main/shell/emitter.ts";
 import { isExternalLink } from "../../main/shell/platform.ts";
@@ -98,10 +99,9 @@ export class MemoryShell implements DesktopShell {
     // What the page asks of the user gets the answer that a box of the shell would.
     window.assistant.onEvent((event) => {
       if (event.type !== "grant-request" || !("title" in event.request)) return;
-      const { title, text, action } = event.request;
-      void this.dialogs
-        .ask({ message: title, detail: text, buttons: [action, "Cancel"] })
-        .then((button) => window.assistant.grantRespond(event.id, button === 0));
+      void askInBox(this, event.request).then((approved) =>
+        window.assistant.grantRespond(event.id, approved),
+      );
     });
     // As in a browser, the page loads once the caller has its window.
     setImmediate(() => window.reload());

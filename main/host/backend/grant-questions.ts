@@ -17,9 +17,10 @@ export class GrantQuestions {
     this.#events = events;
   }
 
-  /** Stays open until it is answered or the workspace closes. */
-  ask(request: UserQuestion): Promise<boolean> {
+  /** Stays open until it is answered, no longer arises or the workspace closes. */
+  ask(request: UserQuestion, signal?: AbortSignal): Promise<boolean> {
     const id = `grant-${++lastId}`;
+    signal?.addEventListener("abort", () => this.#withdraw(id));
     return new Promise((resolve) => {
       this.#waiting.set(id, { request, answer: resolve });
       this.#events.emit({ type: "grant-request", id, request });
@@ -51,11 +52,16 @@ export class GrantQuestions {
 
   /** They no longer arise: the window takes them away, and each counts as refused. */
   withdrawAll(): void {
-    for (const id of this.#waiting.keys()) this.#events.emit({ type: "grant-withdrawn", id });
-    this.refuseAll();
+    for (const id of [...this.#waiting.keys()]) this.#withdraw(id);
   }
 
   refuseAll(): void {
     for (const id of [...this.#waiting.keys()]) this.respond(id, false);
+  }
+
+  #withdraw(id: string): void {
+    if (!this.#waiting.has(id)) return;
+    this.#events.emit({ type: "grant-withdrawn", id });
+    this.respond(id, false);
   }
 }

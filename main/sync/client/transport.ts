@@ -72,8 +72,7 @@ export interface AccountRow {
   identities?: IdentitiesRow;
 }
 
-/** With the code of the key that was sent. */
-export type KeyRequestAnswer = { ok: true; code?: string } | { ok: false; message: string };
+export type KeyRequestAnswer = { ok: true } | { ok: false; message: string };
 export type DeletionOutcome = { deleted: true } | { deleted: false; scheduledFor: string };
 
 export class SyncTransport extends SharingCalls {

@@ -179,6 +179,8 @@ export type ReadToEnd = "read" | "stranded" | "failed";
 export interface SnapshotPayload {
   v: 1;
   accountId: string;
+  /** In a copy of one workspace for another device: the one that it is of. */
+  workspace?: string;
   /** A position in this partition's own log, and in no other. */
   upToSeq: number;
   createdAt: string;

@@ -28,59 +28,42 @@ export function VaultKeyRequests() {
   const [answered, setAnswered] = useState<readonly string[]>([]);
   /** What another device had decided first, by request. */
   const [settled, setSettled] = useState<Readonly<Record<string, string>>>({});
-  const [answeringId, setAnsweringId] = useState<string | null>(null);
-  /** The codes that the devices which got the key ask about. */
-  const [sent, setSent] = useState<readonly { name: string; code: string }[]>([]);
+  /** No longer on the list once the two devices talk, and what comes of it is yet to be said. */
+  const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
 
-  const waiting = items.filter(({ id }) => !answered.includes(id));
+  const others = items.filter(({ id }) => id !== answering?.id);
+  const waiting = [...(answering ? [answering] : []), ...others].filter(
+    ({ id }) => !answered.includes(id),
+  );
   const shown = useVisibleInterrupts("vault-key-request", waiting, ({ id, deviceName }) => ({
     id,
     label: `${deviceName} is asking for the key`,
   }));
 
   const forget = (id: string) => setAnswered((known) => [...known, id]);
-  const answer = (id: string, send: (id: string) => Promise<VaultKeyAnswer>) => {
-    setAnsweringId(id);
+  const answer = (request: VaultKeyRequest, send: (id: string) => Promise<VaultKeyAnswer>) => {
+    const { id } = request;
+    setAnswering(request);
     void run(async () => {
       const outcome = await send(id);
-      if (outcome.ok) {
-        const { code } = outcome;
-        const name = items.find((request) => request.id === id)?.deviceName ?? "the other computer";
-        if (code) setSent((known) => [...known, { name, code }]);
-        forget(id);
-      } else setSettled((known) => ({ ...known, [id]: outcome.message }));
+      if (outcome.ok) forget(id);
+      else setSettled((known) => ({ ...known, [id]: outcome.message }));
     });
   };
-  const requests = shown.map((request) => (
+  return shown.map((request) => (
     <VaultKeyBar
       key={request.id}
       request={request}
-      isSending={busy && answeringId === request.id}
+      isSending={busy && answering?.id === request.id}
       isBlocked={busy || settled[request.id] !== undefined}
       error={error}
       outcome={settled[request.id]}
-      onSend={() => answer(request.id, assistant.vaultRequestApprove)}
-      onDeny={() => answer(request.id, assistant.vaultRequestDeny)}
+      onSend={() => answer(request, assistant.vaultRequestApprove)}
+      onDeny={() => answer(request, assistant.vaultRequestDeny)}
       onForget={() => forget(request.id)}
     />
   ));
-  const codes = sent.map((one) => (
-    <AccountBar
-      key={one.code}
-      actions={
-        <Button small onClick={() => setSent((all) => all.filter((other) => other !== one))}>
-          Done
-        </Button>
-      }
-    >
-      <p role="status">
-        The key is on its way. “{one.name}” now asks whether this computer is yours. Say yes there
-        if it shows this code: <code className="fingerprint">{one.code}</code>
-      </p>
-    </AccountBar>
-  ));
-  return [...requests, ...codes];
 }
 
 interface VaultKeyBarProps {
@@ -106,7 +89,7 @@ function VaultKeyBar(props: VaultKeyBarProps) {
             Not me
           </Button>
           <Button small look="primary" disabled={isBlocked} onClick={onSend}>
-            {isSending ? "Sending…" : "Send the key"}
+            {isSending ? "One moment…" : "Send the key"}
           </Button>
           {outcome ? (
             <Button small look="quiet" onClick={onForget}>
@@ -122,13 +105,8 @@ function VaultKeyBar(props: VaultKeyBarProps) {
       }
     >
       <p>
-        <b>{request.deviceName}</b> signed in to your account and is asking for the key that unlocks
-        your data. Approving sends it a copy of your data too, if it needs one.
-      </p>
-      <p>
-        Only say yes if that is you, on a device you have. Fingerprint{" "}
-        <code className="fingerprint">{request.fingerprint}</code> — it should match the one shown
-        on that device.
+        <b>{request.deviceName}</b> signed in to your account and asks for the key to everything you
+        wrote. Only send it if that is you.
       </p>
       {outcome && <p role="status">{outcome}</p>}
     </AccountBar>

@@ -170,11 +170,8 @@ function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreen
       return (
         <div className="card auth-asking" role="status">
           <p>
-            Asking your other devices. Approve this computer on one of them and it will finish by
-            itself.
-          </p>
-          <p>
-            <span className="auth-dim">This computer:</span> <code>{ask.request.fingerprint}</code>
+            Press “Send the key” on one of your other computers. Both then ask you to compare a
+            code.
           </p>
         </div>
       );

@@ -94,7 +94,7 @@ test("an answer about the account before does not make a key for the next", asyn
   const answers = [first.promise, Promise.resolve(true)];
   bridge.answer({
     accountHasVaultElsewhere: () => answers.shift()!,
-    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "", fingerprint: "3F2A-91BC" }),
+    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "" }),
     vaultRequestAwait: () => new Promise(() => {}),
   });
   start();
@@ -112,16 +112,15 @@ test("a key elsewhere is asked for at once, and an old request's end changes not
   account.deviceId = "device-1";
   const waits = [later<void>(), later<void>()];
   const pending = [...waits];
-  let request = 0;
   bridge.answer({
     accountHasVaultElsewhere: () => true,
-    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "", fingerprint: `F-${++request}` }),
+    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "" }),
     vaultRequestAwait: () => pending.shift()!.promise,
   });
   start();
-  await vi.waitFor(() => expect(state().ask).toMatchObject({ request: { fingerprint: "F-1" } }));
+  await vi.waitFor(() => expect(made("vaultRequestAwait")).toHaveLength(1));
   void gate.askForKey();
-  await vi.waitFor(() => expect(state().ask).toMatchObject({ request: { fingerprint: "F-2" } }));
+  await vi.waitFor(() => expect(made("vaultRequestAwait")).toHaveLength(2));
 
   waits[0]!.fail(new Error("The request expired before your other device answered"));
   await new Promise((resolve) => setTimeout(resolve, 10));
@@ -134,7 +133,7 @@ test("a key elsewhere is asked for at once, and an old request's end changes not
 test("a sign-in is over once the account is known: no button waits for the other device", async () => {
   bridge.answer({
     accountHasVaultElsewhere: () => true,
-    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "", fingerprint: "3F2A-91BC" }),
+    vaultRequestAsk: () => ({ requestId: "r", expiresAt: "" }),
     vaultRequestAwait: () => new Promise(() => {}),
   });
   start();

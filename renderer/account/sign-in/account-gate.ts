@@ -2,7 +2,7 @@
 // key. A key is made here only after the server has said that there is none elsewhere,
 // and never on the word of an answer that belongs to an earlier question.
 
-import type { AccountStatus, VaultKeyRequestHandle } from "../../../shared/account.ts";
+import type { AccountStatus } from "../../../shared/account.ts";
 import { onBridgeEvent } from "../../lib/bridge.ts";
 import { isCancellation } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
@@ -22,9 +22,7 @@ export type VaultProbe =
 
 /** This device's request for the key. */
 export type VaultAsk =
-  | { state: "idle" }
-  | { state: "asking"; request: VaultKeyRequestHandle }
-  | { state: "unanswered"; message: string };
+  { state: "idle" } | { state: "asking" } | { state: "unanswered"; message: string };
 
 /** What the user asked for beyond the default road. */
 export type GateIntent = "idle" | "pairing";
@@ -161,9 +159,9 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     const isLatest = asks.begin();
     set({ failure: null });
     try {
-      const request = await assistant.vaultRequestAsk();
+      await assistant.vaultRequestAsk();
       if (!isLatest()) return;
-      set({ ask: { state: "asking", request } });
+      set({ ask: { state: "asking" } });
       await assistant.vaultRequestAwait();
       if (!isLatest()) return;
       set({ ask: { state: "idle" } });

@@ -1,0 +1,192 @@
+// What is not shared stays with its owner, whoever else can sign in to the account, and whoever
+// runs the server. And what the owner hands to another computer of theirs is everything.
+
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import {
+  generatePairingKeyPair,
+  generatePairingSecret,
+  promiseOf,
+  sealPairingPayload,
+} from "../../main/crypto/pairing.ts";
+import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
+import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+
+const dataDir = mkdtempSync(join(tmpdir(), "handing-over-"));
+const server = await startTestServer({ dataDir });
+// The host reads its address while it loads.
+process.env.ASSISTANT_SERVER_URL = server.url;
+const { startHost } = await import("../../main/host/start.ts");
+afterAll(async () => {
+  await server.close();
+  rmSync(dataDir, { recursive: true });
+});
+
+let count = 0;
+let email: string;
+let home: Household;
+beforeEach(() => {
+  email = `ada-${++count}@home.example`;
+  home = household(server, startHost, email);
+});
+afterEach(() => home.close());
+
+/** What somebody with a hand in the server can do; gives the rows that were met. */
+function onServer(sql: string, ...values: SqlValue[]): number {
+  const database = openDatabase(join(dataDir, "account-server.db"));
+  const { changes } = database.prepare(sql).run(...values);
+  database.close();
+  return Number(changes);
+}
+
+const isAboutDevice = ({ message }: { message: string }) => message.startsWith("Is “");
+const questions = ({ shell }: Device) => shell.questions.filter(isAboutDevice);
+const lastQuestion = (device: Device) => questions(device).at(-1);
+
+/** Their user says no, once both computers ask. */
+function refuseEachOther(one: Device, other: Device): void {
+  for (const [device, across] of [
+    [one, other],
+    [other, one],
+  ] as const) {
+    device.shell.dialogs.ask = async (question) => {
+      device.shell.questions.push(question);
+      const { length } = questions(device);
+      await eventually(() => expect(questions(across).length).toBeGreaterThanOrEqual(length));
+      return 1;
+    };
+  }
+}
+
+for (const withKey of [true, false]) {
+  test(`a computer with${withKey ? "" : "out"} a key takes none from somebody whom its user does not know`, async () => {
+    const ada = await home.device("ada", { withKey });
+    const stranger = await home.device("stranger", { withKey: false });
+    await stranger.page.accountSetupVault();
+    refuseEachOther(ada, stranger);
+    const { requestId } = await ada.page.vaultRequestAsk(true);
+    const sent = stranger.page.vaultRequestApprove(requestId);
+    await expect(ada.page.vaultRequestAwait()).rejects.toThrow("Nothing was changed.");
+    await sent;
+    expect(lastQuestion(ada)!.message).toBe("Is “stranger” yours?");
+    expect((await ada.page.accountStatus()).vaultReady).toBe(withKey);
+    if (!withKey) return;
+
+    await ada.page.docsCreate({ type: "note", title: "Diary" });
+    await ada.page.syncNow();
+    await stranger.page.syncNow();
+    expect(await stranger.titles()).toEqual([]);
+  });
+}
+
+test("both computers show one code, and another one when the server puts its key between them", async () => {
+  const laptop = await home.device("laptop");
+  const desk = await home.device("desk", { withKey: false });
+  refuseEachOther(laptop, desk);
+  const codes = () =>
+    [laptop, desk].map((device) => /\d{6}$/.exec(lastQuestion(device)!.detail!)![0]);
+
+  const honest = await desk.page.vaultRequestAsk();
+  await laptop.page.vaultRequestApprove(honest.requestId);
+  await expect(desk.page.vaultRequestAwait()).rejects.toThrow();
+  const [one, same] = codes();
+  expect(one).toBe(same);
+
+  const between = generatePairingKeyPair();
+  const { requestId } = await desk.page.vaultRequestAsk();
+  const replace = "UPDATE vault_requests SET public_key = ? WHERE status = 'pending' AND id";
+  onServer(`${replace} = ?`, promiseOf(between.publicKeyB64), requestId);
+  const sent = laptop.page.vaultRequestApprove(requestId);
+  await eventually(() => {
+    expect(onServer(`${replace} <> ?`, between.publicKeyB64, requestId)).toBe(1);
+  });
+  await sent;
+  await expect(desk.page.vaultRequestAwait()).rejects.toThrow();
+  const [shown, asked] = codes();
+  expect(shown).not.toBe(asked);
+});
+
+test("by a link, no key is taken but from the computer that showed it", async () => {
+  const laptop = await home.device("laptop");
+  const desk = await home.device("desk", { signedIn: false });
+  const { pairingId, inviteUrl } = await laptop.page.pairingStart();
+  await desk.page.pairingRedeem({ invite: inviteUrl, deviceName: "desk" });
+
+  const { transport } = await server.signIn(email);
+  const { newDevicePublicKey } = await transport.getPairing(pairingId);
+  const own = { vaultKeyHex: "0f".repeat(32) };
+  const sealed = sealPairingPayload(own, newDevicePublicKey!, generatePairingSecret());
+  await transport.approvePairing(pairingId, sealed);
+  await expect(desk.page.pairingAwait(pairingId)).rejects.toThrow("did not come from the computer");
+  expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
+});
+
+test("a copy counts only when a computer of the account made it, for the workspace that it is for", async () => {
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  await laptop.page.docsCreate({ type: "note", title: "Diary" });
+  await laptop.page.syncNow();
+  const { transport } = await server.signIn(email);
+  const send = async (id: string, chunk: Uint8Array) => {
+    await transport.uploadTransferChunk(id, 0, chunk);
+    await transport.completeTransfer(id, 1);
+  };
+
+  const readable = await desk.page.syncRelayRequest();
+  const { accountId } = await desk.page.accountStatus();
+  const copy = { v: 1, accountId, upToSeq: 0, createdAt: "", docs: [] };
+  await send(readable.id, Buffer.from(JSON.stringify(copy)));
+  await expect(desk.page.syncRelayAwait(readable.id)).rejects.toThrow(
+    "did not come from one of your devices",
+  );
+
+  const { id } = await desk.page.syncRelayRequest();
+  await laptop.page.syncRelayServe(id);
+  const database = openDatabase(join(dataDir, "account-server.db"));
+  const { data } = database
+    .prepare("SELECT data FROM transfer_chunks WHERE transfer = ?")
+    .get(id) as { data: Uint8Array };
+  database.close();
+  await desk.page.syncRelayAwait(id);
+
+  await desk.page.workspaceCreate({ name: "Trip" });
+  const other = await desk.page.syncRelayRequest();
+  await send(other.id, data);
+  await expect(desk.page.syncRelayAwait(other.id)).rejects.toThrow("of another workspace");
+  expect(await desk.titles()).toEqual([]);
+});
+
+test("a folder that was once shared comes along to a new computer, with what was written there since", async () => {
+  const ben = household(server, startHost);
+  try {
+    const owner = await ben.device("ben");
+    const laptop = await home.device("laptop");
+    const garden = await owner.page.docsCreate({ type: "folder", title: "Garden" });
+    const data = { parentId: garden.id };
+    const beds = await owner.page.docsCreate({ type: "note", title: "Beds", data });
+    const people = [{ email, role: "editor" as const }];
+    const { collectionId } = await owner.page.shareFolder(garden.id, people);
+    await eventually(async () => {
+      const [invite] = await laptop.page.sharesIncoming();
+      await laptop.page.shareAcceptInvite(invite!.id);
+    });
+    await eventually(async () => expect(await laptop.titles()).toEqual(["Beds"]));
+    await owner.page.shareRemovePerson(collectionId, email);
+    await eventually(async () => {
+      await laptop.page.sharesReconcile();
+      expect(await laptop.page.sharesEnded()).toMatchObject([{ title: "Garden" }]);
+    });
+    await laptop.page.docsUpdate(beds.id, { body: "Beans" });
+
+    const desk = await home.device("desk", { withKey: false });
+    const { requestId } = await desk.page.vaultRequestAsk();
+    await laptop.page.vaultRequestApprove(requestId);
+    await desk.page.vaultRequestAwait();
+    const [note] = await desk.page.docsList({ type: "note" });
+    expect(note).toMatchObject({ title: "Beds", body: "Beans" });
+  } finally {
+    await ben.close();
+  }
+});
