@@ -9,7 +9,6 @@ import {
   fromBase64Url,
   toBase64,
   toBase64Url,
-  toHex,
   utf8Decode,
   utf8Encode,
 } from "./encodings.ts";
