@@ -62,36 +62,35 @@ function withNewColumns(texts: string[]): string[] {
 
 /** The version at `own`, with a blank column wherever only another one has put one in. */
 function widened(versions: string[], own: number): string {
-  const columns = versions.map(columnsOf);
-  const width = columns[0]!.length;
-  const places = columns.map((version) => alignItems(columns[0]!, version));
-  if (places.some(({ size }) => size < width)) return versions[own]!;
-  /** Where each column stands in the versions that have it. */
-  const all: number[][] = [];
-  for (let at = 0; at <= width; at++) {
-    const added: { name: string; places: number[] }[] = [];
-    for (const [version, place] of places.entries()) {
-      const end = place.get(at) ?? columns[version]!.length;
-      for (let column = (place.get(at - 1) ?? -1) + 1; column < end; column++) {
-        const name = columns[version]![column]!.split("\n", 1)[0]!;
-        // Both sides can have it by now, and only the base lacks it.
-        let known = added.find((one) => one.name === name && one.places[version] === undefined);
-        if (!known) added.push((known = { name, places: [] }));
-        known.places[version] = column;
-      }
-    }
-    all.push(...added.map(({ places }) => places));
-    if (at < width) all.push(places.map((place) => place.get(at)!));
-  }
-  if (all.length === width) return versions[own]!;
-  return versions[own]!.split("\n")
+  const table = versions[own]!;
+  const [base, ...sides] = versions.map(columnsOf) as [string[], ...string[][]];
+  const keys = [base, ...sides].map((columns) => keysOf(base, columns));
+  const all = [...new Set(keys.flat())].sort((a, b) => parseInt(a) - parseInt(b));
+  const isDeleted = keys.some((version) => !new Set(keys[0]).isSubsetOf(new Set(version)));
+  if (isDeleted || all.length === base.length) return table;
+  return table
+    .split("\n")
     .map((row, at) => {
       const cells = cellsOf(row);
       const blank = at === 1 ? " --- " : " ";
-      const wide = all.map((places) => cells[places[own] ?? -1] ?? blank);
-      return `|${[...wide, ...cells.slice(columns[own]!.length)].join("|")}|`;
+      const wide = all.map((key) => cells[keys[own]!.indexOf(key)] ?? blank);
+      return `|${[...wide, ...cells.slice(keys[own]!.length)].join("|")}|`;
     })
     .join("\n");
+}
+
+/** Names each column by its place in the base, or by the one it was put in behind and its heading. */
+function keysOf(base: string[], columns: string[]): string[] {
+  const known = new Map([...alignItems(base, columns)].map(([at, column]) => [column, at]));
+  const keys: string[] = [];
+  let behind = -1;
+  for (const [at, column] of columns.entries()) {
+    behind = known.get(at) ?? behind;
+    let key = known.has(at) ? `${behind}` : `${behind} ${column.split("\n", 1)[0]!}`;
+    while (keys.includes(key)) key += "+";
+    keys.push(key);
+  }
+  return keys;
 }
 
 function columnsOf(table: string): string[] {

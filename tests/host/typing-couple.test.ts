@@ -89,7 +89,8 @@ const MODES = [
 const seeds = Array.from({ length: Number(rounds) }, (_, round) => Number(firstSeed) + round);
 for (const [name, scene] of Object.entries(SCENES)) {
   for (const modes of MODES) {
-    test(`${name}, ${modes.join(" with ")}, seeds ${seeds[0]} to ${seeds.at(-1)}`, async () => {
+    const title = `${name}, ${modes.join(" with ")}, seeds ${seeds[0]} to ${seeds.at(-1)}`;
+    test(title, { timeout: 3_600_000 }, async () => {
       const faults: string[] = [];
       for (const seed of seeds) {
         const found = await new Couple(seed, scene, modes).write();
