@@ -43,7 +43,6 @@ import {
   type SignOutOptions,
 } from "./sign-out.ts";
 import { sharedWorkspacesOf, sharingOf } from "./sharing.ts";
-import { syncStatus } from "./syncing.ts";
 import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
 import {
   adoptKeptVaultKey,
@@ -130,7 +129,7 @@ export class AccountManager {
       encryptsAtRest: options.credentials.encryptsAtRest?.() ?? true,
       ...(session && this.#account.sessionEnded && { sessionEnded: true }),
       deletionScheduledAt: session?.deletionScheduledAt ?? null,
-      sync: syncStatus(this.#account),
+      sync: this.#account.syncStatus(),
       ...(this.#account.isKeyClosed && !session?.vaultKeyHex && { keyClosed: true }),
       ...(this.#account.isForgotten && { forgotten: true }),
       ...(isKeyReplaced(this.#account) && { keyReplaced: true }),

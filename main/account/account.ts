@@ -1,5 +1,6 @@
 // The account's parts, put together. Each names those that it stands on, and none that stand on it.
 
+import type { AccountSyncStatus } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
@@ -70,6 +71,24 @@ export class Account extends AccountContext {
     const wait = { pollMs: 250, timeoutMs: LIST_BEFORE_COPY_MS, isStopped, now, timers };
     const isKnown = await pollUntil(async () => this.knowsList || undefined, wait);
     return isKnown ? this.boundWorkspace(limitMs) : null;
+  }
+
+  /** Of the open workspace; null while it does not sync. */
+  syncStatus(): AccountSyncStatus | null {
+    const { bootstrapPending } = this;
+    const { open, openFailure } = this.engines;
+    if (!open) {
+      if (openFailure === undefined) return null;
+      return {
+        pendingPush: 0,
+        lastSyncAt: null,
+        lastError: openFailure,
+        bootstrapRequired: false,
+        bootstrapPending,
+      };
+    }
+    const { pendingPush, lastSyncAt, lastError, bootstrapRequired } = open.engine.status();
+    return { pendingPush, lastSyncAt, lastError, bootstrapRequired, bootstrapPending };
   }
 
   override stopSyncing(): void {

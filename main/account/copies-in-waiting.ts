@@ -4,7 +4,8 @@
 import { rmSync } from "node:fs";
 import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import { protectSnapshot, readSnapshotPayload } from "../sync/copies/snapshot-file.ts";
-import type { Engine, InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
+import type { SyncEngine } from "../sync/engine/sync-engine.ts";
+import type { InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
 
 export interface CopyToInstall extends InstallOptions {
   body: SnapshotPayload;
@@ -13,7 +14,7 @@ export interface CopyToInstall extends InstallOptions {
 }
 
 export async function installCopy(
-  engine: Engine,
+  engine: SyncEngine,
   { body, isFile = false, ...options }: CopyToInstall,
 ): Promise<{ docs: number; upToSeq: number }> {
   // The other devices then get it from here. Owed before the first write, and again for what

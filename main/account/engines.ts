@@ -13,7 +13,7 @@ import { WorkspaceRegistryStore } from "../sharing/workspace-registry-store.ts";
 import { deleteDatabase, isDamage, type SqlDriver } from "../store/sqlite.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import { SyncEngine } from "../sync/engine/sync-engine.ts";
-import type { Engine, SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
+import type { SyncedStore, SyncEngineOptions } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import type { RemoteWriteFeed } from "./remote-writes.ts";
 import type { TimerRelay } from "./timer-relay.ts";
@@ -23,7 +23,7 @@ import type { WorkspaceBinding } from "./types.ts";
 import { isKeyNew } from "./vault.ts";
 
 export interface RunningEngine {
-  engine: Engine;
+  engine: SyncEngine;
   store: SyncedStore;
   /** Never fails. Whoever asks during a round gets the next one. */
   round: () => Promise<void>;
@@ -283,7 +283,7 @@ export class PartitionEngines {
   }
 
   /** A copy kept from a shared workspace may hold the calendars of those who were in it. */
-  #forgetCalendars(engine: Engine, store: SyncedStore, errorPrefix: string): void {
+  #forgetCalendars(engine: SyncEngine, store: SyncedStore, errorPrefix: string): void {
     const { onError } = this.#account;
     try {
       const { accountId } = this.#account.requireSession();
@@ -296,7 +296,7 @@ export class PartitionEngines {
   #run(
     options: Omit<SyncEngineOptions, "db" | "transport" | "vaultKey"> & { db: string | SqlDriver },
     errorPrefix: string,
-    beforeStart: (engine: Engine) => void = () => {},
+    beforeStart: (engine: SyncEngine) => void = () => {},
   ): RunningEngine {
     const { onError, now, timers, scope } = this.#account;
     const { accountId, deviceId, vaultKeyHex } = this.#account.requireSession();

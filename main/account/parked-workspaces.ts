@@ -3,7 +3,7 @@
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BufferedPartition } from "../sharing/workspace-partitions.ts";
-import type { Engine } from "../sync/engine/types.ts";
+import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { parkPartition, PendingChangeStore } from "../sync/parking/pending-changes.ts";
 import type { AccountContext } from "./context.ts";
 import {
@@ -68,7 +68,12 @@ export class ParkedWorkspaces {
   }
 
   /** Hands the workspace's engine what was parked for it; the store closes when that is done. */
-  drain(engine: Engine, workspaceId: string, plan: PartitionPlan, pendingDb?: () => string): void {
+  drain(
+    engine: SyncEngine,
+    workspaceId: string,
+    plan: PartitionPlan,
+    pendingDb?: () => string,
+  ): void {
     this.stranded.delete(workspaceId);
     if (!pendingDb) return;
     const report = (error: unknown) => this.#account.onError(`drain:${workspaceId}`, error);
@@ -89,7 +94,7 @@ export class ParkedWorkspaces {
     }
   }
 
-  async #installKept(engine: Engine, pendingDb: string): Promise<void> {
+  async #installKept(engine: SyncEngine, pendingDb: string): Promise<void> {
     const copy = keptCopy(pendingDb, this.#vaultKey());
     if (!copy) return;
     await this.#account.whileCopying(() => installCopy(engine, copy));
@@ -112,7 +117,7 @@ export class ParkedWorkspaces {
 
   /** To be called before the engine closes: reading goes on here from where it stands. */
   takeOver(
-    engine: Engine,
+    engine: SyncEngine,
     workspaceId: string,
     plan: PartitionPlan,
     pendingDb?: () => string,

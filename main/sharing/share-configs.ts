@@ -7,7 +7,8 @@ import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../shared/documents.ts";
 import type { ShareConfig, SharePerson, ShareView } from "../../shared/sharing.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
-import type { Engine, SyncedStore } from "../sync/engine/types.ts";
+import type { SyncEngine } from "../sync/engine/sync-engine.ts";
+import type { SyncedStore } from "../sync/engine/types.ts";
 
 type Store = Pick<SyncedStore, "get" | "list" | "update">;
 
@@ -41,7 +42,7 @@ export function writeShare(store: Store, docId: string, config: ShareConfig): vo
 }
 
 /** All that this collection brought was deleted: nobody would know it by any name. */
-export function isReceivedGone(engine: Engine, collectionId: string): boolean {
+export function isReceivedGone(engine: SyncEngine, collectionId: string): boolean {
   const ids = engine.documentsReceived(collectionId);
   return ids.length > 0 && ids.every((id) => engine.isDeleted(id));
 }

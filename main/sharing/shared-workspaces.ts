@@ -32,7 +32,8 @@ import {
   wrapWorkspaceKey,
 } from "../sync/client/workspace-keyring.ts";
 import type { Memo } from "../sync/engine/marks.ts";
-import type { Engine, ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
+import type { SyncEngine } from "../sync/engine/sync-engine.ts";
+import type { ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
 import { GuestList } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
@@ -45,7 +46,7 @@ export interface SharedWorkspacesDeps {
   sharingPublicKey: Uint8Array;
   registry: WorkspaceRegistryBacking;
   /** What is begun and not ended, kept on this device across a kill. */
-  memos: Pick<Engine, "keepMemo" | "memos">;
+  memos: Pick<SyncEngine, "keepMemo" | "memos">;
   /** The keys of those memos whose work is running. */
   underWay: Set<string>;
   /** The list of workspaces may not know what was shared under an earlier key. */
@@ -53,7 +54,7 @@ export interface SharedWorkspacesDeps {
   /** Whether the account's list has ever had it as shared by this account. */
   wasShared: (workspaceId: string) => boolean;
   /** Of a workspace on this device, open or not. */
-  engineFor: (workspaceId: string) => Engine | undefined;
+  engineFor: (workspaceId: string) => SyncEngine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
   /** Reads the account's list to its end; false when that can't be done now. */
   readList: () => Promise<boolean>;
@@ -611,7 +612,7 @@ export class SharedWorkspaces {
     return { owner: this.#deps.accountId, workspace: id, role: "owner", epoch } as const;
   }
 
-  async #refuseNested(engine: Engine): Promise<void> {
+  async #refuseNested(engine: SyncEngine): Promise<void> {
     const { transport } = this.#deps;
     const shares = engine.perItemShares();
     const owned = shares.owned.filter((id) => !isItemDeleted(engine, id));
@@ -920,7 +921,7 @@ export class SharedWorkspaces {
 }
 
 /** Whether a folder or list was deleted after it had been shared by itself. */
-function isItemDeleted(engine: Engine, collectionId: string): boolean {
+function isItemDeleted(engine: SyncEngine, collectionId: string): boolean {
   const rule = engine.ruleOf(collectionId);
   if (rule?.kind === "folder") return engine.isDeleted(rule.rootId);
   return rule?.kind === "list" && engine.isDeleted(rule.docId);

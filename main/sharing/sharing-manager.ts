@@ -32,7 +32,8 @@ import { SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import type { Memo as EngineMemo } from "../sync/engine/marks.ts";
-import type { Engine, SyncedStore } from "../sync/engine/types.ts";
+import type { SyncEngine } from "../sync/engine/sync-engine.ts";
+import type { SyncedStore } from "../sync/engine/types.ts";
 import type { ShareRule } from "../sync/records/log-record.ts";
 import type { GuestList } from "./guest-list.ts";
 import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.ts";
@@ -40,7 +41,7 @@ import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.
 export interface SharingManagerOptions {
   /** The open workspace's. */
   store: SyncedStore;
-  engine: Engine;
+  engine: SyncEngine;
   transport: SyncTransport;
   workspaceId: string;
   /** The address that others invite this account by, as far as it is known. */

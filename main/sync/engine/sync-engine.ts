@@ -1,8 +1,8 @@
 // Keeps one partition of the account's log in step with one store of documents. The account
 // builds an engine for each, drives it, and closes it before it builds another over the same
-// database.
+// database. Rounds, reads to the end and re-reads run one after the other.
 
-import type { DocumentData } from "../../../shared/documents.ts";
+import type { DocumentData, RemoteWrites } from "../../../shared/documents.ts";
 import { toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { hkdf } from "../../crypto/keys.ts";
 import { SerialQueue, settledWithin } from "../../lib/async.ts";
@@ -43,7 +43,6 @@ import { collectionsForDoc, receivedThrough } from "./routing.ts";
 import { syncRound } from "./round.ts";
 import { settleStore } from "./store-copy.ts";
 import type {
-  Engine,
   InstallOptions,
   ParkedChanges,
   ReadPosition,
@@ -59,7 +58,7 @@ const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
 const PATIENCE_MS = 1000;
 
-export class SyncEngine implements Engine {
+export class SyncEngine implements RemoteWrites {
   readonly #engine: EngineContext;
   readonly #chain = new SerialQueue();
   /** Work that a round must not overtake: the sweep, and batches taken over from disk. */
@@ -161,6 +160,7 @@ export class SyncEngine implements Engine {
     return this.#engine.database.isDeleted(docId);
   }
 
+  /** Of all versions that the document has had; only for one with a short history. */
   dataHistory(docId: string): DocumentData[] {
     const saved = this.#engine.database.readState(docId);
     return saved ? readVersions(saved.state).map(({ data }) => data) : [];
@@ -172,16 +172,19 @@ export class SyncEngine implements Engine {
     return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
   }
 
+  /** Whether the store has had all of the log once since this engine began. */
   hasReadToEnd(): boolean {
     return this.#engine.isLogInStore;
   }
 
+  /** Documents with changes that are not sent yet. */
   unsentDocuments(): string[] {
     const { database, unknown, uncaptured } = this.#engine;
     const rows = database.all<{ id: string }>("SELECT DISTINCT doc_id AS id FROM outbox");
     return [...rows.map(({ id }) => id), ...unknown, ...uncaptured];
   }
 
+  /** For the parking store, when the workspace closes. */
   readPosition(): ReadPosition {
     const { database, reading } = this.#engine;
     return {
@@ -191,6 +194,7 @@ export class SyncEngine implements Engine {
     };
   }
 
+  /** Never fails; see `status().lastError`. */
   syncNow(): Promise<void> {
     return this.#chain.run(() => this.#round());
   }
@@ -243,6 +247,7 @@ export class SyncEngine implements Engine {
     return this.#engine.refusedAsShared;
   }
 
+  /** Resolves with the number of changes taken over; the parked store may be closed then. */
   drainPending(pending: ParkedChanges): Promise<number> {
     const needsKeys = pending.hasKeyedChanges();
     // What is parked may go on where a copy ends that is being taken in.
@@ -289,6 +294,7 @@ export class SyncEngine implements Engine {
 
   // Shared items
 
+  /** The same on all devices of the account: those that share a document at once share it as one. */
   newCollectionId(docId: string): string {
     const { vaultKey, workspaceId, options } = this.#engine;
     const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
@@ -308,19 +314,23 @@ export class SyncEngine implements Engine {
     return collectionRow(this.#engine, collectionId)?.own === 1;
   }
 
+  /** What an owned collection covers; undefined for one that this device does not own. */
   ruleOf(collectionId: string): ShareRule | undefined {
     const row = collectionRow(this.#engine, collectionId);
     return row?.own === 1 ? ruleOf(row) : undefined;
   }
 
+  /** Of the account's own and of others, that the document is in. */
   collectionsOf(docId: string): string[] {
     return collectionsForDoc(this.#engine, docId).map((row) => row.collection_id);
   }
 
+  /** The document is here because somebody else shares it. */
   isReceived(docId: string): boolean {
     return receivedThrough(this.#engine, docId).length > 0;
   }
 
+  /** Others let this account read it: what is written here reaches nobody. */
   isViewOnly(docId: string): boolean {
     const rows = collectionsForDoc(this.#engine, docId);
     return rows.length > 0 && !rows.some(canPush);
@@ -339,6 +349,7 @@ export class SyncEngine implements Engine {
       .map((row) => ({ collectionId: row.collection_id, role: row.role }));
   }
 
+  /** What came with a collection that somebody else shares. */
   documentsReceived(collectionId: string): string[] {
     return documentsOf(this.#engine, collectionId);
   }
@@ -369,10 +380,12 @@ export class SyncEngine implements Engine {
     return !this.#engine.isClosed && collectionRow(this.#engine, collectionId) !== undefined;
   }
 
+  /** True when this account may now read or write something else than before. */
   refreshSharedCollections(): Promise<boolean> {
     return refreshSharedCollections(this.#engine);
   }
 
+  /** What came with it goes from all devices of the account, and stays with everybody else. */
   leaveCollection(collectionId: string): Promise<void> {
     return leaveCollection(this.#engine, collectionId);
   }
@@ -386,6 +399,10 @@ export class SyncEngine implements Engine {
     this.forgetDocuments([docId]);
   }
 
+  /**
+   * What sharing has begun and not ended, kept on this device only, so that the next start
+   * can end it. Without a text the memo goes.
+   */
   keepMemo(key: Memo, text?: string): void {
     const { database } = this.#engine;
     if (text === undefined) database.deleteMeta(`memo:${key}`);

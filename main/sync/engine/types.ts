@@ -18,19 +18,11 @@
 // parked       Records that wait because what they need isn't there: the workspace is locked,
 //              or the key of their document has not come.
 
-import type {
-  Document,
-  DocumentChange,
-  DocumentData,
-  RemoteWrites,
-  SyncableStore,
-} from "../../../shared/documents.ts";
+import type { Document, DocumentChange, SyncableStore } from "../../../shared/documents.ts";
 import type { OnError } from "../../lib/errors.ts";
 import type { Clock, Timers } from "../../lib/clock.ts";
 import type { SqlDriver } from "../../store/sqlite.ts";
 import type { RemoteChange, SyncTransport } from "../client/transport.ts";
-import type { Memo } from "./marks.ts";
-import type { ShareRule } from "../records/log-record.ts";
 
 export interface SyncEngineOptions {
   /** The engine's own database, as an open handle or a path; one of them is needed. */
@@ -212,79 +204,4 @@ export interface InstallOptions {
   keepGap?: boolean;
   /** False when nobody knows which partition the copy came from: its position then counts for nothing. */
   isFromThisPartition?: boolean;
-}
-
-/**
- * The class `SyncEngine` in sync-engine.ts, as the account and sharing see it.
- * Rounds, reads to the end and re-reads run one after the other.
- */
-export interface Engine extends RemoteWrites {
-  start(): void;
-  stop(): void;
-  close(): void;
-  status(): SyncEngineStatus;
-  isDeleted(docId: string): boolean;
-  /** Of all versions that the document has had; only for one with a short history. */
-  dataHistory(docId: string): DocumentData[];
-  hasReadPartition(): boolean;
-  /** Whether the store has had all of the log once since this engine began. */
-  hasReadToEnd(): boolean;
-  /** Documents with changes that are not sent yet. */
-  unsentDocuments(): string[];
-  /** For the parking store, when the workspace closes. */
-  readPosition(): ReadPosition;
-
-  /** Never fails; see `status().lastError`. */
-  syncNow(): Promise<void>;
-  readToEnd(): Promise<ReadToEnd>;
-  rereadPartition(): Promise<void>;
-  requestReemit(afterSeq: number): void;
-  reemitOwed(): boolean;
-  refusedAsShared(): boolean;
-  /** Resolves with the number of changes taken over; the parked store may be closed then. */
-  drainPending(pending: ParkedChanges): Promise<number>;
-
-  snapshotPayload(accountId: string, readable?: boolean): SnapshotPayload;
-  applySnapshotPayload(
-    payload: unknown,
-    options?: InstallOptions,
-  ): Promise<{ docs: number; upToSeq: number }>;
-
-  /** The same on all devices of the account: those that share a document at once share it as one. */
-  newCollectionId(docId: string): string;
-  ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void>;
-  collectionKey(collectionId: string): Uint8Array;
-  ownsCollection(collectionId: string): boolean;
-  /** What an owned collection covers; undefined for one that this device does not own. */
-  ruleOf(collectionId: string): ShareRule | undefined;
-  /** The document is here because somebody else shares it. */
-  isReceived(docId: string): boolean;
-  /** Others let this account read it: what is written here reaches nobody. */
-  isViewOnly(docId: string): boolean;
-  /** Of the account's own and of others, that the document is in. */
-  collectionsOf(docId: string): string[];
-  perItemShares(): { owned: string[]; received: string[] };
-  sharedCollections(): { collectionId: string; role: string }[];
-  /** What came with a collection that somebody else shares. */
-  documentsReceived(collectionId: string): string[];
-  documentsTakenOut(): string[];
-  stopSharing(collectionId: string): void;
-  reEncryptCollection(collectionId: string): Promise<void>;
-  pendingReencrypt(): string[];
-  resumePendingReencrypt(): Promise<void>;
-  holdsCollection(collectionId: string): boolean;
-  /** True when this account may now read or write something else than before. */
-  refreshSharedCollections(): Promise<boolean>;
-  /** What came with it goes from all devices of the account, and stays with everybody else. */
-  leaveCollection(collectionId: string): Promise<void>;
-  forgetDocuments(docIds: string[]): void;
-  forgetDocument(docId: string): void;
-
-  /**
-   * What sharing has begun and not ended, kept on this device only, so that the next start
-   * can end it. Without a text the memo goes.
-   */
-  keepMemo(key: Memo, text?: string): void;
-  memo(key: Memo): string | undefined;
-  memos(prefix: Memo): { key: Memo; text: string }[];
 }
