@@ -32,7 +32,7 @@ import { UNTITLED, type BodyEditor, type NoteDraft } from "./note-draft.ts";
 import type { Place } from "./place.ts";
 import { openLink } from "./render/links.ts";
 import { NO_PAGE, NoteMarkdown } from "./render/NoteMarkdown.tsx";
-import { holdPlace, placeAtEdge } from "./render/page-place.ts";
+import { goToPlace, placeAtEdge } from "./render/page-place.ts";
 
 export type Mode = "split" | "live" | "source";
 
@@ -264,7 +264,7 @@ function ReadingPage({ ref, text, onOpenWikiLink }: PageProps & { ref: Ref<BodyE
     () => ({
       applyExternal: () => false,
       place: () => placeAtEdge(page.current!),
-      goTo: (place) => void holdPlace(page.current!, place, text.length),
+      goTo: (place) => void goToPlace(page.current!.firstElementChild!, place, text.length),
     }),
     [text],
   );
@@ -303,7 +303,8 @@ function Preview({ text, moves, placeOf, onOpenWikiLink }: PreviewProps) {
     return () => clearTimeout(timer);
   }, [text, moves]);
   useEffect(() => {
-    if (shown.place) return holdPlace(page.current!, shown.place, shown.text.length);
+    if (shown.place)
+      return goToPlace(page.current!.firstElementChild!, shown.place, shown.text.length);
   }, [shown]);
   return (
     <div ref={page} className="note-preview">

@@ -21,6 +21,27 @@ export function placeAfter(at: number, before: string, now: string): number {
   return at + shift;
 }
 
+/**
+ * Scrolls by what `offBy` tells, and again whenever the page grows, until somebody does something:
+ * how high a long page is shows only while it is being drawn.
+ */
+export function keepInPlace(page: Element, offBy: () => number): () => void {
+  const scroller = page.parentElement!;
+  const scroll = () => void (scroller.scrollTop += offBy());
+  scroll();
+  const observer = new ResizeObserver(scroll);
+  observer.observe(page);
+  const listening = new AbortController();
+  const stop = () => {
+    observer.disconnect();
+    listening.abort();
+  };
+  for (const deed of ["wheel", "pointerdown", "keydown"]) {
+    document.addEventListener(deed, stop, { capture: true, signal: listening.signal });
+  }
+  return stop;
+}
+
 /** Places count a line ending as one letter, however the text is stored. */
 export function plainBreaks(text: string): string {
   return text.replace(/\r\n?/g, "\n");

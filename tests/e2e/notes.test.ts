@@ -120,7 +120,7 @@ test("one goes on where one was after a change of editor or note, and sees it in
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
   const line = "Words that *fill* a [line](https://x.org/a) or more of them. ".repeat(3);
-  const long = Array.from({ length: 200 }, (_, index) => `${index} ${line.trim()}`).join("\n\n");
+  const long = Array.from({ length: 400 }, (_, index) => `${index} ${line.trim()}`).join("\n\n");
   await addNote(app, "Long", long);
   for (let index = 0; index < 30; index++) await addNote(app, `Short ${index}`, "short");
   const { notes, row, title, text, mode } = await openNotes(app);
@@ -138,12 +138,14 @@ test("one goes on where one was after a change of editor or note, and sees it in
     await app.page.keyboard.type(` ${word}`);
     await expect.poll(() => isInSight(word)).toBe(true);
   }
+  const heightOf = async (words: string) =>
+    Math.round((await text.getByText(words).boundingBox())?.y ?? 0);
+  const height = await heightOf("one two three four");
   await row("Short 1").first().click();
   await expect.poll(() => title.inputValue()).toBe("Short 1");
   await addNote(app, "Above all", "new");
   await row("Long").click();
-  await text.getByText("one two three four").waitFor();
-  expect(await isInSight("one two three four")).toBe(true);
+  await expect.poll(() => heightOf("one two three four")).toBe(height);
 
   await notes.getByRole("button", { name: "＋ Note" }).click();
   await expect.poll(() => isInSight("Untitled note")).toBe(true);

@@ -29,7 +29,7 @@ import type { ChangeOrigin } from "../../../shared/documents.ts";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { NoteAddresses, withAddressOfCopy } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
-import type { Place } from "../place.ts";
+import { keepInPlace, type Place } from "../place.ts";
 import { isOpenable } from "../render/links.ts";
 import {
   asCopied,
@@ -167,6 +167,7 @@ class LiveEditor {
   readonly #callbacks: Callbacks;
   readonly #text = new NoteText();
   #reading: Reading;
+  #stopKeeping: (() => void) | undefined;
   #nextStep: ReturnType<typeof setTimeout> | undefined;
   #pressedAt = -Infinity;
   #wasEscape = false;
@@ -253,6 +254,7 @@ class LiveEditor {
   }
 
   destroy(): void {
+    this.#stopKeeping?.();
     clearTimeout(this.#nextStep);
     this.view.destroy();
   }
@@ -303,20 +305,21 @@ class LiveEditor {
 
   place(): Place {
     const { view } = this;
-    const edge = this.#host.getBoundingClientRect();
-    const below = (pos: number) => view.coordsAtPos(pos).top - edge.top;
+    const { top, height, left, width } = this.#host.getBoundingClientRect();
     let pos = view.state.selection.head;
-    if (below(pos) < 0 || below(pos) > edge.height) {
-      const { left, width } = view.dom.getBoundingClientRect();
-      pos = view.posAtCoords({ left: left + width / 2, top: edge.top + 1 })?.pos ?? 0;
+    if (this.#belowEdge(pos) < 0 || this.#belowEdge(pos) > height) {
+      pos = view.posAtCoords({ left: left + width / 2, top: top + 1 })?.pos ?? 0;
     }
-    return { at: this.#text.offsetOf(view.state.doc, pos), below: below(pos) };
+    return { at: this.#text.offsetOf(view.state.doc, pos), below: this.#belowEdge(pos) };
+  }
+
+  #belowEdge(pos = this.view.state.selection.head): number {
+    return this.view.coordsAtPos(pos).top - this.#host.getBoundingClientRect().top;
   }
 
   goTo({ at, below }: Place, isWriting: boolean): void {
     let found = this.#text.placeOf(at);
-    if (!found) this.#readRest();
-    found ??= this.#text.placeOf(at)!;
+    for (; !found; found = this.#text.placeOf(at)) this.#append(this.#reading.take(FIRST_STEP_MS));
     const { tr } = this.view.state;
     const near = Selection.near(tr.doc.resolve(found.pos));
     // A letter typed on a divider would take its place, and one below a text would go into it.
@@ -327,8 +330,7 @@ class LiveEditor {
     tr.setSelection(Selection.near(tr.doc.resolve(found.pos)));
     this.view.dispatch(tr.setMeta(EXTERNAL, true).setMeta("addToHistory", false));
     if (isWriting) this.view.focus();
-    const { top } = this.#host.getBoundingClientRect();
-    this.#host.scrollTop += this.view.coordsAtPos(tr.selection.head).top - top - below;
+    this.#stopKeeping = keepInPlace(this.view.dom, () => this.#belowEdge() - below);
   }
 
   #readOn(delayMs = 0): void {
