@@ -82,6 +82,8 @@ export interface CalendarFacadeOptions {
 export interface EventRef {
   id?: string;
   title?: string;
+  /** A part of the title will do, where no other event has it. */
+  part?: boolean;
 }
 
 export interface NewEvent extends EventChanges {
@@ -178,7 +180,7 @@ export class CalendarFacade {
 
   async update(input: EventRef & EventEdit): Promise<EventSummary> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
-    const event = findEvent(store, { ...input, part: true }, CALENDARS);
+    const event = findEvent(store, input, CALENDARS);
     const { new_title: title, start, end } = input;
     if (event.type === EVENT_TYPE) {
       const changed = store.transaction(() => changeOwnEvent(store, event, input));

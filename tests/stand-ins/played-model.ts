@@ -9,9 +9,15 @@
 //   curl localhost:8124/asked                                             what waits for an answer, as when a job runs
 //   curl localhost:8124/shown?type=alarm                                  what stands on the screens
 //   curl localhost:8124/heard                                             what rang
+//   curl localhost:8124/web    -d 'https://museum.example/ Open on Dec 31 until 2 pm'   a page that there is
+//   curl localhost:8124/user   -d no                                      the user's answer to questions, until another
 //
 // `say` and `answer` give what the model reads next, whole at the beginning of a conversation
-// and then only what is new, or what the user reads when the conversation rests.
+// and then only what is new, or what the user reads when the conversation rests; and what the
+// user was asked meanwhile.
+//
+// With --alone it is a model server for an application that runs elsewhere: enter the address that
+// it prints under Settings → Model, write in the chat there, and play with `asked` and `answer`.
 
 import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -21,16 +27,13 @@ import { startTestServer } from "./account-server.ts";
 import { household } from "./device.ts";
 import { startModelServer, type ScriptedReply } from "./model-server.ts";
 
-const account = await startTestServer();
-process.env.ASSISTANT_SERVER_URL = account.url;
-const { startHost } = await import("../../main/host/start.ts");
-
 /** Requests that wait for their answers. */
 const asked: { request: ChatRequest; answer: (reply: ScriptedReply) => void }[] = [];
 /** What the last `say` or `answer` waits for. */
 let tell: (text: string) => void = () => {};
 let known = { messages: 0, tools: new Set<string>() };
 let conversationId: string | undefined;
+const pages = new Map<string, string>();
 
 const model = await startModelServer({
   play: (request) =>
@@ -38,14 +41,37 @@ const model = await startModelServer({
       asked.push({ request, answer });
       tell(newsOf(request));
     }),
+  web(path, { url }) {
+    const found = [...pages].map(([address, text]) => ({ url: address, title: address, text }));
+    const results = found.map(({ text, ...page }) => ({ ...page, snippet: text.slice(0, 300) }));
+    return path.endsWith("search") ? { results } : found.find((page) => page.url === url);
+  },
 });
-const home = household(account, startHost);
-const { page, shell } = await home.device("played");
-await page.settingsUpdate({
-  modelProvider: "server",
-  servers: [{ id: "played", name: "played", url: model.url, models: [{ id: "m", manual: true }] }],
-  activeModel: { serverId: "played", modelId: "m" },
-} as never);
+
+async function openHost() {
+  const account = await startTestServer();
+  process.env.ASSISTANT_SERVER_URL = account.url;
+  const { startHost } = await import("../../main/host/start.ts");
+  const home = household(account, startHost);
+  const { page, shell } = await home.device("played");
+  const models = [{ id: "m", manual: true }];
+  await page.settingsUpdate({
+    modelProvider: "server",
+    servers: [{ id: "played", name: "played", url: model.url, models }],
+    activeModel: { serverId: "played", modelId: "m" },
+  } as never);
+  return { page, shell, close: () => home.close().then(() => account.close()) };
+}
+const host = process.argv.includes("--alone") ? undefined : await openHost();
+
+/** What the user was asked since the last time. */
+function questions(): string {
+  const asked = host?.shell.questions.splice(0) ?? [];
+  const answer = host?.shell.answers.button === 0 ? "yes" : "no";
+  return asked
+    .map(({ message, detail }) => `The user was asked, and said ${answer}: ${message} ${detail}\n`)
+    .join("");
+}
 
 function newsOf({ messages, tools = [] }: ChatRequest): string {
   const newTools = tools.filter((tool) => !known.tools.has(JSON.stringify(tool)));
@@ -54,7 +80,7 @@ function newsOf({ messages, tools = [] }: ChatRequest): string {
   return [...newTools, ...newMessages].map((part) => JSON.stringify(part)).join("\n");
 }
 
-function say(text: string): void {
+function say(text: string, { page }: NonNullable<typeof host>): void {
   page.chatSend({ conversationId, text }).then(
     async ({ id, error }) => {
       conversationId = id;
@@ -68,9 +94,10 @@ function say(text: string): void {
 const actions: Record<string, (body: string, query: URLSearchParams) => unknown> = {
   "/say": (body) => {
     if (asked.length) return "The model has not answered yet.";
+    if (!host) return "Write in the chat of the application.";
     return new Promise<string>((resolve) => {
       tell = resolve;
-      say(body);
+      say(body, host);
     });
   },
   "/answer": (body) => {
@@ -84,18 +111,34 @@ const actions: Record<string, (body: string, query: URLSearchParams) => unknown>
     });
   },
   "/asked": () =>
-    asked.flatMap(({ request }) => request.messages.map((each) => JSON.stringify(each))).join("\n"),
+    asked
+      .flatMap(({ request: { tools = [], messages } }) => [...tools, ...messages])
+      .map((each) => JSON.stringify(each))
+      .join("\n"),
+  "/web": (body) => {
+    const [address = "", ...words] = body.split(/\s+/);
+    pages.set(new URL(address).href, words.join(" "));
+    return [...pages.keys()].join("\n");
+  },
+  "/user": (body) => {
+    if (host) host.shell.answers.button = body === "no" ? 1 : 0;
+    return "";
+  },
   "/new": () => {
     conversationId = undefined;
     known = { messages: 0, tools: new Set() };
     return "";
   },
   "/shown": async (_body, query) => {
-    const documents = await page.docsList({ type: query.get("type") ?? undefined });
-    return documents.map((document) => JSON.stringify(document)).join("\n");
+    const documents = await host?.page.docsList({ type: query.get("type") ?? undefined });
+    return documents?.map((document) => JSON.stringify(document)).join("\n");
   },
   "/heard": () =>
-    [`${shell.beeps} beeps`, ...shell.notifications.map((each) => JSON.stringify(each))].join("\n"),
+    host &&
+    [
+      `${host.shell.beeps} beeps`,
+      ...host.shell.notifications.map((each) => JSON.stringify(each)),
+    ].join("\n"),
 };
 
 async function textOf(request: IncomingMessage): Promise<string> {
@@ -110,19 +153,20 @@ const control = createServer((request, response) => {
   textOf(request)
     .then((body) => action(body, searchParams))
     .then(
-      (answer) => response.end(`${String(answer)}\n`),
+      (answer) => response.end(`${questions()}${String(answer ?? "")}\n`),
       (error: unknown) => response.end(`${String(error)}\n`),
     );
 });
 const at = process.argv.indexOf("--port");
 control.listen(at < 0 ? 0 : Number(process.argv[at + 1]), "127.0.0.1", () => {
   console.log(`http://127.0.0.1:${(control.address() as AddressInfo).port}`);
+  if (!host) console.log(`The model server for the application: ${model.url}`);
 });
 
 async function end(): Promise<void> {
   control.close();
-  await home.close();
-  await Promise.all([model.close(), account.close()]);
+  await host?.close();
+  await model.close();
   process.exit();
 }
 process.once("SIGINT", () => void end());

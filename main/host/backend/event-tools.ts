@@ -15,7 +15,7 @@ import {
   type ToolArguments,
 } from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
-import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
+import type { ToolContext, ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
 const CALENDAR_PROP = {
   description:
@@ -24,7 +24,7 @@ const CALENDAR_PROP = {
 
 interface Replacement extends Pick<ToolDefinition, "runsOnce"> {
   properties?: Record<string, unknown>;
-  run: (input: ToolArguments) => Promise<unknown>;
+  run: (input: ToolArguments, call: ToolContext) => Promise<unknown>;
 }
 
 export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): void {
@@ -47,7 +47,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
       async execute(input, call) {
         // Told of in a refusal alone: it costs no words in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
-        return run({ ...argumentsOf(rest, schema, call), allowDuplicates });
+        return run({ ...argumentsOf(rest, schema, call), allowDuplicates }, call);
       },
     });
   }
@@ -82,9 +82,10 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_update: {
       runsOnce: true,
-      async run(input) {
+      async run(input, { place }) {
         const texts = textsIn(input, ["id", "title", "new_title", "scope"]);
-        const event = await facade.update({ ...texts, ...entriesArg(input) });
+        const part = place !== undefined;
+        const event = await facade.update({ ...texts, part, ...entriesArg(input) });
         return { ...event, ...(input.start ? toldIfOver(event) : {}) };
       },
     },
