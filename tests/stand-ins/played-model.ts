@@ -91,7 +91,8 @@ function say(text: string, { page }: NonNullable<typeof host>): void {
   );
 }
 
-const actions: Record<string, (body: string, query: URLSearchParams) => unknown> = {
+type Told = string | undefined;
+const actions: Record<string, (body: string, query: URLSearchParams) => Told | Promise<Told>> = {
   "/say": (body) => {
     if (asked.length) return "The model has not answered yet.";
     if (!host) return "Write in the chat of the application.";
@@ -153,7 +154,7 @@ const control = createServer((request, response) => {
   textOf(request)
     .then((body) => action(body, searchParams))
     .then(
-      (answer) => response.end(`${questions()}${String(answer ?? "")}\n`),
+      (answer) => response.end(`${questions()}${answer ?? ""}\n`),
       (error: unknown) => response.end(`${String(error)}\n`),
     );
 });
