@@ -109,8 +109,8 @@ export function deviceRoutes(server: ServerContext): Route[] {
           claim.device,
           isoTime(now()),
         );
-      const behind = device ? device.refresh_gen - claim.generation : -1;
-      if (!device || behind < 0 || behind > 1) {
+      // A later one is of the time before this server was put back from a backup.
+      if (!device || device.refresh_gen - claim.generation > 1) {
         throw new Refusal(401, "This device is signed out.", "signed_out");
       }
       store.run(
@@ -127,7 +127,7 @@ export function deviceRoutes(server: ServerContext): Route[] {
       const claim = readRefreshToken(store.secret, textOf(body, "refreshToken"));
       if (!claim) return;
       const device = store.one<DeviceRow>(
-        "SELECT * FROM devices WHERE id = ? AND refresh_gen - ? IN (0, 1)",
+        "SELECT * FROM devices WHERE id = ? AND refresh_gen - ? <= 1",
         claim.device,
         claim.generation,
       );

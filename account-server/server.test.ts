@@ -9,6 +9,8 @@ import {
   type TestDevice,
   type TestServer,
 } from "../tests/stand-ins/account-server.ts";
+import { eventually } from "../tests/stand-ins/device.ts";
+import { startRestorableServer } from "../tests/stand-ins/family.ts";
 import { DAY_MS, MINUTE_MS } from "./routes.ts";
 
 let nowMs: number;
@@ -117,6 +119,17 @@ describe("sessions", () => {
       { id: second.session.deviceId, current: true },
     ]);
   });
+});
+
+test("a session outlives a server that is put back from a backup", async () => {
+  const old = await startRestorableServer();
+  const { transport } = await old.signIn("ada@home.example");
+  await old.backUp();
+  for (let day = 0; day < 3; day++) await eventually(() => transport.refresh());
+  await old.putBack();
+  await eventually(() => transport.refresh());
+  expect(await transport.listDevices()).toHaveLength(1);
+  await old.close();
 });
 
 describe("change log", () => {

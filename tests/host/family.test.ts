@@ -1,13 +1,12 @@
-//   FAMILY_SEED=12 npx vitest run tests/host/family.test.ts
-//   FAMILY_LIVES=200 npx vitest run tests/host/family.test.ts
+// More of them, from a seed on:
+//
+//   FAMILY_SEED=12 FAMILY_LIVES=200 npx vitest run tests/host/family.test.ts
 
 import { afterAll, expect, test } from "vitest";
 import { liveAsFamily, startRestorableServer } from "../stand-ins/family.ts";
 
-const { FAMILY_SEED: SEED, FAMILY_LIVES = 2, FAMILY_STEPS = 40 } = process.env;
-const seeds = SEED
-  ? [Number(SEED)]
-  : Array.from({ length: Number(FAMILY_LIVES) }, (_, at) => at + 1);
+const { FAMILY_SEED = 1, FAMILY_LIVES = 2, FAMILY_STEPS = 40 } = process.env;
+const seeds = Array.from({ length: Number(FAMILY_LIVES) }, (_, at) => Number(FAMILY_SEED) + at);
 
 const server = await startRestorableServer();
 // The host reads its address while it loads.

@@ -229,8 +229,8 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
       engine.refilled.set(id, new Set());
       continue;
     }
-    // Emptied by its owner, it begins with a later number.
-    checkWhole(page, cursor, { isPart: cursor === 0 });
+    // Emptied by its owner, it goes on with a later number.
+    checkWhole(page, cursor, { isPart: cursor === 0 || known === undefined });
     keepHead(database, `colhead:${id}`, page);
     const last = page.changes.at(-1);
     if (!last) {
