@@ -12,7 +12,7 @@ import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followLeaving } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import type { NewState } from "../merging/crdt-document.ts";
+import { hashOf, type NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
@@ -93,6 +93,7 @@ export async function ingestChanges(
       engine.report(`decrypt change seq ${seq}`, error);
     }
     if (record?.kind === "change") {
+      engine.reading.held?.add(hashOf(record.change));
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
       else documents.set(record.docId, [record.change]);

@@ -9,6 +9,8 @@ export class LogReading {
   readonly #database: EngineStore;
   /** Documents whose long changes are being merged while the log is read on. */
   readonly late = new Map<string, Promise<void>>();
+  /** What it was found to hold since it began anew: only the rest is sent again. */
+  held: Set<string> | undefined;
   /** How far the server had pruned the log when it was last read. */
   floor = 0;
   /** Up to here all of this device's own records were read, or sent by this engine. */

@@ -101,6 +101,7 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
     database.setCursor("changeCursor", floor);
     keepHead(database, "logHead", page);
   });
+  reading.held = new Set();
   reading.readOwnAgain();
 }
 

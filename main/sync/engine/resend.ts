@@ -5,7 +5,7 @@
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "../merging/crdt-document.ts";
+import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
@@ -14,7 +14,9 @@ import { receivedThrough } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 /** Owed in the database, so that a crash or time offline only puts it off. */
-export function requestReemit({ database }: EngineContext, afterSeq: number): void {
+export function requestReemit({ database, reading }: EngineContext, afterSeq: number): void {
+  // Who is to have it can't read all that the log holds.
+  reading.held = undefined;
   database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
 }
 
@@ -40,7 +42,8 @@ export async function refillGapIfDue(engine: EngineContext): Promise<void> {
  * the number of changes queued.
  */
 async function reemitAll(engine: EngineContext): Promise<number> {
-  const { database } = engine;
+  const { database, reading } = engine;
+  const { held } = reading;
   const ids = database.stateIds();
   const owed = database.getMeta("reemitAfter");
   let queued = 0;
@@ -56,7 +59,7 @@ async function reemitAll(engine: EngineContext): Promise<number> {
         if (!saved || receivedThrough(engine, docId).length > 0) continue;
         // From when the workspace was private: its description is nobody else's.
         if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) continue;
-        const changes = changesOf(saved.state);
+        const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));
         emitPersonal(engine, docId, changes);
         queued += changes.length;
       } while (next < ids.length && performance.now() < until);
@@ -64,6 +67,7 @@ async function reemitAll(engine: EngineContext): Promise<number> {
     if (next < ids.length) await nextTurn();
   }
   if (engine.isClosed) return queued;
+  if (reading.held === held) reading.held = undefined;
   // Asked for again meanwhile, for a later point, it stays owed.
   if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
   if (queued > 0) engine.options.onLocalChange?.();

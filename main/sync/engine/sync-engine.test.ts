@@ -309,6 +309,7 @@ test("a computer that comes late to a server put back from a backup misses nothi
   c.start();
   await sync(b, c);
   for (const { store } of [a, b, c]) expect(store.list()).toHaveLength(5);
+  expect(server.latest).toBe(latest + 4);
 });
 
 test("what the server leaves out comes once it is honest again", async () => {
