@@ -64,29 +64,39 @@ function withNewColumns(texts: string[]): string[] {
 function widened(versions: string[], own: number): string {
   const table = versions[own]!;
   const [base, ...sides] = versions.map(columnsOf) as [string[], ...string[][]];
-  const keys = [base, ...sides].map((columns) => keysOf(base, columns));
-  const all = [...new Set(keys.flat())].sort((a, b) => parseInt(a) - parseInt(b));
-  const isDeleted = keys.some((version) => !new Set(keys[0]).isSubsetOf(new Set(version)));
-  if (isDeleted || all.length === base.length) return table;
+  const [was, one, other] = [base, ...sides].map((columns) => keysOf(base, columns)) as [
+    string[],
+    string[],
+    string[],
+  ];
+  if (was.some((key) => one.includes(key) !== other.includes(key))) return table;
+  const all = [...new Set([...one, ...other])].sort((a, b) => parseInt(a) - parseInt(b));
+  if (all.length === was.length) return table;
+  const keys = [was, one, other][own]!;
   return table
     .split("\n")
     .map((row, at) => {
       const cells = cellsOf(row);
       const blank = at === 1 ? " --- " : " ";
-      const wide = all.map((key) => cells[keys[own]!.indexOf(key)] ?? blank);
-      return `|${[...wide, ...cells.slice(keys[own]!.length)].join("|")}|`;
+      const wide = all.map((key) => cells[keys.indexOf(key)] ?? blank);
+      return `|${[...wide, ...cells.slice(keys.length)].join("|")}|`;
     })
     .join("\n");
 }
 
-/** Names each column by its place in the base, or by the one it was put in behind and its heading. */
+/**
+ * Names each column by its place in the base, or by the one it was put in behind and its heading.
+ * Two who fill a column that was blank have filled one each.
+ */
 function keysOf(base: string[], columns: string[]): string[] {
   const known = new Map([...alignItems(base, columns)].map(([at, column]) => [column, at]));
   const keys: string[] = [];
   let behind = -1;
   for (const [at, column] of columns.entries()) {
-    behind = known.get(at) ?? behind;
-    let key = known.has(at) ? `${behind}` : `${behind} ${column.split("\n", 1)[0]!}`;
+    const was = known.get(at);
+    behind = was ?? behind;
+    const isSame = was !== undefined && (base[was] === column || /[^\s-]/.test(base[was]!));
+    let key = isSame ? `${behind}` : `${behind} ${column.split("\n", 1)[0]!}`;
     while (keys.includes(key)) key += "+";
     keys.push(key);
   }

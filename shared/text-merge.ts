@@ -61,11 +61,6 @@ function withNumbers(
   if (!taken.length && !merged.length) return found;
 
   const changes: TextChange[] = [];
-  const add = ({ from, to, insert }: TextChange) => {
-    const last = changes.at(-1);
-    if (last?.to !== from) changes.push({ from, to, insert });
-    else Object.assign(last, { to, insert: last.insert + insert });
-  };
   /** How much further on things are in the text with numbers, and in the merged one. */
   let toText = 0;
   let toMerged = 0;
@@ -75,7 +70,9 @@ function withNumbers(
     for (let one = taken[nextTaken]; one && one.at < end; one = taken[++nextTaken]) {
       const { number } = merged[nextMerged++]!;
       const from = one.at + toText;
-      if (number !== one.number) add({ from, to: from + one.number.length, insert: number });
+      if (number !== one.number) {
+        addTo(changes, { from, to: from + one.number.length, insert: number });
+      }
       toText += one.number.length - one.length;
     }
   };
@@ -96,11 +93,18 @@ function withNumbers(
       written += insert.slice(done, one.at - begin) + one.number;
       done = one.at - begin + one.length;
     }
-    add({ from: start, to: to + toText, insert: written + insert.slice(done) });
+    addTo(changes, { from: start, to: to + toText, insert: written + insert.slice(done) });
     toMerged += insert.length - (to - from);
   }
   keepUpTo(text.length);
   return changes;
+}
+
+/** Changes that meet are one. */
+function addTo(changes: TextChange[], change: TextChange): void {
+  const last = changes.at(-1);
+  if (last?.to !== change.from) changes.push(change);
+  else Object.assign(last, { to: change.to, insert: last.insert + change.insert });
 }
 
 /** Where both wrote anew at one place, the other side's words come first. */
@@ -148,11 +152,6 @@ function mergePieces(was: string[], my: string[], their: string[], merge: Merge)
   const theirLines = followLines(hunksOf(was, their));
 
   const changes: TextChange[] = [];
-  const add = (change: TextChange) => {
-    const last = changes.at(-1);
-    if (last?.to !== change.from) changes.push(change);
-    else Object.assign(last, { to: change.to, insert: last.insert + change.insert });
-  };
   for (const { from, to } of changedPlaces([...myLines.hunks, ...theirLines.hunks])) {
     const here = myLines.rangeOf(from, to);
     const there = theirLines.rangeOf(from, to);
@@ -163,7 +162,7 @@ function mergePieces(was: string[], my: string[], their: string[], merge: Merge)
       their.slice(there.start, there.end).join(""),
     );
     for (const change of found) {
-      add({ ...change, from: change.from + offset, to: change.to + offset });
+      addTo(changes, { ...change, from: change.from + offset, to: change.to + offset });
     }
   }
   return changes;

@@ -69,7 +69,9 @@ const SCENES: Record<string, Scene> = {
   },
   "both add the same thing, and go on with the line below": {
     text: "- [ ] Milk\n- [ ] Eggs\n\nBack on Sunday.\n",
-    async write(writer) {
+    async write(writer, isFirst) {
+      // Who sees the other's towels and adds some wants more of them.
+      writer.isOnline = isFirst;
       await writer.click("Eggs");
       await writer.addItem();
       await writer.addItem("Towels");

@@ -182,6 +182,17 @@ const cases: Case[] = [
     ],
   },
   {
+    name: "both name a column that was blank, as each had put it in",
+    before: note("| A | | D |\n| --- | --- | --- |\n| 1 | | 4 |\n"),
+    edits: [
+      { body: "| A | B | D |\n| --- | --- | --- |\n| 1 | | 4 |\n" },
+      { body: "| A | C | D |\n| --- | --- | --- |\n| 1 | | 4 |\n" },
+    ],
+    after: ["B | C", "C | B"].map((names) => ({
+      body: `| A | ${names} | D |\n| --- | --- | --- | --- |\n| 1 | | | 4 |\n`,
+    })),
+  },
+  {
     name: "both add one thing to a list, and go on with the line below",
     before: note("- Milk\n\nBack on Sunday.\n"),
     edits: [
