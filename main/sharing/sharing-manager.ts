@@ -507,13 +507,14 @@ export class SharingManager {
     const { docId, collectionId } = share;
     for (const { email: address, role } of people) {
       const email = normalizeEmail(address);
+      // First: whoever waits by an invite that was never noted gets in once invited again.
+      guests.invited(email, collectionId);
       const known = activePerson(this.#latest(share), email);
       if (known) {
         if (known.role === role) continue;
         await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
-      guests.invited(email, collectionId);
       // The account's other devices must not take them for somebody who was taken out.
       await readList();
       const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
