@@ -123,9 +123,10 @@ function fireEffects(
 ): void {
   const { id, type, title, body, data } = document;
   if (effects.includes("system-notification") && shell.notificationsSupported()) {
+    const jobText = data.prompt ? "Read more in Chat." : "Scheduled job ran.";
     if (type === "timer" && !body) shell.notify("Timer", title || "Timer finished.", id);
     else if (type === "alarm") shell.notify(title || "Alarm", body || "Alarm", id);
-    else shell.notify(title, body || (data.prompt ? "Read more in Chat." : "Scheduled job ran."));
+    else shell.notify(title, body || jobText, id);
   }
   if (effects.includes("sound")) {
     const use = type === "alarm" ? "alarm" : "timer";
