@@ -188,8 +188,8 @@ export function EventFormPanel(props: EventFormPanelProps) {
       </div>
       {isSeries && !isOne && (
         <p className="field-hint">
-          These are the times of the first event. With a start past the second, the events before it
-          stay as they are.
+          These are the times of the first event. With a later date the series changes from there
+          on, and the events before it stay.
         </p>
       )}
       {canRepeat && <RepeatFields state={state} set={set} />}

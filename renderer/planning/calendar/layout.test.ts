@@ -4,6 +4,7 @@ import { addDaysKey } from "../../../shared/day-keys.ts";
 import {
   agendaDays,
   agendaTime,
+  lastDayLabel,
   blockPlace,
   eventDayKeys,
   HOUR_PX,
@@ -70,9 +71,15 @@ test("the agenda has what goes on today, once, and not what is over", () => {
     "2026-12-25",
   );
   const row = (entry: ReturnType<typeof event>, day: string) =>
-    `${agendaTime(entry, day)}: ${entry.id}`;
+    `${agendaTime(entry, day)}: ${entry.id} ${lastDayLabel(entry, day)}`.trim();
   expect(days.map(({ day, entries }) => [day, ...entries.map((one) => row(one, day))])).toEqual([
-    ["2026-12-25", "all-day: holiday", "– 6:00 AM: night", "all-day: fair", "12:00 PM: lunch"],
+    [
+      "2026-12-25",
+      "all-day: holiday until Sun, Jan 3",
+      "– 6:00 AM: night",
+      "all-day: fair until Sat, Dec 26",
+      "12:00 PM: lunch",
+    ],
     ["2026-12-26", "all-day: tomorrow"],
   ]);
 });

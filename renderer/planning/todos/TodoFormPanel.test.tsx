@@ -184,7 +184,7 @@ test.each([
   { name: "stays once somebody else has written into it", body: "Ask for Friday" },
 ])("a new to-do that is taken back $name", async ({ body }) => {
   const ignore = () => {};
-  const { type, click, bridge } = await mountPage(
+  const { type, click, settle, bridge } = await mountPage(
     <TodoFormPanel
       editing={null}
       isReadOnly={false}
@@ -200,7 +200,7 @@ test.each([
   await click("Create");
   expect(undoable("todo").at(-1)).toBe("Created “Call”");
   const [id] = bridge.docs.keys();
-  if (body) await bridge.api.docsUpdate(id!, { body });
-  await undo(["todo"]);
+  if (body) await settle(() => bridge.api.docsUpdate(id!, { body }));
+  await settle(() => undo(["todo"]));
   expect(bridge.docs.get(id!)?.body).toBe(body);
 });
