@@ -92,13 +92,18 @@ function editedClaim(memory: Document, patch: DocumentPatch): string {
 }
 
 /** A memory that the user writes down on a screen: the assistant reads both fields. */
-export function withNewClaim(input: DocumentInput, today: DayKey = localDateKey()): DocumentInput {
+export function withNewClaim(input: DocumentInput): DocumentInput {
   if (input.type !== MEMORY_TYPE || hasMemorySchema(input.data ?? {})) return input;
   const title = input.title.trim();
   const body = input.body?.trim() ?? "";
   const isTitled = !body || !title || titleFor(body) === title;
   const claim = isTitled ? body || title : `${title}\n${body}`;
   if (!claim) return input;
-  const data = { claim, type: "user", trueAsOf: today, provenance: "unattributed" } as const;
+  const data = {
+    claim,
+    type: "user",
+    trueAsOf: localDateKey(),
+    provenance: "unattributed",
+  } as const;
   return { ...input, ...docFieldsFor(data) };
 }

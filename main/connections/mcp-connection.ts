@@ -9,14 +9,7 @@ import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
 import { ToolAnswer } from "../../shared/tool-answer.ts";
 import { nextTurn } from "../lib/async.ts";
-import {
-  runSoon,
-  systemClock,
-  systemTimers,
-  type Clock,
-  type SoonRun,
-  type Timers,
-} from "../lib/clock.ts";
+import { runSoon, systemTimers, type SoonRun } from "../lib/clock.ts";
 import { failureOfAction, RepeatableError, PluginError } from "../lib/errors.ts";
 import { ownServerFetch } from "./own-server-fetch.ts";
 import { SignInNeeded, type RemoteOAuthProvider } from "./remote-oauth.ts";
@@ -53,8 +46,6 @@ export interface ConnectionOptions {
   fetch?: FetchLike;
   /** Hears every change of the status. */
   onStatus?: () => void;
-  now?: Clock;
-  timers?: Timers;
 }
 
 export class McpConnection implements McpConnectionLike {
@@ -86,10 +77,8 @@ export class McpConnection implements McpConnectionLike {
     this.config = config;
     this.#findAuth = auth;
     this.#options = options;
-    this.#relist = runSoon(RELIST_MS, () => void this.#readTools(), options.timers);
+    this.#relist = runSoon(RELIST_MS, () => void this.#readTools());
   }
-
-  readonly #now: Clock = () => (this.#options.now ?? systemClock)();
 
   get status(): ConnectionInfo["status"] {
     return this.#status;
@@ -114,7 +103,7 @@ export class McpConnection implements McpConnectionLike {
       const client = await this.#open();
       this.#tools = await listTools(client);
       if (this.#client !== client) throw new Error(this.#error ?? "The server ended.");
-      this.#connectedAtMs = this.#now();
+      this.#connectedAtMs = Date.now();
       this.#enter("connected");
     } catch (error) {
       // Lost on the way, with a better reason than the request that was cut off by it.
@@ -289,15 +278,14 @@ export class McpConnection implements McpConnectionLike {
 
   /** Ends the connection when its server has ended, or sends without end. */
   #watch(transport: Transport, client: Client): void {
-    const now = this.#now;
     const lose = (reason: string, { mayPass = true } = {}) => {
       if (this.#client === client) this.#fail(reason, { mayPass });
     };
-    let windowStartMs = now();
+    let windowStartMs = Date.now();
     let unasked = 0;
     const count = () => {
-      if (now() - windowStartMs > UNASKED_WINDOW_MS) {
-        windowStartMs = now();
+      if (Date.now() - windowStartMs > UNASKED_WINDOW_MS) {
+        windowStartMs = Date.now();
         unasked = 0;
       }
       if (++unasked === UNASKED_LIMIT) {
@@ -346,11 +334,10 @@ export class McpConnection implements McpConnectionLike {
 
   /** Unless it has to do with the user, who would have to sign in for one. */
   #returnLater(): void {
-    const { timers = systemTimers } = this.#options;
-    if (this.#connectedAtMs && this.#now() - this.#connectedAtMs > STEADY_MS) this.#returns = 0;
+    if (this.#connectedAtMs && Date.now() - this.#connectedAtMs > STEADY_MS) this.#returns = 0;
     this.#connectedAtMs = 0;
     const delayMs = Math.min(FIRST_RETURN_MS * 2 ** this.#returns++, LAST_RETURN_MS);
-    this.#cancelReturn = timers.after(delayMs, () => void this.connect().catch(() => {}));
+    this.#cancelReturn = systemTimers.after(delayMs, () => void this.connect().catch(() => {}));
   }
 
   #fail(reason: string, { mayPass = true } = {}): void {

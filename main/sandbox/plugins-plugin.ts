@@ -5,7 +5,6 @@ import type { GrantRequest } from "../../shared/grants.ts";
 import type { JobData } from "../../shared/jobs.ts";
 import type { PluginManifest } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
-import { type Clock, systemClock } from "../lib/clock.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
@@ -45,7 +44,6 @@ export interface PluginsPluginOptions {
   onSaved: (document: PluginDocument) => void;
   /** This device, for the timers of what is installed or switched on here. */
   here: () => TimersOn;
-  now?: Clock;
 }
 
 const API_WRAPPER_CONTRACT =
@@ -111,7 +109,7 @@ const installInput = {
 };
 
 export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
-  const { here, now = systemClock } = options;
+  const { here } = options;
   const saves = new SavesByName();
   const install = (store: DocumentStore, input: ToolArguments, isOthersCode = false) => {
     const { id } = (input.manifest ?? {}) as Partial<PluginManifest>;
@@ -195,7 +193,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
             const changed = store.update(documentId, {
               data: { ...data, enabled: wanted, ...(timersOn && { timersOn }) },
             });
-            restartTimerJobs(store, changed as PluginDocument, here(), now());
+            restartTimerJobs(store, changed as PluginDocument, here(), Date.now());
           });
           return { id, enabled: wanted };
         },
@@ -208,7 +206,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
           const plugin = named(store, id);
           store.transaction(() => {
             store.delete(plugin.id);
-            restartTimerJobs(store, plugin, here(), now());
+            restartTimerJobs(store, plugin, here(), Date.now());
           });
           return { uninstalled: id };
         },
@@ -220,7 +218,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
 async function installPlugin(
   store: DocumentStore,
   input: ToolArguments,
-  { validate, confirmGrant, isTrusted, onSaved, here, now = systemClock }: PluginsPluginOptions,
+  { validate, confirmGrant, isTrusted, onSaved, here }: PluginsPluginOptions,
   isOthersCode: boolean,
 ) {
   const grant = toGrant(input.grant);
@@ -272,7 +270,7 @@ async function installPlugin(
       impls: sourcesOf(impls),
       ...(hooks && { hooks }),
       grant,
-      savedAt: new Date(now()).toISOString(),
+      savedAt: new Date().toISOString(),
       ...(note && { note }),
     }),
   };
@@ -285,7 +283,7 @@ async function installPlugin(
         ? store.update(existing.id, { data, body })
         : store.create({ type: PLUGIN_TYPE, title: manifest.id, data, body })
     ) as PluginDocument;
-    restartTimerJobs(store, plugin, here(), now());
+    restartTimerJobs(store, plugin, here(), Date.now());
     return plugin;
   });
   onSaved(saved);

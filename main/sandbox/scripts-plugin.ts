@@ -5,7 +5,6 @@ import type { JsonSchema } from "../../shared/agent.ts";
 import { PRIORITIES } from "../../shared/todos.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
-import { type Clock, systemClock } from "../lib/clock.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
@@ -51,7 +50,6 @@ export interface ScriptsPluginOptions {
   /** This user saved it here. */
   onSaved: (document: ScriptDocument) => void;
   runs: Pick<RunLog, "note" | "write">;
-  now?: Clock;
 }
 
 export const SCRIPT_SOURCE_CONTRACT =
@@ -287,14 +285,7 @@ async function saveScript(
   store: DocumentStore,
   name: string,
   input: ToolArguments,
-  {
-    validate,
-    confirmGrant,
-    isTrusted,
-    onSaved,
-    runs: log,
-    now = systemClock,
-  }: ScriptsPluginOptions,
+  { validate, confirmGrant, isTrusted, onSaved, runs: log }: ScriptsPluginOptions,
   isOthersCode: boolean,
 ) {
   const description = filledText(input.description);
@@ -323,7 +314,7 @@ async function saveScript(
   const existing = findScript(store, name);
   const { runs, lastRunAt, version: lastVersion, versions } = existing?.data ?? {};
   const version = (lastVersion ?? 0) + 1;
-  const savedAt = new Date(now()).toISOString();
+  const savedAt = new Date().toISOString();
   const note = filledText(input.note);
   const data: ScriptData = {
     description,

@@ -134,10 +134,10 @@ function driverOf(database: Database.Database): SqlDriver {
 }
 
 /** Words for a full-text query, each quoted, so that no sign in them is read as an operator. */
-export function quoteFullText(words: string[], joiner: " " | " OR " = " "): string {
+export function quoteFullText(words: string[]): string {
   return words
     .map((word) => word.replaceAll("\0", ""))
     .filter((word) => word !== "")
     .map((word) => `"${word.replaceAll('"', '""')}"`)
-    .join(joiner);
+    .join(" ");
 }

@@ -39,7 +39,7 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
   const ask = useStore(asking);
   const use = useAction();
   const isAsking = ask === "asking";
-  const other = otherKeyDevices.length ? quotedNames(otherKeyDevices, "and") : "another computer";
+  const other = otherKeyDevices.length ? quotedNames(otherKeyDevices) : "another computer";
   return (
     <AccountBar
       tone="warn"

@@ -31,7 +31,7 @@ export function forgetKeyWarning(
 function whereElse(keyHolders: string[] | null, hasOtherKey: boolean): string {
   // The server knows who is signed in, not who has the key.
   const elsewhere = keyHolders?.length
-    ? `Your notes, to-dos and calendars should also be on ${quotedNames(keyHolders, "and")}. Check that they open there: a computer that never got your key has none of them.`
+    ? `Your notes, to-dos and calendars should also be on ${quotedNames(keyHolders)}. Check that they open there: a computer that never got your key has none of them.`
     : "";
   if (hasOtherKey) {
     return `${elsewhere} Another computer of yours has a different key, so what you wrote here is not there. To keep it, press “Cancel” and do what the notice at the top says first.`.trim();
@@ -43,11 +43,11 @@ function whereElse(keyHolders: string[] | null, hasOtherKey: boolean): string {
   return "The server can’t be reached to see whether your notes, to-dos and calendars are anywhere else. If they are not, they are gone for good. Export a backup first.";
 }
 
-/** “A”, “B” or “C”. */
-export function quotedNames(names: readonly string[], link: "and" | "or"): string {
+/** “A”, “B” and “C”. */
+export function quotedNames(names: readonly string[]): string {
   const quoted = names.map((name) => `“${name.trim() ? name : "Unnamed device"}”`);
   const last = quoted.pop();
-  return quoted.length ? `${quoted.join(", ")} ${link} ${last}` : `${last}`;
+  return quoted.length ? `${quoted.join(", ")} and ${last}` : `${last}`;
 }
 
 /** What becomes of changes that nobody else has, when the user leaves without them. */

@@ -34,7 +34,7 @@ export interface CalendarTargetsStore {
   refresh: () => void;
 }
 
-function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsStore {
+function createCalendarTargets(): CalendarTargetsStore {
   const store = createStore(NOTHING_YET);
   /** Includes servers that are only down for the moment. */
   let known: readonly CalendarTarget[] = [];
@@ -61,7 +61,7 @@ function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsS
     const targets = mergeWriteTargets(known, answer);
     const listed = connections.map((connection) => connection.id);
     known = rememberedWriteTargets(known, targets, listed);
-    if (answeredInFull(answer)) answeredAt = clock();
+    if (answeredInFull(answer)) answeredAt = Date.now();
     publish({ targets });
   }
 
@@ -115,7 +115,7 @@ function createCalendarTargets(clock: () => number = Date.now): CalendarTargetsS
     subscribe(listener) {
       const unsubscribe = store.subscribe(listener);
       listen();
-      if (!reading && clock() - answeredAt >= FRESH_MS) void refresh();
+      if (!reading && Date.now() - answeredAt >= FRESH_MS) void refresh();
       // No server is asked for this, and another device may have connected one just now.
       else readElsewhere(workspace).catch(() => {});
       return unsubscribe;

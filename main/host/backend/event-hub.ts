@@ -4,7 +4,7 @@
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { ChangedDocuments, DocumentChange } from "../../../shared/documents.ts";
 import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
-import { systemTimers, type Timers } from "../../lib/clock.ts";
+import { systemTimers } from "../../lib/clock.ts";
 
 const EVENT_BUFFER_CAP = 500;
 /** Of a run longer ago, the transcript tells. */
@@ -18,7 +18,6 @@ export interface EventHubOptions {
   beforeDocsChanged?: () => void;
   /** Reads the connected calendars again; true when that changed documents, which is told then. */
   readCalendars?: () => Promise<boolean>;
-  timers?: Timers;
 }
 
 export class EventHub {
@@ -26,7 +25,6 @@ export class EventHub {
   readonly #buffers = new Map<string, BackendEvent[]>();
   readonly #beforeDocsChanged: () => void;
   readonly #readCalendars: () => Promise<boolean>;
-  readonly #timers: Timers;
   #cancelFeed: (() => void) | undefined;
   /** Types by document id, since the last event; undefined while no store is followed. */
   #changed: Map<string, string> | undefined;
@@ -36,7 +34,6 @@ export class EventHub {
   constructor(options: EventHubOptions = {}) {
     this.#beforeDocsChanged = options.beforeDocsChanged ?? (() => {});
     this.#readCalendars = options.readCalendars ?? (async () => false);
-    this.#timers = options.timers ?? systemTimers;
   }
 
   onEvent(listener: (event: BackendEvent) => void): () => void {
@@ -86,7 +83,7 @@ export class EventHub {
     const unsubscribe = store.onChange((change) => {
       this.#changed?.set(change.id, change.docType);
       if (change.origin === "sync") this.#synced.add(change.id);
-      this.#cancelFeed ??= this.#timers.after(FEED_DELAY_MS, () => {
+      this.#cancelFeed ??= systemTimers.after(FEED_DELAY_MS, () => {
         this.#cancelFeed = undefined;
         this.emit({ type: "docs-changed" });
       });

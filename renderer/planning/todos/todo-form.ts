@@ -132,7 +132,6 @@ export function hasOtherRepeat(state: TodoFormState, opened: TodoFormState): boo
 export function repeatProblem(
   state: TodoFormState,
   opened: TodoFormState | null,
-  today = localDateKey(),
 ): string | undefined {
   const rule = draftRule(state);
   const fields = ["dueDay", "ends", "until", "count"] as const;
@@ -145,7 +144,8 @@ export function repeatProblem(
   if (state.ends === "after" && !(Number(state.count) >= 1)) {
     return "The number of times it repeats is missing.";
   }
-  if (!firstOf(rule, state.dueDay || today)) return "The repeat can't end before its first day.";
+  if (!firstOf(rule, state.dueDay || localDateKey()))
+    return "The repeat can't end before its first day.";
   return undefined;
 }
 

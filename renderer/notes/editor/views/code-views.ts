@@ -173,8 +173,9 @@ export class MermaidView extends CodeView {
   }
 
   protected draw(): void {
-    if (this.hasCaret && this.#island) this.#drawSoon();
-    else this.#drawIn(this.shown, "zuravu-pm-mermaid-preview");
+    if (!this.#island) this.#replaceIsland(this.shown, "zuravu-pm-mermaid-preview");
+    else if (this.hasCaret) this.#drawSoon();
+    else this.#render();
   }
 
   protected override opened(_head: HTMLElement, panel: HTMLElement): void {
@@ -195,11 +196,6 @@ export class MermaidView extends CodeView {
   #drawSoon(): void {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#render(), DIAGRAM_PAUSE_MS);
-  }
-
-  #drawIn(parent: HTMLElement, className: string): void {
-    if (this.#island) this.#render();
-    else this.#replaceIsland(parent, className);
   }
 
   #replaceIsland(parent: HTMLElement, className: string): void {
