@@ -137,6 +137,22 @@ test("a computer that wakes up late hands out no keys that have been replaced", 
   for (const { engine } of [laptop, desktop, dora, emil]) engine.close();
 });
 
+test("whoever waits by an invite that was never noted gets in once invited again", async () => {
+  const owner = await device("noted@home.example", generateVaultKey());
+  const guest = await device("waiting@home.example", generateVaultKey());
+  owner.store.create({ id: "F", type: "folder", title: "Garden" });
+  const person = { email: "waiting@home.example", role: "viewer" } as const;
+  const { collectionId } = await owner.sharing.shareFolder("F", [person]);
+  const notes = lists["noted@home.example"]!;
+  for (const key of Object.keys(notes)) delete notes[key];
+  const [invite] = await guest.sharing.listIncomingInvites();
+  await guest.sharing.acceptInvite(invite!.id);
+  expect(await owner.sharing.reconcileShares()).toEqual({ grantsCreated: 0 });
+  await owner.sharing.addPerson(collectionId, person);
+  expect(await owner.sharing.reconcileShares()).toEqual({ grantsCreated: 1 });
+  for (const { engine } of [owner, guest]) engine.close();
+});
+
 test("two computers share a folder at once, each with somebody else: both of them have it", async () => {
   const key = generateVaultKey();
   const owners = [await device("once@home.example", key), await device("once@home.example", key)];
