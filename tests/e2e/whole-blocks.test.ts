@@ -83,6 +83,8 @@ async function actOnBlocks({ note, first, last, deed }: Deed): Promise<string[]>
   await pause();
 
   const root = document.querySelector<HTMLElement>(".ProseMirror")!;
+  // A slow computer reads it in steps.
+  while (root.childElementCount < 5) await pause();
   const textsIn = (block: Element) => {
     const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
     const texts: Text[] = [];
