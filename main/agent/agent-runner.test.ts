@@ -423,8 +423,13 @@ test("what the user sees and has open goes to the model in one text, and cannot 
   ]);
 });
 
-test("a call written out as text is asked for once more", async () => {
-  const narrated = { text: 'Sure:\n- `measure`("depth")' };
+test.each([
+  'Sure:\n- `measure`("depth")',
+  '{"name": "measure", "parameters": {"what": "depth"}}',
+  '<tool_call>\n{"name": "measure"}\n</tool_call>',
+  '```json\n{"type": "function", "function": {"name": "measure"}}\n```',
+])("a call written out as text is asked for once more: %s", async (text) => {
+  const narrated = { text };
   const { runner, store, events } = await anAgent([narrated, narrated]);
   expect(await runner.startTask({ prompt: "a", policy }, "t")).toMatchObject({
     result: narrated.text,

@@ -668,13 +668,14 @@ function costOf(
 
 /**
  * The offered tool that a reply writes out as text, as small models do: a line that
- * opens with its name and a bracket, perhaps as a list item or in code marks.
+ * opens with its name and a bracket, perhaps as a list item or in code marks, or the call as JSON.
  */
 function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | undefined {
   const { content, tool_calls } = choice.message;
   if (tool_calls?.length || !content) return undefined;
   const names = new Set(offered.map((tool) => tool.function.name));
-  const [, inJson] = /^[^{]{0,40}\{\s*"(?:name|function|tool)"\s*:\s*"(\w+)"/.exec(content) ?? [];
+  const [, inJson] =
+    /^[^{]{0,40}\{[^}]{0,60}?"(?:name|function|tool)"\s*:\s*"(\w+)"/.exec(content) ?? [];
   if (inJson && names.has(inJson)) return inJson;
   return content
     .split("\n")
