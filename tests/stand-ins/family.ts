@@ -81,6 +81,8 @@ export async function liveAsFamily(options: FamilyOptions): Promise<string[]> {
     await family.begin();
     await family.live();
     return await family.judge();
+  } catch (error) {
+    return [(error as Error).stack!];
   } finally {
     await family.end();
   }
@@ -187,9 +189,10 @@ class Family {
     const place = this.#pick(["family", "garden"] as const);
     const person = this.#pick(this.#people.slice(1));
     if (!this.#members[place].has(person)) return;
-    const { name, device } = await this.#someOfAda();
-    const { page } = device;
-    this.#log(`    ${name} takes ${person.name} out of ${place}`);
+    const ada = await this.#someOfAda();
+    const { page } = ada.device;
+    this.#log(`    ${ada.name} takes ${person.name} out of ${place}`);
+    await this.#open(ada, place);
     await this.#until(async () => {
       await page.syncNow();
       if (place === "family") {
@@ -248,7 +251,7 @@ class Family {
     }
     await this.#until(async () => {
       await reconcile();
-      await this.#open(guest, place);
+      await this.#openNow(guest, place);
       if ((await this.#notesIn(guest, place)).length === 0) throw new Error("nothing has come");
     });
     this.#members[place].add(person);
@@ -363,7 +366,15 @@ class Family {
     }
   }
 
-  async #open({ device: { page } }: Computer, place: Place): Promise<void> {
+  /** A new computer may not have heard of the workspace yet. */
+  #open(computer: Computer, place: Place): Promise<void> {
+    return this.#until(async () => {
+      await computer.device.page.syncNow();
+      await this.#openNow(computer, place);
+    });
+  }
+
+  async #openNow({ device: { page } }: Computer, place: Place): Promise<void> {
     const list = await page.workspacesList();
     const joined = list.find(
       ({ shared }) => shared?.role === "member" && shared.status === "active",
@@ -425,7 +436,7 @@ class Family {
     const { person, device, name } = computer;
     const faults: string[] = [];
     const check = async (place: Place) => {
-      await this.#open(computer, place);
+      await this.#openNow(computer, place);
       const text = JSON.stringify(await this.#notesIn(computer, place));
       for (const word of this.#words) {
         const isHere = word.place === place && (place !== "own" || word.author === person);
