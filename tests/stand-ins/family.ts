@@ -7,7 +7,7 @@ import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { startTestServer, type TestServer } from "./account-server.ts";
-import { household, type Device, type Household } from "./device.ts";
+import { eventually, household, type Device, type Household } from "./device.ts";
 import { randomFrom } from "./random.ts";
 
 export interface RestorableServer extends Pick<TestServer, "url" | "close" | "signIn"> {
@@ -29,7 +29,8 @@ export async function startRestorableServer(): Promise<RestorableServer> {
   };
   return {
     url: server.url,
-    signIn: (...who) => server.signIn(...who),
+    // The first request after a restart may take a line that has gone.
+    signIn: (...who) => eventually(() => server.signIn(...who)),
     backUp: () => copy(dataDir, backup),
     putBack: () => copy(backup, dataDir),
     async close() {
