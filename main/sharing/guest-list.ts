@@ -1,7 +1,7 @@
 // Who may have what this account shares, and what it has taken from others, by the word of its own
-// devices alone. It travels with the account's list of workspaces. The server knows of invites and members as well, but whoever
-// can sign in to the account can send an invite, a dishonest server can invent one, and one that
-// was put back from a backup has people in again who were taken out since.
+// devices alone. It travels with the account's list of workspaces. The server knows of invites and
+// members as well, but whoever can sign in to the account can send an invite, a dishonest server
+// can invent one, and one that was put back from a backup has people in again who were taken out.
 
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";

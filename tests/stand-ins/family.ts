@@ -95,7 +95,7 @@ class Family {
   readonly #homes: Household[] = [];
   readonly #people: Person[];
   #computers: Computer[] = [];
-  readonly #words: Word[] = [];
+  #words: Word[] = [];
   #members: Members = { family: new Set(), garden: new Set() };
   #membersAtBackup = this.#members;
   #familyId = "";
@@ -193,6 +193,11 @@ class Family {
     const ada = await this.#someOfAda();
     const { page } = ada.device;
     this.#log(`    ${ada.name} takes ${person.name} out of ${place}`);
+    // What only a sleeping computer of theirs has would stay with them.
+    for (const computer of this.#computers) {
+      if (computer.person === person) await this.#turnOn(computer);
+    }
+    await this.#settle();
     await this.#open(ada, place);
     await this.#until(async () => {
       await page.syncNow();
@@ -271,8 +276,11 @@ class Family {
     await this.#someOfAda();
     await this.#options.server.putBack();
     for (const place of ["family", "garden"] as const) {
-      const before = this.#membersAtBackup[place];
-      this.#members[place] = this.#members[place].intersection(before);
+      const out = this.#members[place].difference(this.#membersAtBackup[place]);
+      for (const person of out) this.#members[place].delete(person);
+      // Nobody else may have had it from there yet.
+      const isLost = (word: Word) => word.place === place && out.has(word.author);
+      this.#words = this.#words.filter((word) => !isLost(word));
     }
   }
 
@@ -302,7 +310,7 @@ class Family {
     this.#computers = this.#computers.filter((one) => one.person !== person);
     person.home = this.#newHome(person.email);
     const lost = (word: Word) => word.place === "own" && word.author === person;
-    this.#words.splice(0, Infinity, ...this.#words.filter((word) => !lost(word)));
+    this.#words = this.#words.filter((word) => !lost(word));
     const { device } = await this.#addComputer(person);
     await device.page.accountUseThisKey();
     for (const place of ["family", "garden"] as const) this.#members[place].delete(person);
