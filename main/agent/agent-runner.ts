@@ -375,12 +375,16 @@ export class AgentRunner {
     const cutOff = pending.filter(isCutOff);
     for (const call of cutOff) keep(cutOffCall(call));
     let calls = pending.filter((call) => !cutOff.includes(call));
-    if (hasReadStrangers) {
-      const isInsisted = (call: ToolCall) => placeOf(call).isInsisted === true;
-      const refused = await refusedOrders({ calls, messages, isInsisted, titleOf, ask });
-      for (const [call, why] of refused) keep(refusedCall(call, why));
-      calls = calls.filter((call) => !refused.has(call));
-    }
+    const refused = await refusedOrders({
+      calls: calls.filter((call) => tools.has(call.function.name)),
+      messages,
+      hasReadStrangers,
+      isInsisted: (call) => placeOf(call).isInsisted === true,
+      titleOf,
+      ask,
+    });
+    for (const [call, why] of refused) keep(refusedCall(call, why));
+    calls = calls.filter((call) => !refused.has(call));
     await tools.executeBatch(
       calls,
       taskId,

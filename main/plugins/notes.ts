@@ -359,8 +359,17 @@ export const notesPlugin = definePlugin(
       name: "note_delete",
       description: "Delete a note by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }) {
+      run(input, { store }, { place }) {
         const note = findNote(store, referenceOf(input));
+        const text = withPictureNames(note.body);
+        // No model writes down a long text again as it was, or a picture at all.
+        const isLoss = text.length > MOST_SHOWN || text !== note.body;
+        // Where strangers may have asked for it, the user has been asked by now.
+        if (place && isLoss && !place.isInsisted && !place.hasReadStrangers) {
+          throw new PluginError(
+            `nothing was deleted: "${note.title}" could not be brought back. It begins:\n${excerpt(text, 300)}\nIf the user means this note, ${INSIST}`,
+          );
+        }
         store.delete(note.id);
         return { deleted: note.id, ...noteSummary(note), body: note.body };
       },
