@@ -43,7 +43,7 @@ export class CloudBackup implements PlatformCopies {
   /** Which of the user's cloud accounts the restored keys named. */
   #cloudAccount: string | null = null;
   /** Workspaces that the cloud has nothing more for in this session. */
-  readonly #settled = new Set<string>();
+  readonly #finished = new Set<string>();
   #restore: Promise<void> | undefined;
   #failures = 0;
   #cancelRetry: (() => void) | undefined;
@@ -166,7 +166,7 @@ export class CloudBackup implements PlatformCopies {
   /** The session is over. */
   reset(): void {
     this.#cloudAccount = null;
-    this.#settled.clear();
+    this.#finished.clear();
     this.#clearBackOff();
   }
 
@@ -235,7 +235,7 @@ export class CloudBackup implements PlatformCopies {
     const tried = new Set<string>();
     // Filling one workspace can turn up others.
     while (this.#account.session === session) {
-      const due = this.#stranded().filter((id) => !this.#settled.has(id) && !tried.has(id));
+      const due = this.#stranded().filter((id) => !this.#finished.has(id) && !tried.has(id));
       if (due.length === 0) return;
       for (const id of due) tried.add(id);
       try {
@@ -246,10 +246,10 @@ export class CloudBackup implements PlatformCopies {
           this.#retryLater();
           throw error;
         }
-        for (const id of due) this.#settled.add(id);
+        for (const id of due) this.#finished.add(id);
         throw error;
       }
-      if (this.#account.session === session) for (const id of due) this.#settled.add(id);
+      if (this.#account.session === session) for (const id of due) this.#finished.add(id);
     }
   }
 

@@ -7,12 +7,12 @@ import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import { parkPartition, PendingChangeStore } from "../sync/parking/pending-changes.ts";
 import type { AccountContext } from "./context.ts";
 import {
-  dropKeptCopy,
-  installCopy,
-  keepCopy,
-  keptCopy,
-  type CopyToInstall,
-} from "./copies-in-waiting.ts";
+  dropKeptSnapshot,
+  installWorkspaceSnapshot,
+  keepSnapshot,
+  keptSnapshot,
+  type SnapshotToInstall,
+} from "./snapshots-in-waiting.ts";
 import { stampOf, type PartitionPlan, type PartitionPlans } from "./partition-plan.ts";
 
 interface Foundation extends AccountContext {
@@ -95,18 +95,18 @@ export class ParkedWorkspaces {
   }
 
   async #installKept(engine: SyncEngine, pendingDb: string): Promise<void> {
-    const copy = keptCopy(pendingDb, this.#vaultKey());
+    const copy = keptSnapshot(pendingDb, this.#vaultKey());
     if (!copy) return;
-    await this.#account.whileCopying(() => installCopy(engine, copy));
-    dropKeptCopy(pendingDb);
+    await this.#account.whileCopying(() => installWorkspaceSnapshot(engine, copy));
+    dropKeptSnapshot(pendingDb);
   }
 
   /** Keeps a copy for a workspace until that opens; false when it is none that waits. */
-  keep(workspaceId: string, copy: CopyToInstall): boolean {
+  keep(workspaceId: string, copy: SnapshotToInstall): boolean {
     const target = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     if (!target) return false;
     const path = target.pendingDb();
-    keepCopy(path, copy, this.#vaultKey());
+    keepSnapshot(path, copy, this.#vaultKey());
     if (copy.isFromThisPartition === false) return true;
     // Reading goes on from there: the log may be shortened again before anybody unlocks.
     const store = this.#open(workspaceId, path);

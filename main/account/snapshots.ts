@@ -26,7 +26,7 @@ import {
   type SnapshotContent,
 } from "./account-snapshot.ts";
 import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
-import { installCopy, type CopyToInstall } from "./copies-in-waiting.ts";
+import { installWorkspaceSnapshot, type SnapshotToInstall } from "./snapshots-in-waiting.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
@@ -58,7 +58,7 @@ export interface RestoredBackup extends InstalledCopy {
   missing?: string[];
 }
 
-interface InstallCopyOptions extends Pick<CopyToInstall, "isFile" | "keepGap"> {
+interface InstallSnapshotOptions extends Pick<SnapshotToInstall, "isFile" | "keepGap"> {
   /** Which workspaces may be written into; all of them when absent. */
   fill?: (workspaceId: string) => boolean;
   /** Takes over an entry of the copy's list of workspaces; none when absent. */
@@ -308,7 +308,7 @@ export class Snapshots {
 
   async installSnapshot(
     content: SnapshotContent,
-    { fill = () => true, applyEntry, into, ...options }: InstallCopyOptions = {},
+    { fill = () => true, applyEntry, into, ...options }: InstallSnapshotOptions = {},
   ): Promise<InstalledCopy> {
     const account = this.#account;
     const { engines } = account;
@@ -357,7 +357,7 @@ export class Snapshots {
   async #fill(
     workspaceId: string,
     body: SnapshotPayload,
-    options: Omit<CopyToInstall, "body">,
+    options: Omit<SnapshotToInstall, "body">,
   ): Promise<{ docs: number; upToSeq: number } | undefined> {
     const { engines, parked } = this.#account;
     const copy = { ...options, body };
@@ -372,7 +372,7 @@ export class Snapshots {
         return parked.keep(workspaceId, copy) ? { docs: docs.length, upToSeq } : undefined;
       }
       try {
-        return await installCopy(running.engine, copy);
+        return await installWorkspaceSnapshot(running.engine, copy);
       } catch (error) {
         // Opening or closing the workspace gives it another engine.
         if (engines.of(workspaceId) === running) throw error;

@@ -268,7 +268,7 @@ function handlersFor(
     sharedWorkspaceReconcile: () => changingWorkspaces(() => account().reconcileSharedWorkspaces()),
 
     workspacesList: () => workspaces.list(),
-    workspaceState: () => workspaces.settledState(),
+    workspaceState: () => workspaces.stateAfterSwitch(),
     workspaceRetry: () => workspaces.retry(),
     workspaceCreate: (input) => workspaces.create(input),
     workspaceSwitch: (id) => workspaces.switch(id),

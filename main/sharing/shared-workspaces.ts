@@ -275,7 +275,7 @@ export class SharedWorkspaces {
       const { id, fromEmail, fromAccount, payload, expiresAt } = invite;
       const to = workspacePayload(payload);
       if (!to || !fromAccount) continue;
-      const copyId = await this.#keptCopy({
+      const copyId = await this.#keptWorkspace({
         owner: fromAccount,
         ownerEmail: fromEmail ?? undefined,
         workspace: to.workspace,
@@ -683,7 +683,7 @@ export class SharedWorkspaces {
     const { registry, refreshEngines } = this.#deps;
     const id = memberWorkspaceId(owner, workspace, inviteId);
     if (!registry.get(id)) {
-      const copy = await this.#keptCopy(join).catch(() => undefined);
+      const copy = await this.#keptWorkspace(join).catch(() => undefined);
       // That it ended is no longer so.
       if (copy) this.dismissEnded(copy);
       const into = keepsCopyApart ? undefined : copy;
@@ -713,7 +713,12 @@ export class SharedWorkspaces {
   }
 
   /** The private copy that an earlier time in the workspace has left. */
-  async #keptCopy({ owner, ownerEmail, workspace, name }: JoinPlace): Promise<string | undefined> {
+  async #keptWorkspace({
+    owner,
+    ownerEmail,
+    workspace,
+    name,
+  }: JoinPlace): Promise<string | undefined> {
     const { transport, registry } = this.#deps;
     const rows = await transport.listSharedWorkspaces();
     for (const row of rows) {

@@ -134,7 +134,7 @@ export class SharingManager {
           space,
           data: { tag, ...share },
         });
-      return this.#invite(this.#settle(document.id, share), people);
+      return this.#invite(this.#nameCollection(document.id, share), people);
     });
   }
 
@@ -469,7 +469,7 @@ export class SharingManager {
       if (engine.isReceived(docId)) throw new Error(NOT_YOURS);
       const newId = engine.newCollectionId(docId);
       const share = await this.#register(rule, shareOf(document), newId);
-      return this.#invite(this.#settle(docId, share), people);
+      return this.#invite(this.#nameCollection(docId, share), people);
     });
   }
 
@@ -493,13 +493,13 @@ export class SharingManager {
   }
 
   /** The document names its collection before anybody is invited to it. */
-  #settle(docId: string, share: Pick<ShareView, "collectionId" | "people">): ShareView {
+  #nameCollection(docId: string, share: Pick<ShareView, "collectionId" | "people">): ShareView {
     if (this.#read(docId)?.collectionId !== share.collectionId) {
       writeShare(this.#options.store, docId, share);
     }
-    const settled = this.#read(docId);
-    if (!settled) throw new Error("What you are sharing has just been deleted.");
-    return settled;
+    const shared = this.#read(docId);
+    if (!shared) throw new Error("What you are sharing has just been deleted.");
+    return shared;
   }
 
   async #invite(share: ShareView, people: SharePersonInput[]): Promise<ShareView> {

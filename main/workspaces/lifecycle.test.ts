@@ -157,7 +157,7 @@ test("a window that asks while a new password takes its time never hears of a lo
   const workspaces = await start();
   const asked = Promise.withResolvers<WorkspaceState>();
   beforeOpening = () => {
-    asked.resolve(workspaces.settledState());
+    asked.resolve(workspaces.stateAfterSwitch());
     return new Promise((resolve) => setTimeout(resolve, 500));
   };
   await workspaces.setPassword({ newPassword: "one" });

@@ -145,7 +145,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   #failure: Failure | undefined;
   /** The account of which this computer has nothing yet, and whose list did not come. */
   #awaitsListOf: string | undefined;
-  readonly #settleDeletions = runAgainIfAsked(() => this.#followDeletions());
+  readonly #followDeletionsSoon = runAgainIfAsked(() => this.#followDeletions());
   /** The end of the last move to another workspace, or to another password of the open one. */
   #moved: Promise<unknown> = Promise.resolve();
   #cancelRetry = () => {};
@@ -207,7 +207,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   /** For the window: one that asks a moment too early would draw an empty frame first. */
-  async settledState(): Promise<WorkspaceState> {
+  async stateAfterSwitch(): Promise<WorkspaceState> {
     // Halfway it would look locked, and the window would drop all that it shows.
     if (!this.#open) await this.#moved;
     if (!this.#open)
@@ -254,7 +254,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       if (this.#open?.id === id || !this.#earlierPassword(id)) return this.state();
       this.#options.account.releaseWorkspace(id);
       registry.setFilesAside(id);
-      await settleKey(id, keys.forget(id));
+      await reportKeyFailure(id, keys.forget(id));
       if (registry.getActiveId() === id) await this.#openActive(this.#requireAccount());
       this.#options.emit({ type: "account-changed" });
       return this.state();
@@ -285,7 +285,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         throw new Error(isRival ? OTHER_PASSWORD_COUNTS : "Incorrect password.");
       }
       await this.#moveTo(id, opening);
-      if (remember && this.#open?.key) await settleKey(id, keys.remember(id, this.#open.key));
+      if (remember && this.#open?.key)
+        await reportKeyFailure(id, keys.remember(id, this.#open.key));
       return { status: "open", activeId: id };
     });
   }
@@ -304,7 +305,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         registry.deleteFiles(id);
         throw error;
       }
-      if (key && remember) await settleKey(id, keys.remember(id, key));
+      if (key && remember) await reportKeyFailure(id, keys.remember(id, key));
       const notShared = shared ? await this.#share(id) : undefined;
       return { status: "open", activeId: id, ...(notShared && { notShared }) };
     });
@@ -339,7 +340,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const next = createLock(newPassword, openings.keysUntilNow(active, key));
       await this.#changeLock(active.id, key, next);
       const { id } = active;
-      await settleKey(id, remember ? keys.remember(id, next.key) : keys.forget(id));
+      await reportKeyFailure(id, remember ? keys.remember(id, next.key) : keys.forget(id));
     });
   }
 
@@ -351,7 +352,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       const opening = openings.find(active, currentPassword);
       if (!opening) throw new Error("Incorrect password.");
       await this.#changeLock(active.id, opening.key, { lock: null });
-      await settleKey(active.id, keys.forget(active.id));
+      await reportKeyFailure(active.id, keys.forget(active.id));
     });
   }
 
@@ -375,7 +376,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       // One that was left before anybody let us in has gone with that.
       if (!registry.get(id)) return registry.list();
       registry.remove(id, seen);
-      await settleKey(id, keys.forget(id));
+      await reportKeyFailure(id, keys.forget(id));
       this.#deleteFiles(registry, id);
       return registry.list();
     });
@@ -465,7 +466,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     registry.tell(`“${name}” was deleted on another of your devices.`);
     registry.letGo(id);
     this.#deleteFiles(registry, id);
-    await settleKey(id, keys.forget(id));
+    await reportKeyFailure(id, keys.forget(id));
     this.#options.emit({ type: "account-changed" });
   }
 
@@ -512,7 +513,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     if (!signedIn || !accountId) return this.#closeAccount();
     if (this.#account?.id === accountId) {
       if (this.#isRetryDue() || this.#hasLostItsLock()) await this.#openActive(this.#account);
-      void this.#settleDeletions();
+      void this.#followDeletionsSoon();
       return;
     }
     if (this.#failure && !this.#isRetryDue()) return;
@@ -601,7 +602,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     );
     if (next && !existsSync(join(registry.dirFor(id), "documents.db"))) registry.setActive(next);
     await this.#openActive(this.#account);
-    void this.#settleDeletions();
+    void this.#followDeletionsSoon();
   }
 
   #awaitList(accountId: string): void {
@@ -775,7 +776,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
  * For keys that follow a change already made: a locked keychain must not make it look
  * refused. At worst the workspace asks for its password again.
  */
-async function settleKey(id: string, change: Promise<void>): Promise<void> {
+async function reportKeyFailure(id: string, change: Promise<void>): Promise<void> {
   await change.catch((error: unknown) => {
     console.error(`[account] the remembered key of workspace ${id}: ${errorText(error)}`);
   });

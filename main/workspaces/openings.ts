@@ -44,7 +44,7 @@ export class Openings {
 
   /** Undefined when a password is needed, or the given one is wrong. */
   find({ id }: WorkspaceMeta, password?: string): Opening | undefined {
-    this.#registry.settleFiles(id);
+    this.#registry.finishPasswordChange(id);
     const wanted = lockOf(this.#registry.get(id));
     const files = this.#registry.fileLock(id);
     const typed = (lock: WorkspaceLock | null) =>

@@ -7,7 +7,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
-import { dropKeptCopy } from "../account/copies-in-waiting.ts";
+import { dropKeptSnapshot } from "../account/snapshots-in-waiting.ts";
 import type {
   KdfParams,
   Seen,
@@ -70,7 +70,7 @@ export class WorkspaceManager {
     adoptFlatFiles(accountRoot, () => this.#write(this.#rebuild()));
     const { workspaces, deleted = [] } = this.#read();
     for (const id of deleted) guarded(id, () => this.deleteFiles(id));
-    for (const { id } of workspaces) guarded(id, () => this.settleFiles(id));
+    for (const { id } of workspaces) guarded(id, () => this.finishPasswordChange(id));
   }
 
   rootDir(): string {
@@ -188,7 +188,7 @@ export class WorkspaceManager {
   /** Makes the workspace's folder ready for its databases; run before they are opened. */
   prepareFolder(id: string): string {
     mkdirSync(this.dirFor(id), { recursive: true });
-    this.settleFiles(id);
+    this.finishPasswordChange(id);
     return this.dirFor(id);
   }
 
@@ -196,14 +196,14 @@ export class WorkspaceManager {
   setFilesAside(id: string): void {
     setAside(this.dirFor(id));
     deleteDatabase(this.#pendingFile(id));
-    dropKeptCopy(this.#pendingFile(id));
+    dropKeptSnapshot(this.#pendingFile(id));
     this.#change(id, (meta) => (meta.pendingSetup = true));
   }
 
   deleteFiles(id: string): void {
     rmSync(this.dirFor(id), { recursive: true, force: true });
     deleteDatabase(this.#pendingFile(id));
-    dropKeptCopy(this.#pendingFile(id));
+    dropKeptSnapshot(this.#pendingFile(id));
     const { deleted, ...registry } = this.#read();
     const left = deleted?.filter((other) => other !== id);
     if (left?.length === deleted?.length) return;
@@ -413,7 +413,7 @@ export class WorkspaceManager {
   }
 
   /** Ends a change of password that was cut short, and keeps the lock beside the files. */
-  settleFiles(id: string): void {
+  finishPasswordChange(id: string): void {
     const folder = this.dirFor(id);
     if (!existsSync(folder)) return;
     finishRekeying(folder, (lock) => this.setLock(id, lock));

@@ -21,7 +21,7 @@ export interface OpenBackend {
 
 export interface WorkspaceRequests {
   list(): PublicWorkspace[];
-  settledState(): Promise<WorkspaceState>;
+  stateAfterSwitch(): Promise<WorkspaceState>;
   retry(): Promise<WorkspaceState>;
   create(input: WorkspaceCreateInput): Promise<WorkspaceOpenResult>;
   switch(id: string): Promise<WorkspaceOpenResult>;

@@ -20,10 +20,10 @@ import { checkLog } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
-import { noteReceived, PERSONAL, relay, route } from "./routing.ts";
+import { noteReceived, PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
-import { announceWrites, writeToStore, type StoreWrite } from "./store-copy.ts";
+import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
 import type { ParkedChanges } from "./types.ts";
 
 export type EpochKeys = Map<number, Uint8Array>;
@@ -275,7 +275,7 @@ function mergeRemote(
     : undefined;
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;
-  if (sources) relay(engine, docId, { ...merged, shape, changes, sources });
+  if (sources) passOn(engine, docId, { ...merged, shape, changes, sources });
   if (movedBack) route(engine, movedBack.docId, movedBack.written);
   if (!merged.isChanged) return [];
 

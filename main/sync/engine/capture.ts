@@ -212,7 +212,7 @@ export function captureFound(
     const state = loadCrdtDoc(saved.state, actor);
     const newest = fromCrdtDoc(state);
     const isSame = !newest.deleted && sameContent(newest, toSnapshot(document));
-    const isOld = !isSame && isOlderCopy(state, document, { isNewStore: engine.storeLost });
+    const isOld = !isSame && isOlderVersion(state, document, { isNewStore: engine.storeLost });
     release(state);
     if (isSame) {
       database.writeDigest(id, digest);
@@ -239,7 +239,7 @@ export const MADE_DIFFERENT = "~";
  * Each edit leaves a time of its own, so a copy under a time that is known was edited by
  * nobody. In a new store, a document that was made anew is no edit of the one before either.
  */
-export function isOlderCopy(
+export function isOlderVersion(
   state: CrdtDocument,
   document: Document,
   { isNewStore }: { isNewStore: boolean },

@@ -30,7 +30,13 @@ import { checkWhole, isOtherLog, keepHead } from "./log-reading.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
-import { collectionsForDoc, documentsIn, noteReceived, routedTo, sendAgain } from "./routing.ts";
+import {
+  collectionsForDoc,
+  allDocumentsIn,
+  noteReceived,
+  sharesSentTo,
+  sendAgain,
+} from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { nextTurn } from "../../lib/async.ts";
 
@@ -167,7 +173,7 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   for (const { key, value } of due) {
     const id = key.slice(REFILL.length);
     const waiting = documentsWaitingForKeys(engine, id);
-    const all = value === ALL ? documentsIn(engine, id) : (JSON.parse(value) as string[]);
+    const all = value === ALL ? allDocumentsIn(engine, id) : (JSON.parse(value) as string[]);
     const seen = refilled.get(id) ?? new Set();
     const isOwn = collectionRow(engine, id)?.own === 1;
     if (isOwn && value === ALL) emitAllTakenOut(engine, id);
@@ -350,7 +356,7 @@ export async function renewLateKeys(
   if (engine.isClosed) return;
   await inSlices(engine, parked(), ({ id, doc_id: docId, data, collection_id: collectionId }) => {
     database.run("DELETE FROM parked WHERE id = ?", id);
-    const isIn = routedTo(engine, docId).includes(collectionId);
+    const isIn = sharesSentTo(engine, docId).includes(collectionId);
     if (isIn && isLate(engine, decodeRecord(data), collectionId)) {
       renewDocKey(engine, collectionId, docId);
     }
@@ -424,7 +430,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
   const covered = new Map<string, boolean>();
   const isOpenToOthers = (docId: string, collectionId: string) => {
     const place = `${collectionId} ${docId}`;
-    const known = covered.get(place) ?? isCovered(engine, docId, collectionId);
+    const known = covered.get(place) ?? mayOthersWrite(engine, docId, collectionId);
     covered.set(place, known);
     return known;
   };
@@ -529,9 +535,9 @@ function openWhenPossible(
   }
 }
 
-function isCovered(engine: EngineContext, docId: string, collectionId: string): boolean {
+function mayOthersWrite(engine: EngineContext, docId: string, collectionId: string): boolean {
   return (
-    routedTo(engine, docId).includes(collectionId) ||
+    sharesSentTo(engine, docId).includes(collectionId) ||
     collectionsForDoc(engine, docId).some((row) => row.collection_id === collectionId)
   );
 }

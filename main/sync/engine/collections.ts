@@ -68,7 +68,7 @@ function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
   return row;
 }
 
-function sharedDocs({ database }: EngineContext, collectionId: string): string[] {
+function documentsSentTo({ database }: EngineContext, collectionId: string): string[] {
   const rows = database.all<{ doc_id: string }>(
     "SELECT doc_id FROM doc_cols WHERE collection_id = ?",
     collectionId,
@@ -84,7 +84,8 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 
   database.transaction(() => {
     makeKey(engine, collectionId, rule);
-    for (const docId of sharedDocs(engine, collectionId)) renewDocKey(engine, collectionId, docId);
+    for (const docId of documentsSentTo(engine, collectionId))
+      renewDocKey(engine, collectionId, docId);
   });
 }
 
@@ -119,7 +120,7 @@ export async function reEncryptCollection(
     // Fails before anything is queued when the key is gone.
     loadCk(engine, collectionId);
     emitAllTakenOut(engine, collectionId);
-    for (const docId of sharedDocs(engine, collectionId)) {
+    for (const docId of documentsSentTo(engine, collectionId)) {
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);
       if (!dk) continue;

@@ -18,7 +18,7 @@ import type { EngineContext } from "./context.ts";
 import { captureDocument } from "./capture.ts";
 import { collectionRows, ruleOf } from "./collection-keys.ts";
 import { collectionsForDoc, PERSONAL, subjectOf } from "./routing.ts";
-import type { StoreWrite } from "./store-copy.ts";
+import type { StoreWrite } from "./store-writes.ts";
 
 export interface MovedBack extends StoreWrite {
   written: NewState;

@@ -11,7 +11,7 @@ import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
 import { lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { receivedThrough } from "./routing.ts";
+import { sharesReceivedFrom } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
 
@@ -130,7 +130,7 @@ async function sendWhatItLacks(
   await inSlices(engine, held, (docId) => {
     const saved = engine.database.readState(docId)?.state;
     // What others share has a log of its own.
-    if (!saved || receivedThrough(engine, docId).length > 0) return;
+    if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
     const copy = copies.get(docId);
     const known = new Set(copy === undefined ? [] : changesOf(fromBase64(copy)).map(hashOf));
     const lacking = changesOf(saved).filter((change) => !known.has(hashOf(change)));

@@ -20,7 +20,7 @@ import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
-import { receivedThrough, routedTo, routeGrantee } from "./routing.ts";
+import { sharesReceivedFrom, sharesSentTo, routeGrantee } from "./routing.ts";
 
 /** True when this account may now read or write something else than before. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
@@ -82,7 +82,7 @@ const HELD_ELSEWHERE = `SELECT doc_id, collection_id FROM doc_membership WHERE c
 
 /** Not before the new keys are taken: they take the place of those that came with this one. */
 function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
-  const ids = documentsOf(engine, id);
+  const ids = documentsReceivedFrom(engine, id);
   const others = engine.database.all<{ doc_id: string; collection_id: string }>(HELD_ELSEWHERE, id);
   const live = new Set(entries.map(({ collectionId }) => collectionId));
   const covered = new Set(
@@ -123,7 +123,7 @@ export function isOfAnotherOwner(
   docId: string,
   collectionId: string,
 ): boolean {
-  const through = receivedThrough(engine, docId);
+  const through = sharesReceivedFrom(engine, docId);
   if (through.includes(collectionId)) return false;
   const owner = ownerOf(engine, collectionId);
   // An owner whose account was erased comes back under another one.
@@ -199,7 +199,7 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
   );
   for (const { doc_id: docId, last } of waiting) {
     // Cut off before the queue is empty, this is done once more.
-    keepCopy(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
+    keepOwnDocument(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
   }
   dropQueued(engine, collectionId);
 }
@@ -210,52 +210,54 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
  */
 function keepUnseen(engine: EngineContext, collectionId: string): void {
   const copied = JSON.parse(engine.database.getMeta(`${COPY}${collectionId}`) ?? "[]") as string[];
-  const ofCopy = new Set(copied).intersection(new Set(documentsOnlyOf(engine, collectionId)));
+  const ofCopy = new Set(copied).intersection(
+    new Set(documentsReceivedOnlyFrom(engine, collectionId)),
+  );
   const takenOut = new Set(documentsTakenOut(engine));
-  for (const docId of documentsOf(engine, collectionId)) {
+  for (const docId of documentsReceivedFrom(engine, collectionId)) {
     const isUnsent = engine.database.get(
       `SELECT 1 FROM collection_outbox WHERE collection_id = ?
        AND json_extract(CAST(data AS TEXT), '$.docId') = ?`,
       collectionId,
       docId,
     );
-    const isAhead = ofCopy.has(docId) && !routedTo(engine, docId).includes(collectionId);
+    const isAhead = ofCopy.has(docId) && !sharesSentTo(engine, docId).includes(collectionId);
     if (!(takenOut.has(docId) || isAhead) || isUnsent) continue;
     const { title, body } = engine.store.get(docId) ?? {};
-    keepCopy(engine, docId, JSON.stringify([collectionId, docId, title, body]));
+    keepOwnDocument(engine, docId, JSON.stringify([collectionId, docId, title, body]));
   }
 }
 
 /** Asked for the same copy again, it makes no second one. */
-function keepCopy(engine: EngineContext, docId: string, name: string, preface = ""): void {
+function keepOwnDocument(engine: EngineContext, docId: string, name: string, preface = ""): void {
   const { store } = engine;
   const document = store.get(docId);
   // A folder has no words of its own.
   if (!document || document.type === "folder") return;
   const { type, title, body, tags, space } = document;
-  const id = idOfCopy(name);
+  const id = idOfOwnDocument(name);
   if (store.get(id)) return;
-  const data = dataOfCopy(engine, document);
+  const data = dataOfOwnDocument(engine, document);
   store.create({ id, type, title, body: preface + body, data, tags, space });
 }
 
-function idOfCopy(name: string): string {
+function idOfOwnDocument(name: string): string {
   return createHash("sha256").update(name).digest("hex");
 }
 
 /** What lay in a folder that was taken out as well lies in a copy of that. */
-function dataOfCopy(engine: EngineContext, { data: original }: Document): DocumentData {
+function dataOfOwnDocument(engine: EngineContext, { data: original }: Document): DocumentData {
   const { store } = engine;
   const { parentId, share: _share, ...data } = original;
   if (typeof parentId !== "string") return data;
-  if (receivedThrough(engine, parentId).length === 0) return { ...data, parentId };
+  if (sharesReceivedFrom(engine, parentId).length === 0) return { ...data, parentId };
   const folder = documentsTakenOut(engine).includes(parentId) && store.get(parentId);
   if (!folder) return data;
-  const id = idOfCopy(parentId);
+  const id = idOfOwnDocument(parentId);
   if (!store.get(id)) {
     const { type, title, space } = folder;
     store.create({ id, type, title, space });
-    store.update(id, { data: dataOfCopy(engine, folder) });
+    store.update(id, { data: dataOfOwnDocument(engine, folder) });
   }
   return { ...data, parentId: id };
 }
@@ -278,7 +280,7 @@ function takeGrant(
       role,
       wrapDocumentKey(ck, vaultKey),
     );
-    const copied = before ? [] : documentsOf(engine, collectionId);
+    const copied = before ? [] : documentsReceivedFrom(engine, collectionId);
     if (copied.length > 0) database.setMeta(`${COPY}${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
     database.deleteMeta(`${ENDED}${collectionId}`);
@@ -292,7 +294,7 @@ function takeGrant(
 
 function sendHistories(engine: EngineContext, collectionId: string): void {
   const row = collectionRow(engine, collectionId);
-  for (const docId of documentsOf(engine, collectionId)) {
+  for (const docId of documentsReceivedFrom(engine, collectionId)) {
     const saved = engine.database.readState(docId);
     if (saved && row) routeGrantee(engine, docId, changesOf(saved.state), [row]);
   }
@@ -311,7 +313,7 @@ function dropQueued({ database }: EngineContext, collectionId: string): void {
   database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
 }
 
-export function documentsOf({ database }: EngineContext, collectionId: string): string[] {
+export function documentsReceivedFrom({ database }: EngineContext, collectionId: string): string[] {
   const rows = database.all<{ doc_id: string }>(
     "SELECT doc_id FROM doc_membership WHERE collection_id = ?",
     collectionId,
@@ -319,9 +321,9 @@ export function documentsOf({ database }: EngineContext, collectionId: string): 
   return rows.map((row) => row.doc_id);
 }
 
-function documentsOnlyOf(engine: EngineContext, collectionId: string): string[] {
+function documentsReceivedOnlyFrom(engine: EngineContext, collectionId: string): string[] {
   const isElsewhere = "SELECT 1 FROM doc_membership WHERE doc_id = ? AND collection_id <> ?";
-  return documentsOf(engine, collectionId).filter(
+  return documentsReceivedFrom(engine, collectionId).filter(
     (id) => !engine.database.get(isElsewhere, id, collectionId),
   );
 }
@@ -359,7 +361,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
   const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
   if (database.get(isWaiting, collectionId)) return;
 
-  forgetDocuments(engine, documentsOnlyOf(engine, collectionId));
+  forgetDocuments(engine, documentsReceivedOnlyFrom(engine, collectionId));
   // Last, so that what is cut off is begun again.
   database.transaction(() => {
     database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);

@@ -5,7 +5,7 @@
 import { captureDeletion, captureFound, isUnknown } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
 import { inSlices } from "./slices.ts";
-import { isDeletedHere, settleStore } from "./store-copy.ts";
+import { isDeletedHere, updateStore } from "./store-writes.ts";
 
 /** Puts the sweep off until the log has been read, be it in a later run. */
 export function oweSweep(engine: EngineContext): void {
@@ -33,7 +33,7 @@ export async function reconcile(engine: EngineContext): Promise<void> {
   // Nothing waits before the first slice: an edit of a copy that was not looked at yet would
   // be taken for one of the newest state.
   if (database.behindIds({ unknown: false }).length > 0) {
-    await settleStore(engine, { isLogRead: false });
+    await updateStore(engine, { isLogRead: false });
   }
   if (database.behindIds({ unknown: true }).length === 0) store.dropMarks?.();
 
@@ -62,7 +62,7 @@ export async function reconcile(engine: EngineContext): Promise<void> {
       else database.setBehind(id, []);
     });
   });
-  await settleStore(engine, { isLogRead: true });
+  await updateStore(engine, { isLogRead: true });
   if (!engine.isClosed) database.setMeta("storeId", store.storeId());
 }
 

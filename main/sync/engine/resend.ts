@@ -10,7 +10,7 @@ import { readSaved } from "../merging/crdt-reading.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
-import { receivedThrough } from "./routing.ts";
+import { sharesReceivedFrom } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
 /** Owed in the database, so that a crash or time offline only puts it off. */
@@ -56,7 +56,7 @@ async function reemitAll(engine: EngineContext): Promise<number> {
         const saved = database.readState(docId);
         // What others share has a log of its own. Found in this one first, another device of
         // the account would take it for private, and never let it into the share.
-        if (!saved || receivedThrough(engine, docId).length > 0) continue;
+        if (!saved || sharesReceivedFrom(engine, docId).length > 0) continue;
         // From when the workspace was private: its description is nobody else's.
         if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) continue;
         const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));

@@ -8,14 +8,14 @@ import { captureUnknown, retryCaptures, sweep } from "./reconcile.ts";
 import { followFolders } from "./routing.ts";
 import { scopeSharedOnce } from "./received-collections.ts";
 import { reemitIfDue, refillGapIfDue } from "./resend.ts";
-import { settleStore } from "./store-copy.ts";
+import { updateStore } from "./store-writes.ts";
 
 const LONGEST_WITHOUT_READING_MS = 3_000;
 
 /** Fails when a step did; a single refused record only fails the round at its end. */
 export async function syncRound(engine: EngineContext): Promise<void> {
   await retryCaptures(engine);
-  await settleStore(engine, { isLogRead: false });
+  await updateStore(engine, { isLogRead: false });
 
   await followFolders(engine);
   let unsent: Error | undefined;
@@ -29,7 +29,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   const isStranded = engine.database.getCursor("strandedFloor") > 0;
   if (!isStranded) {
     engine.isLogRead = true;
-    await settleStore(engine, { isLogRead: true });
+    await updateStore(engine, { isLogRead: true });
     engine.isLogInStore = true;
     if (engine.sweepOwed) {
       await sweep(engine);

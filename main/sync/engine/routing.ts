@@ -64,7 +64,7 @@ function routeReceived(
   { saved, changes }: NewState,
   received: CollectionRow[],
 ): void {
-  const known = routedTo(engine, docId);
+  const known = sharesSentTo(engine, docId);
   const behind = received.length > 1 ? lacking(engine, docId, received, known) : [];
   const others = received.filter((row) => !behind.includes(row));
   routeGrantee(engine, docId, changes, others);
@@ -88,7 +88,7 @@ export interface Arrival {
  * Passes on what arrived through one log to the others that should have it. Its writer may not
  * have known that the document had moved, or reaches only one of the collections it is in.
  */
-export function relay(engine: EngineContext, docId: string, arrival: Arrival): void {
+export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
   const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
   const received = collections.filter((row) => row.own === 0);
@@ -96,7 +96,7 @@ export function relay(engine: EngineContext, docId: string, arrival: Arrival): v
 
   const { saved, before, isChanged, sources } = arrival;
   const ids = collections.map((row) => row.collection_id);
-  const known = routedTo(engine, docId);
+  const known = sharesSentTo(engine, docId);
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
     // It may have moved on since. The logs of its shares tell, and are read before the next sweep:
     // its newest key is not for those whom it has left.
@@ -141,7 +141,7 @@ function catchUp(
   received: CollectionRow[],
 ): void {
   const { sources, isChanged } = arrival;
-  const before = routedTo(engine, docId);
+  const before = sharesSentTo(engine, docId);
   // The partition's log brings what a device wrote for which it was still a copy of its own.
   const hasOtherLogs = received.length > 1 || sources.includes(PERSONAL);
   const isBehind = (id: string) => isChanged && hasOtherLogs && !sources.includes(id);
@@ -198,7 +198,7 @@ export function reconcileMembership(engine: EngineContext, docId: string): void 
 
 /** True when the document was in any. */
 function leaveShares(engine: EngineContext, docId: string): boolean {
-  const own = routedTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
+  const own = sharesSentTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
   if (own.length > 0) takeOut(engine, docId, own);
   return setRouted(engine, docId, []);
 }
@@ -237,7 +237,7 @@ function routeOwned(
 ): void {
   const { database } = engine;
   const ids = owned.map((row) => row.collection_id);
-  const before = routedTo(engine, docId);
+  const before = sharesSentTo(engine, docId);
   const left = before.filter((id) => !ids.includes(id));
   const current = ensureDocKey(engine, docId);
   const gen = left.length > 0 ? takeOut(engine, docId, left) : current;
@@ -290,7 +290,7 @@ export function sendAgain(
 }
 
 /** The documents that a collection holds, as far as this device knows. */
-export function documentsIn({ database }: EngineContext, collectionId: string): string[] {
+export function allDocumentsIn({ database }: EngineContext, collectionId: string): string[] {
   const rows = database.all<{ doc_id: string }>(
     `SELECT doc_id FROM doc_cols WHERE collection_id = ?
      UNION SELECT doc_id FROM doc_membership WHERE collection_id = ?`,
@@ -300,7 +300,7 @@ export function documentsIn({ database }: EngineContext, collectionId: string): 
   return rows.map((row) => row.doc_id);
 }
 
-export function routedTo({ database }: EngineContext, docId: string): string[] {
+export function sharesSentTo({ database }: EngineContext, docId: string): string[] {
   const rows = database.all<{ collection_id: string }>(
     "SELECT collection_id FROM doc_cols WHERE doc_id = ?",
     docId,
@@ -311,7 +311,7 @@ export function routedTo({ database }: EngineContext, docId: string): string[] {
 /** True when the document was routed to a collection before. */
 function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
   const { database } = engine;
-  const before = routedTo(engine, docId);
+  const before = sharesSentTo(engine, docId);
   if (before.length === ids.length && ids.every((id) => before.includes(id))) {
     return before.length > 0;
   }
@@ -337,7 +337,7 @@ export function collectionsForDoc(
   // In a workspace shared as a whole everybody reads the partition's own log.
   const rows = isShared(engine) ? [] : collectionRows(engine);
   if (rows.length === 0) return [];
-  const received = receivedThrough(engine, docId);
+  const received = sharesReceivedFrom(engine, docId);
   if (received.length > 0) return rows.filter((row) => received.includes(row.collection_id));
 
   const rules = rows.filter((row) => row.own === 1).flatMap((row) => ruleOf(row) ?? []);
@@ -383,7 +383,7 @@ export function noteReceived(
 }
 
 /** The collections of others that brought the document. */
-export function receivedThrough({ database }: EngineContext, docId: string): string[] {
+export function sharesReceivedFrom({ database }: EngineContext, docId: string): string[] {
   const rows = database.all<{ collection_id: string }>(
     `SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)
      WHERE doc_id = ? AND own = 0`,

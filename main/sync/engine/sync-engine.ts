@@ -31,7 +31,7 @@ import { devicesWithOtherKey } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
 import { pull } from "./pull.ts";
 import {
-  documentsOf,
+  documentsReceivedFrom,
   documentsTakenOut,
   forgetDocuments,
   leaveCollection,
@@ -39,9 +39,9 @@ import {
 } from "./received-collections.ts";
 import { oweSweep, storeIds, sweep } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
-import { collectionsForDoc, receivedThrough } from "./routing.ts";
+import { collectionsForDoc, sharesReceivedFrom } from "./routing.ts";
 import { syncRound } from "./round.ts";
-import { settleStore } from "./store-copy.ts";
+import { updateStore } from "./store-writes.ts";
 import type {
   InstallOptions,
   ParkedChanges,
@@ -207,7 +207,7 @@ export class SyncEngine implements RemoteWrites {
         await this.#whileMerging(() => pull(this.#engine));
         if (this.#engine.isClosed) return "failed";
         const { bootstrapRequired } = this.status();
-        if (!bootstrapRequired) await settleStore(this.#engine, { isLogRead: true });
+        if (!bootstrapRequired) await updateStore(this.#engine, { isLogRead: true });
         this.#announceStatus();
         return bootstrapRequired ? "stranded" : "read";
       } catch (error) {
@@ -327,7 +327,7 @@ export class SyncEngine implements RemoteWrites {
 
   /** The document is here because somebody else shares it. */
   isReceived(docId: string): boolean {
-    return receivedThrough(this.#engine, docId).length > 0;
+    return sharesReceivedFrom(this.#engine, docId).length > 0;
   }
 
   /** Others let this account read it: what is written here reaches nobody. */
@@ -351,7 +351,7 @@ export class SyncEngine implements RemoteWrites {
 
   /** What came with a collection that somebody else shares. */
   documentsReceived(collectionId: string): string[] {
-    return documentsOf(this.#engine, collectionId);
+    return documentsReceivedFrom(this.#engine, collectionId);
   }
 
   documentsTakenOut(): string[] {

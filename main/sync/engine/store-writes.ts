@@ -6,7 +6,7 @@ import { nextTurn } from "../../lib/async.ts";
 import {
   captureDeletion,
   captureDocument,
-  isOlderCopy,
+  isOlderVersion,
   MADE_DIFFERENT,
   onStoreChange,
 } from "./capture.ts";
@@ -112,7 +112,7 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
  * Writes what the store is still behind with. Copies that were never compared wait until the
  * log has been read to its end, since the half of a history would look like the older text.
  */
-export async function settleStore(
+export async function updateStore(
   engine: EngineContext,
   { isLogRead }: { isLogRead: boolean },
 ): Promise<void> {
@@ -123,7 +123,7 @@ export async function settleStore(
     do {
       const docId = ids[next++]!;
       try {
-        const shape = settleDocument(engine, docId);
+        const shape = stateForStore(engine, docId);
         if (shape) writes.push({ docId, shape });
       } catch (error) {
         if (isDeviceFailure(error)) throw error;
@@ -136,7 +136,7 @@ export async function settleStore(
 }
 
 /** What is to be written, after edits of the older copy have been taken up. */
-function settleDocument(engine: EngineContext, docId: string): CrdtDocShape | undefined {
+function stateForStore(engine: EngineContext, docId: string): CrdtDocShape | undefined {
   const { database, store } = engine;
   const behind = database.behind(docId);
   if (behind === undefined) return undefined;
@@ -169,7 +169,7 @@ function compare(engine: EngineContext, document: Document): void {
   if (!saved) return;
 
   const state = loadCrdtDoc(saved.state);
-  const isOld = isOlderCopy(state, document, { isNewStore: true });
+  const isOld = isOlderVersion(state, document, { isNewStore: true });
   const origin = isOld ? [] : originOf(state, toSnapshot(document));
   release(state);
   if (isOld) return;

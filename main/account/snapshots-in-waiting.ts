@@ -7,15 +7,15 @@ import { protectSnapshot, readSnapshotPayload } from "../sync/copies/snapshot-fi
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
 
-export interface CopyToInstall extends InstallOptions {
+export interface SnapshotToInstall extends InstallOptions {
   body: SnapshotPayload;
   /** From a file: the log may hold nothing of it under the present key. */
   isFile?: boolean;
 }
 
-export async function installCopy(
+export async function installWorkspaceSnapshot(
   engine: SyncEngine,
-  { body, isFile = false, ...options }: CopyToInstall,
+  { body, isFile = false, ...options }: SnapshotToInstall,
 ): Promise<{ docs: number; upToSeq: number }> {
   // The other devices then get it from here. Owed before the first write, and again for what
   // came after a round that paid meanwhile.
@@ -25,23 +25,30 @@ export async function installCopy(
   return installed;
 }
 
-export function keepCopy(pendingDb: string, copy: CopyToInstall, vaultKey: Uint8Array): void {
+export function keepSnapshot(
+  pendingDb: string,
+  copy: SnapshotToInstall,
+  vaultKey: Uint8Array,
+): void {
   writeFileAtomic(fileOf(pendingDb), protectSnapshot(copy, { kind: "vault" }, vaultKey));
 }
 
 /** To be dropped once it is in. One of an earlier key is of no use to anybody. */
-export function keptCopy(pendingDb: string, vaultKey: Uint8Array): CopyToInstall | undefined {
+export function keptSnapshot(
+  pendingDb: string,
+  vaultKey: Uint8Array,
+): SnapshotToInstall | undefined {
   const bytes = readIfThere(fileOf(pendingDb));
   if (!bytes) return undefined;
   try {
-    return readSnapshotPayload(bytes, { vaultKey }) as CopyToInstall;
+    return readSnapshotPayload(bytes, { vaultKey }) as SnapshotToInstall;
   } catch (error) {
-    dropKeptCopy(pendingDb);
+    dropKeptSnapshot(pendingDb);
     throw error;
   }
 }
 
-export function dropKeptCopy(pendingDb: string): void {
+export function dropKeptSnapshot(pendingDb: string): void {
   rmSync(fileOf(pendingDb), { force: true });
 }
 
