@@ -2,7 +2,7 @@
 // also on another device, so the list of workspaces is asked each time.
 
 import { fromHex } from "../crypto/encodings.ts";
-import { deriveSharingPrivateKey } from "../crypto/keys.ts";
+import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import { ServerWorkspaceKeyring, WorkspaceKeyError } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SharedPartition, SyncEngineOptions } from "../sync/engine/types.ts";
@@ -80,17 +80,22 @@ export class PartitionPlans {
     const id = partitionKey(owner, workspace);
     let keyring = this.#keyrings.get(id);
     if (!keyring) {
-      const { vaultKeyHex } = this.#account.requireSession();
+      const { vaultKeyHex, accountId } = this.#account.requireSession();
       if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
+      const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
       keyring = new ServerWorkspaceKeyring(
         {
           // Through whichever session there is by then.
           sharedWorkspaceKeys: async (...of) =>
             this.#account.requireTransport().sharedWorkspaceKeys(...of),
+          ownerKey: async (...of) =>
+            owner === accountId
+              ? sharingPublicKey(privateKey)
+              : this.#account.requireTransport().sharedWorkspaceOwnerKey(...of),
         },
         owner,
         workspace,
-        deriveSharingPrivateKey(fromHex(vaultKeyHex)),
+        privateKey,
       );
       this.#keyrings.set(id, keyring);
     }

@@ -4,6 +4,7 @@
 // can invent one, and one that was put back from a backup has people in again who were taken out.
 
 import { normalizeEmail } from "../../shared/sharing.ts";
+import { toHex } from "../crypto/encodings.ts";
 import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export class GuestList {
@@ -29,6 +30,19 @@ export class GuestList {
   has(email: string, collectionId?: string): boolean | undefined {
     const [invitedAt, removedAt] = this.#times(email, collectionId);
     return invitedAt === removedAt ? undefined : invitedAt > removedAt;
+  }
+
+  /** Before a member of the workspace gets its keys: from then on only this key stands for them. */
+  letIn(publicKey: Uint8Array): void {
+    this.#note("in", toHex(publicKey));
+  }
+
+  letOut(publicKey: Uint8Array): void {
+    this.#note("out", toHex(publicKey));
+  }
+
+  isIn(publicKey: Uint8Array): boolean {
+    return this.has(toHex(publicKey)) === true;
   }
 
   accepted(collectionId: string): void {

@@ -30,6 +30,7 @@ import {
   memberWorkspaceId,
   openWorkspaceKey,
   wrapWorkspaceKey,
+  type KeyPlace,
 } from "../sync/client/workspace-keyring.ts";
 import type { Memo } from "../sync/engine/marks.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
@@ -422,7 +423,7 @@ export class SharedWorkspaces {
         // earlier key, the account has lost all that it shared.
         const isNews =
           shared?.status === "active" &&
-          ((await this.#isKeyReplaced()) || (await this.#wasUnderEarlierKey(id)));
+          ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
         const ended = isNews ? await this.#endedForOwner(id) : undefined;
         this.#setBinding(id, { ...this.#ownSharing(id, row), status: "unshared" }, ended);
       }
@@ -448,20 +449,18 @@ export class SharedWorkspaces {
       const isIn = members.some((member) => member.account === account);
       if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
     }
-    // Put back from a backup, the server has them in again, and uses keys that they know.
-    const isOut = ({ email }: RosterMember) => this.#guests(id).has(email ?? "") === false;
-    if (members.some(isOut) && (await this.#deps.readList())) {
-      remove.push(...members.filter(isOut).map(({ account }) => account));
-    }
+    const hasStranger = (await this.#strangersAmong(id, members)).length > 0;
     const isBehind =
       row.keyEpoch < (shared?.epoch ?? 0) &&
       (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
+    const isNotOurs = (await this.#isUnderOtherKey(id)) && !(await this.#isKeyReplaced());
     const holdsKey = departed.some(
       ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
     );
     try {
       if (holdsKey) await this.#tellWhoHasGone(id);
-      if (holdsKey || isBehind || remove.length > 0) await this.#rotate(id, remove);
+      const isDue = holdsKey || isBehind || isNotOurs || hasStranger || remove.length > 0;
+      if (isDue) await this.#rotate(id, remove);
       for (const { key } of owed) memos.keepMemo(key);
     } finally {
       const inside = members.map(({ account }) => account);
@@ -516,8 +515,12 @@ export class SharedWorkspaces {
 
   async #shareOnServer(id: string): Promise<SharedWorkspaceRow> {
     const { transport, sharingPublicKey } = this.#deps;
+    // Without an answer it is most likely the first; reconciling sees to one that is not.
+    const rows = await transport.listSharedWorkspaces().catch(() => []);
+    const before = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
+    const epoch = (before?.keyEpoch ?? 0) + 1;
     try {
-      const key = wrapWorkspaceKey(generateWorkspaceKey(), sharingPublicKey);
+      const key = this.#wrap(generateWorkspaceKey(), sharingPublicKey, { workspace: id, epoch });
       return await transport.shareWorkspace(id, key);
     } catch (error) {
       // It may be shared all the same, with only the answer lost.
@@ -533,33 +536,61 @@ export class SharedWorkspaces {
     const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
     const members = await transport.sharedWorkspaceMembers(accountId, id);
-    const leaving = members.filter(({ account }) => remove.includes(account));
+    const strangers = await this.#strangersAmong(id, members);
+    const isLeaving = (member: RosterMember) =>
+      remove.includes(member.account) || strangers.includes(member);
+    const leaving = members.filter(isLeaving);
     // Another invite that they have not answered would let them in again.
     for (const { email } of leaving) if (email) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
-    const wraps = members
-      .filter(({ account }) => !remove.includes(account))
-      .map(({ account, email, publicKey }) => {
-        if (!publicKey) throw new Error(`no sharing key published for ${email ?? account}`);
-        return { member: account, wrappedKey: wrapWorkspaceKey(key, publicKey) };
-      });
     // Members may have heard of later ones than a server that was put back from a backup.
     const { shared } = this.#requireOwned(id);
     const epoch = Math.max(keyEpoch, shared.epoch ?? 0) + 1;
-    await transport.rotateWorkspaceKey(accountId, id, remove, epoch, wraps);
-    for (const { email } of leaving) if (email) this.#guests(id).removed(email);
+    const wraps = members
+      .filter((member) => !isLeaving(member))
+      .map(({ account, email, publicKey }) => {
+        if (!publicKey) throw new Error(`no sharing key published for ${email ?? account}`);
+        return {
+          member: account,
+          wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }),
+        };
+      });
+    const accounts = leaving.map(({ account }) => account);
+    await transport.rotateWorkspaceKey(accountId, id, accounts, epoch, wraps);
+    for (const { email, publicKey } of leaving) {
+      if (email) this.#guests(id).removed(email);
+      if (publicKey) this.#guests(id).letOut(publicKey);
+    }
     this.#noteEpoch(id, epoch);
+  }
+
+  /**
+   * Whoever is in without a device of this account having let them in. Somebody who can sign in may
+   * have done it, or the server was put back from a backup and has people in who were taken out.
+   */
+  async #strangersAmong(id: string, members: RosterMember[]): Promise<RosterMember[]> {
+    const isStranger = ({ role, publicKey }: RosterMember) =>
+      role === "member" && !(publicKey && this.#guests(id).isIn(publicKey));
+    if (!members.some(isStranger)) return [];
+    // Another device may have let them in a moment ago.
+    if (!(await this.#deps.readList()))
+      throw new Error("This device can't sync just now. Try again.");
+    return members.filter(isStranger);
   }
 
   /** With every key there ever was, so that the whole history opens. */
   async #admit(id: string, inviteId: string, publicKeyHex: string): Promise<void> {
-    const { transport, accountId, sharingPrivateKey } = this.#deps;
+    const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
     const wraps = keys.flatMap(({ epoch, wrappedKey }) => {
-      const key = openWorkspaceKey(wrappedKey, sharingPrivateKey);
-      return key ? { epoch, wrappedKey: wrapWorkspaceKey(key, publicKey) } : [];
+      const place = { workspace: id, epoch };
+      const key = this.#open(wrappedKey, place);
+      return key ? { epoch, wrappedKey: this.#wrap(key, publicKey, place) } : [];
     });
+    this.#guests(id).letIn(publicKey);
+    // The account's other devices must not take them for a stranger.
+    await this.#deps.readList();
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
   }
 
@@ -575,7 +606,8 @@ export class SharedWorkspaces {
     if (!isSpent) {
       const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
       if (keyEpoch === null) return;
-      const useless = wrapWorkspaceKey(generateWorkspaceKey(), fromHex(acceptorPublicKey));
+      const place = { workspace: id, epoch: keyEpoch };
+      const useless = this.#wrap(generateWorkspaceKey(), fromHex(acceptorPublicKey), place);
       const wraps = [{ epoch: keyEpoch, wrappedKey: useless }];
       await transport.addWorkspaceMember(accountId, id, invite.id, wraps);
     }
@@ -590,6 +622,15 @@ export class SharedWorkspaces {
       );
     }
     memos.keepMemo(`${REFUSE}${id}:${invite.id}`);
+  }
+
+  #wrap(key: Uint8Array, memberPublicKey: Uint8Array, place: KeyPlace): Uint8Array {
+    return wrapWorkspaceKey(key, this.#deps.sharingPrivateKey, memberPublicKey, place);
+  }
+
+  #open(wrappedKey: Uint8Array, place: KeyPlace): Uint8Array | undefined {
+    const { sharingPrivateKey, sharingPublicKey } = this.#deps;
+    return openWorkspaceKey(wrappedKey, sharingPrivateKey, sharingPublicKey, place);
   }
 
   #isRefused(id: string, inviteId: string): boolean {
@@ -863,11 +904,12 @@ export class SharedWorkspaces {
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
-  async #wasUnderEarlierKey(id: string): Promise<boolean> {
-    const { transport, accountId, sharingPrivateKey } = this.#deps;
+  /** One that this account's key did not make: an earlier one did, or somebody who can sign in. */
+  async #isUnderOtherKey(id: string): Promise<boolean> {
+    const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const last = keys.toSorted((one, other) => one.epoch - other.epoch).at(-1);
-    return !last || !openWorkspaceKey(last.wrappedKey, sharingPrivateKey);
+    return !last || !this.#open(last.wrappedKey, { workspace: id, epoch: last.epoch });
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {

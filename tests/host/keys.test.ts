@@ -603,7 +603,7 @@ test.each(unsureComputers)(
     const key = generateWorkspaceKey();
     const { keyEpoch } = await transport.shareWorkspace(
       id,
-      wrapWorkspaceKey(key, fromHex(publicKey!)),
+      wrapWorkspaceKey(key, key, fromHex(publicKey!), { workspace: id, epoch: 1 }),
     );
     const changes = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot(note))));
     await transport.pushChanges(sealChanges(key, "planted", changes), id, { keyEpoch });

@@ -183,7 +183,8 @@ test.each([
   // The server knows everybody's public key, so it could make such a key by itself.
   const { transport } = await server.signIn(ada.email);
   const { publicKey } = await transport.getSharingKey();
-  const wrappedKey = wrapWorkspaceKey(KNOWN_KEY, fromHex(publicKey!));
+  const place = { workspace: id, epoch: kind.wasShared ? 2 : 1 };
+  const wrappedKey = wrapWorkspaceKey(KNOWN_KEY, KNOWN_KEY, fromHex(publicKey!), place);
   const { keyEpoch: epoch } = await transport.shareWorkspace(id, wrappedKey);
 
   await ada.page.docsCreate({ type: "note", title: "Diary" });

@@ -3,6 +3,13 @@
 // back from a backup that has people in it who were taken out since.
 
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import {
+  generateWorkspaceKey,
+  wrapWorkspaceKey,
+} from "../../main/sync/client/workspace-keyring.ts";
+import { sealChanges } from "../../main/sync/engine/log-records.ts";
+import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
+import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
 
@@ -118,6 +125,63 @@ test("somebody who can sign in as the owner lets nobody in", async () => {
   await ada.page.workspaceSwitch("default");
   await settle(ada, eve);
   expect(await allTitles(eve)).toEqual([]);
+});
+
+/** Makes themselves a member by hand, with keys that open nothing. */
+async function pushIn(eve: Person, ada: Person, trip: string) {
+  const { transport, session } = await server.signIn(ada.email);
+  const { keyEpoch: epoch } = await transport.sharedWorkspaceKeys(session.accountId, trip);
+  await transport.createInvite(eve.email, { kind: "workspace", workspace: trip, name: "Trip" });
+  const [invite] = await eve.page.sharedWorkspaceInvites();
+  await eve.page.sharedWorkspaceAccept(invite!.id);
+  const wrappedKeys = [{ epoch: epoch!, wrappedKey: new Uint8Array(93) }];
+  await transport.addWorkspaceMember(session.accountId, trip, invite!.id, wrappedKeys);
+}
+
+test("somebody who can sign in as the owner gets no key by making themselves a member", async () => {
+  const [ada, ben, eve] = [await person("ada"), await person("ben"), await person("eve")];
+  const { trip } = await shared(ada, [ben]);
+  await pushIn(eve, ada, trip);
+  const members = await ada.page.sharedWorkspaceMembers(trip);
+  expect(members.map(({ email }) => email)).toContain(eve.email);
+  const { account } = members.find(({ email }) => email === ben.email)!;
+  const left = await ada.page.sharedWorkspaceRemove(trip, account);
+  expect(left.map(({ email }) => email)).toEqual([ada.email]);
+});
+
+test("somebody who can sign in as the owner makes no key that the owner's computers use", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  const { transport, session } = await server.signIn(ada.email);
+  const { accountId } = session;
+  const key = generateWorkspaceKey();
+  const keysFor = async (epoch: number) => {
+    const members = await transport.sharedWorkspaceMembers(accountId, trip);
+    return members.map(({ account: member, publicKey }) => {
+      const place = { workspace: trip, epoch };
+      return { member, wrappedKey: wrapWorkspaceKey(key, key, publicKey!, place) };
+    });
+  };
+  await transport.rotateWorkspaceKey(accountId, trip, [], 2, await keysFor(2));
+  await ada.page.docsCreate({ type: "note", title: "Plan" });
+  await eventually(async () => {
+    await settle(ada, ben);
+    expect(await allTitles(ben)).toEqual(["Beds", "Plan", "Route"]);
+  });
+  const { changes } = await transport.listChanges(0, false, undefined, trip);
+  expect(changes.filter(({ keyEpoch }) => keyEpoch === 2)).toEqual([]);
+
+  await ada.page.sharedWorkspaceUnshare(trip);
+  const [own] = await keysFor(5);
+  const { keyEpoch } = await transport.shareWorkspace(trip, own!.wrappedKey);
+  const note = await ada.page.docsCreate({ type: "note", title: "Planted" });
+  await ada.page.docsDelete(note.id);
+  const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot(note))));
+  await transport.pushChanges(sealChanges(key, "planted", planted), trip, { keyEpoch });
+  await transport.unshareWorkspace(accountId, trip);
+  await settle(ada);
+  expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+  expect(await ada.titles()).toEqual(["Plan", "Route"]);
 });
 
 test("after the server was put back, all words come together, and who was taken out stays out", async () => {

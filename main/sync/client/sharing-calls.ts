@@ -263,6 +263,13 @@ export abstract class SharingCalls extends SignedInCalls {
     return (await this.sharedWorkspaceRoster(owner, workspaceId)).members;
   }
 
+  async sharedWorkspaceOwnerKey(owner: string, workspaceId: string): Promise<Uint8Array> {
+    const members = await this.sharedWorkspaceMembers(owner, workspaceId);
+    const key = members.find(({ account }) => account === owner)?.publicKey;
+    if (!key) throw new Error("The owner of this workspace has no key just now.");
+    return key;
+  }
+
   /** Hands the account of an accepted invite every epoch's key. */
   async addWorkspaceMember(
     owner: string,

@@ -6,19 +6,22 @@ import type { WorkspaceKeys } from "./sharing-calls.ts";
 import {
   generateWorkspaceKey,
   memberWorkspaceId,
+  openWorkspaceKey,
   ServerWorkspaceKeyring,
   wrapWorkspaceKey,
 } from "./workspace-keyring.ts";
 
-const member = generateSharingKeyPair();
+const [owner, member] = [generateSharingKeyPair(), generateSharingKeyPair()];
 const keys = [generateWorkspaceKey(), generateWorkspaceKey()];
 const wrapped = keys.map((key, index) => {
-  return { epoch: index + 1, wrappedKey: wrapWorkspaceKey(key, member.publicKey) };
+  const place = { workspace: "home", epoch: index + 1 };
+  const wrappedKey = wrapWorkspaceKey(key, owner.privateKey, member.publicKey, place);
+  return { epoch: place.epoch, wrappedKey };
 });
 
 function keyringOf(answer: () => Promise<WorkspaceKeys>) {
   const sharedWorkspaceKeys = vi.fn(answer);
-  const source = { sharedWorkspaceKeys };
+  const source = { sharedWorkspaceKeys, ownerKey: () => Promise.resolve(owner.publicKey) };
   const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);
   return { keyring, sharedWorkspaceKeys };
 }
@@ -59,6 +62,19 @@ test("a failed load is not kept, and a damaged key fails it whole", async () => 
   await expect(keyring.current()).rejects.toThrow(
     "The newest key of this workspace has not arrived yet.",
   );
+});
+
+test("a key opens only when its owner made it, for that epoch of that workspace", () => {
+  const [key, place] = [keys[0]!, { workspace: "home", epoch: 1 }];
+  const { wrappedKey } = wrapped[0]!;
+  const open = (blob: Uint8Array, where = place) =>
+    openWorkspaceKey(blob, member.privateKey, owner.publicKey, where);
+  expect(open(wrappedKey)).toEqual(key);
+  expect(open(wrappedKey, { ...place, epoch: 2 })).toBeUndefined();
+  expect(open(wrappedKey, { ...place, workspace: "work" })).toBeUndefined();
+  const stranger = generateSharingKeyPair();
+  const forged = wrapWorkspaceKey(key, stranger.privateKey, member.publicKey, place);
+  expect(open(forged)).toBeUndefined();
 });
 
 test("a workspace key is no collection key, and each stay has an id of its own", () => {

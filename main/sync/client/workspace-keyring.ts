@@ -2,42 +2,58 @@
 // so the owner makes a key for each epoch, and a new one whenever somebody who held the
 // last has gone. The server keeps them sealed to each member; here they are in memory only.
 //
-// Nothing proves who made a key, nor whose the public keys are that the server names: whoever
-// runs it could read what is written in a shared workspace. So nothing else is ever sealed
-// under these keys.
+// Each is sealed so that only its owner can have made it, for this epoch. Otherwise whoever can sign
+// in as the owner could make the next key and read on, or write into a workspace that is private
+// again. Nothing proves whose the public keys are that the server names: whoever runs it could read
+// what members write. So nothing else is ever sealed under these keys.
 
 import { createHash, randomBytes } from "node:crypto";
 import { utf8Encode } from "../../crypto/encodings.ts";
-import { KEY_BYTES } from "../../crypto/envelope.ts";
-import { unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
+import { joinBytes, KEY_BYTES } from "../../crypto/envelope.ts";
+import { sharedSecret, unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import type { WorkspaceKeyring } from "../engine/types.ts";
 import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
-const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
+const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
+
+/** What a key is for: in another place it doesn't open. */
+export interface KeyPlace {
+  workspace: string;
+  epoch: number;
+}
 
 export function generateWorkspaceKey(): Uint8Array {
   return new Uint8Array(randomBytes(KEY_BYTES));
 }
 
-export function wrapWorkspaceKey(key: Uint8Array, recipientPublicKey: Uint8Array): Uint8Array {
-  return wrapKeyForRecipient(key, recipientPublicKey, SHARED_WORKSPACE_KEY_LABEL);
+export function wrapWorkspaceKey(
+  key: Uint8Array,
+  ownerPrivateKey: Uint8Array,
+  memberPublicKey: Uint8Array,
+  place: KeyPlace,
+): Uint8Array {
+  const secret = sharedSecret(ownerPrivateKey, memberPublicKey);
+  return wrapKeyForRecipient(key, memberPublicKey, labelOf(secret, place));
 }
 
-export function unwrapWorkspaceKey(blob: Uint8Array, sharingPrivateKey: Uint8Array): Uint8Array {
-  return unwrapKey(blob, sharingPrivateKey, SHARED_WORKSPACE_KEY_LABEL);
-}
-
-/** Undefined for a key that was sealed to an earlier key of this account. */
+/** Undefined for a key that was sealed to an earlier key of this account, or not by the owner. */
 export function openWorkspaceKey(
   blob: Uint8Array,
-  sharingPrivateKey: Uint8Array,
+  memberPrivateKey: Uint8Array,
+  ownerPublicKey: Uint8Array,
+  place: KeyPlace,
 ): Uint8Array | undefined {
   try {
-    return unwrapWorkspaceKey(blob, sharingPrivateKey);
+    const secret = sharedSecret(memberPrivateKey, ownerPublicKey);
+    return unwrapKey(blob, memberPrivateKey, labelOf(secret, place));
   } catch {
     return undefined;
   }
+}
+
+function labelOf(secret: Uint8Array, { workspace, epoch }: KeyPlace): Uint8Array {
+  return joinBytes(SHARED_WORKSPACE_KEY_LABEL, secret, utf8Encode(`${epoch}|${workspace}`));
 }
 
 /**
@@ -56,6 +72,8 @@ export function isMemberWorkspaceId(id: string): boolean {
 
 export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
+  /** What the owner's keys are proven by. */
+  ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
 }
 
 /** The workspace is shared with this account, under a key that it can't open. */
@@ -131,10 +149,13 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
 
   async #fetch(): Promise<LoadedKeys> {
     try {
-      const answer = await this.#source.sharedWorkspaceKeys(this.#owner, this.#workspace);
+      const workspace = this.#workspace;
+      const answer = await this.#source.sharedWorkspaceKeys(this.#owner, workspace);
+      const ownerKey = await this.#source.ownerKey(this.#owner, workspace);
       const loaded = { currentEpoch: answer.keyEpoch, keys: new Map(), lost: new Set<number>() };
       for (const { epoch, wrappedKey } of answer.keys) {
-        const key = openWorkspaceKey(wrappedKey, this.#sharingPrivateKey);
+        const place = { workspace, epoch };
+        const key = openWorkspaceKey(wrappedKey, this.#sharingPrivateKey, ownerKey, place);
         if (key) loaded.keys.set(epoch, key);
         else if (epoch === answer.keyEpoch) throw new WorkspaceKeyError();
         else loaded.lost.add(epoch);
