@@ -297,12 +297,14 @@ export class SharingManager {
 
   /** What is shared arrives once a device of the owner has let this account in. */
   async acceptInvite(id: string): Promise<void> {
-    const { transport, engine, workspaceId, isWorkspaceShared, guests } = this.#options;
+    const { transport, engine, workspaceId, isWorkspaceShared, guests, readList } = this.#options;
     if (isWorkspaceShared()) throw new AcceptIntoSharedWorkspaceError();
     const invite = (await transport.listIncomingInvites()).find((one) => one.id === id);
     const { collectionId } = recordOf(invite?.payload);
     if (typeof collectionId === "string") {
       guests.accepted(collectionId);
+      // The account's other devices take nothing that they don't know to be accepted.
+      await readList();
       if (invite?.fromEmail) engine.keepMemo(`from:${collectionId}`, invite.fromEmail);
     }
     await transport.acceptInvite(id, workspaceId);
