@@ -105,6 +105,7 @@ test("after a ring an alarm comes back at its next time, not the one just rung",
   expect(await call("alarm_dismiss", { id: once.id })).toMatchObject({ status: "disabled" });
   expect(await refusal("alarm_dismiss", { id: once.id })).toBe('alarm "Once" is not ringing');
   expect((await call("alarm_list", { status: "enabled" })).alarms).toHaveLength(1);
+  expect(await refusal("alarm_delete", { id: daily.id })).toMatch(/rings weekdays\. If only one/);
   // Another one may have been meant: the model sees which it was.
   const deleted = { deleted: true, day: "Thu", hour: 7 };
   expect(await call("alarm_delete", { id: daily.id })).toMatchObject(deleted);
@@ -116,7 +117,7 @@ test("the answer says which days an alarm no longer rings on", async () => {
   const fewer = await call("alarm_update", { id, days: [1] });
   expect(fewer.note).toMatch(/^It no longer rings every Tue\. If only one time/);
   expect((await call("alarm_toggle", { id })).note).toContain("every Mon");
-  expect(await call("alarm_delete", { id })).not.toHaveProperty("note");
+  expect(await call("alarm_delete", { id })).toMatchObject({ deleted: true });
 });
 
 test("an alarm at another hour rings on the hour, with the sound it had", async () => {
@@ -149,7 +150,7 @@ test("repeats are named as people say them", () => {
 });
 
 test("a new alarm tells what else rings on its days", async () => {
-  const { call } = await opened();
+  const { call, store } = await opened();
   const { note: none } = await call("alarm_create", {
     title: "School",
     hour: 6,
@@ -169,7 +170,7 @@ test("a new alarm tells what else rings on its days", async () => {
       time,
       tells,
     ]);
-    await call("alarm_delete", { id });
+    store.delete(id);
   }
 });
 

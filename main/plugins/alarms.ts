@@ -30,6 +30,7 @@ import {
   definePlugin,
   docRefProps,
   parseIsoInstant,
+  refuseAtFirst,
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
@@ -150,13 +151,14 @@ const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
 };
 
 /** "No alarm tomorrow" is not "never again": the children overslept on the day after. */
-function silencedDays(before: Document, after?: Document): { note?: string } {
-  const stays = after?.data.status === "disabled" ? [] : after ? daysOf(after) : [];
+const SKIP_ONE =
+  "If only one time was to be skipped, keep the alarm with all its days, switched off by alarm_toggle, and job_schedule switching it on after that time.";
+
+function silencedDays(before: Document, after: Document): { note?: string } {
+  const stays = after.data.status === "disabled" ? [] : daysOf(after);
   const silent = daysOf(before).filter((day) => !stays.includes(day));
   if (before.data.status !== "enabled" || silent.length === 0) return {};
-  return {
-    note: `It no longer rings ${formatDays(silent)}. If only one time was to be skipped, keep the alarm with all its days, switched off by alarm_toggle, and job_schedule switching it on after that time.`,
-  };
+  return { note: `It no longer rings ${formatDays(silent)}. ${SKIP_ONE}` };
 }
 
 /** Whoever wants to be woken at 7 must not be woken at 6:45 by the alarm of every other day. */
@@ -288,11 +290,16 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "alarm_delete",
         description: "Delete an alarm. One for a later day: job_cancel.",
         inputSchema: { type: "object", properties: docRefProps },
-        run(input, { store }) {
+        run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
+          const days = alarm.data.status === "disabled" ? [] : daysOf(alarm);
+          if (days.length) {
+            const rings = `"${alarm.title}" rings ${formatDays(days)}`;
+            refuseAtFirst(call, `${rings}. ${SKIP_ONE} If the user wants it no more`);
+          }
           store.delete(alarm.id);
           // With its day: another one may have been meant.
-          return { deleted: true, ...alarmSummary(alarm), ...silencedDays(alarm) };
+          return { deleted: true, ...alarmSummary(alarm) };
         },
       },
       {

@@ -31,6 +31,7 @@ import {
   definePlugin,
   docRefProps,
   firstRows,
+  refuseAtFirst,
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
@@ -359,16 +360,13 @@ export const notesPlugin = definePlugin(
       name: "note_delete",
       description: "Delete a note by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }, { place }) {
+      run(input, { store }, call) {
         const note = findNote(store, referenceOf(input));
         const text = withPictureNames(note.body);
         // No model writes down a long text again as it was, or a picture at all.
-        const isLoss = text.length > MOST_SHOWN || text !== note.body;
-        // Where strangers may have asked for it, the user has been asked by now.
-        if (place && isLoss && !place.isInsisted && !place.hasReadStrangers) {
-          throw new PluginError(
-            `nothing was deleted: "${note.title}" could not be brought back. It begins:\n${excerpt(text, 300)}\nIf the user means this note, ${INSIST}`,
-          );
+        if (text.length > MOST_SHOWN || text !== note.body) {
+          const start = `"${note.title}" could not be brought back. It begins:\n${excerpt(text, 300)}`;
+          refuseAtFirst(call, `${start}\nIf the user means this note`);
         }
         store.delete(note.id);
         return { deleted: note.id, ...noteSummary(note), body: note.body };

@@ -116,6 +116,15 @@ const askedAnyway: { name: string; calls: Call[]; question: string }[] = [
     question: "Delete “Travels”",
   },
   {
+    name: "deletes an alarm of each week, and insists",
+    calls: [
+      ["alarm_create", { title: "School", hour: 6, days: [1, 2] }],
+      ["alarm_delete", { title: "School" }],
+      ["alarm_delete", { title: "School" }],
+    ],
+    question: "Delete “School”",
+  },
+  {
     name: "adds to an address from a note",
     calls: [
       ["note_get", { title: "Travels" }],
@@ -133,7 +142,8 @@ test.each(askedAnyway)(
     expect(shell.questions.map(({ detail }) => detail)).toEqual([
       expect.stringContaining(one.question),
     ]);
-    expect([fetched, await page.docsList({})]).toEqual([[], before]);
+    expect(fetched).toEqual([]);
+    expect(await page.docsList({})).toEqual(expect.arrayContaining(before));
   },
 );
 
