@@ -42,6 +42,8 @@ async function open(key?: Uint8Array) {
   backend = await DesktopBackend.create(
     backendOptions(folder, {
       settings,
+      // The user agrees to what the assistant asks.
+      confirmGrant: async () => true,
       fireEffects: (_, document) => notified.push(document),
       ...(key && { encryption: { key } }),
     }),
