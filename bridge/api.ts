@@ -1,4 +1,4 @@
-// The one object the page sees of the host.
+// The one object through which the page talks to the host.
 
 import {
   IPC_CHANNELS,
@@ -23,13 +23,13 @@ type RequestMethods = {
 export interface AssistantBridge extends RequestMethods {
   /** Takes effect at once, without asking the host. */
   setZoomFactor(factor: number): void;
-  /** Gives the way to unsubscribe. */
+  /** Returns the function that unsubscribes. */
   onEvent(listener: (event: BackendEvent) => void): () => void;
 }
 
 export interface BridgeTransport {
   request(channel: Channel, args: unknown[]): Promise<IpcEnvelope>;
-  /** Called once; events nobody listens for are lost. */
+  /** Must be called exactly once, and early: events that come before are lost. */
   onEvent(deliver: (event: BackendEvent) => void): void;
   setZoomFactor(factor: number): void;
 }

@@ -29,7 +29,7 @@ test("a picture that was used long ago is let go of, and can be named again", ()
 
   expect(pictures.leaveOut(6)).toEqual([second]);
   expect(pictures.leaveOut(6)).toEqual([]);
-  // Named on the way here, before the other end had heard of it.
+  // The page named this picture before it heard that the host had forgotten it.
   expect(pictures.dataOf(second)).toBe("second");
   const again = nameOf("second");
   expect(again).toEqual({ name: expect.not.stringMatching(second) as string, isNew: true });

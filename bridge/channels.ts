@@ -70,7 +70,7 @@ import type {
 } from "../shared/workspaces.ts";
 import type { BackendEvent } from "./events.ts";
 
-/** The requests by key, as the host serves them. */
+/** All requests by key, as the host answers them. */
 export interface BridgeCalls {
   settingsGet(): Settings;
   settingsUpdate(patch: Partial<Settings>): Settings;
@@ -81,7 +81,7 @@ export interface BridgeCalls {
   /** The ids of the model servers that have a key; the keys themselves stay in the host. */
   serverKeysList(): string[];
   localModelsList(): LocalModelRow[];
-  /** What was typed into forms of the open workspace and not saved. */
+  /** What was typed into the forms of the open workspace and isn't saved yet. */
   formDraftsGet(): Readonly<Record<string, unknown>>;
   formDraftsKeep(drafts: Readonly<Record<string, unknown>>): void;
   chatSend(input: ChatSendInput): ConversationSummary;
@@ -116,7 +116,7 @@ export interface BridgeCalls {
   accountDeviceName(): string;
   accountGoogleAvailable(): boolean;
   accountSetupVault(): void;
-  /** This device's key is the account's from now on; what was shared under another one ends. */
+  /** Makes this device's key the key of the account. Whatever was shared under another key ends. */
   accountUseThisKey(): void;
   accountHasVaultElsewhere(): boolean;
   accountLinkGoogle(): AccountIdentities;
@@ -128,12 +128,18 @@ export interface BridgeCalls {
   syncNow(): AccountStatus;
   syncExportBackup(passphrase: string): { saved: false } | { saved: true; path: string };
   syncPickBackup(): { path: string; protection: BackupProtection } | null;
-  /** How many documents it changed, and the titles of those deleted or emptied since. */
+  /**
+   * Answers how many documents were changed, and the titles of those that were deleted or emptied
+   * since the backup.
+   */
   syncImportBackup(
     path: string,
     passphrase?: string,
   ): { imported: true; docs: number; missing: string[] };
-  /** Also those; answers how many. */
+  /**
+   * Imports the backup and also brings back what was deleted or emptied since. Answers how many
+   * documents.
+   */
   syncBringBack(path: string, passphrase?: string): number;
   syncRelayList(): RelayRequest[];
   syncRelayRequest(everything?: boolean): RelayTransfer;
@@ -154,7 +160,10 @@ export interface BridgeCalls {
     upToSeq: number;
   };
   pairingPendingLink(): string | null;
-  /** True asks although this device has a key: the other device's is to take its place. */
+  /**
+   * With `replace`, the device asks even though it has a key, which the other device's key then
+   * replaces.
+   */
   vaultRequestAsk(replace?: boolean): VaultKeyRequestHandle;
   vaultRequestAwait(): void;
   vaultRequestsList(): VaultKeyRequest[];
@@ -176,12 +185,12 @@ export interface BridgeCalls {
   shareAcceptInvite(id: string): void;
   shareDeclineInvite(id: string): void;
   sharedWithMe(): SharedCollection[];
-  /** Whether the document came with something that another person shares. */
-  /** Shares of others that have ended, and that the user has not read of. */
+  /** Shares of other people that have ended without the user having seen the notice. */
   sharesEnded(): EndedShare[];
   shareEndedRead(collectionId: string): void;
-  /** Whether what happens to the document happens to other people's, too. */
+  /** Whether other people have this document too, so that changes reach them. */
   shareIsWithOthers(docId: string): boolean;
+  /** Whether the document came with something that another person shares. */
   shareCovers(docId: string): boolean;
   sharesReceived(): ReceivedShare[];
   shareLeave(collectionId: string): void;
@@ -192,18 +201,26 @@ export interface BridgeCalls {
   docsList(query: DocumentQuery): Document[];
   docsCreate(input: DocumentInput): Document;
   docsUpdate(id: string, patch: DocumentEdit): Document;
-  /** Null, and nothing is written, when what the patch replaces no longer reads as in `before`. */
+  /** Writes only if the fields still read as in `before`; else answers null. */
   docsChange(id: string, before: DocumentPatch, patch: DocumentPatch): Document | null;
   docsDelete(id: string): boolean;
-  /** Takes back what a deed below answered, and spares what others have changed since. */
+  /**
+   * Undoes the steps that one of the requests below answered, and keeps what others have changed
+   * since.
+   */
   docsTakeBack(steps: readonly DocumentStep[]): void;
   todoSetDone(id: string, isDone: boolean): DocumentStep[];
   todoDelete(id: string, scope: RepeatScope): DocumentStep[];
-  /** A done one has got another repeat. A next one that somebody has worked on stays, with it. */
+  /**
+   * For a to-do that is done and whose repeat was changed: makes the next one anew. If somebody has
+   * already edited the next one, it stays and only gets the new repeat.
+   */
   todoRenewNext(id: string, nextId: string | null): DocumentStep[];
-  /** Takes the id of a row, which can be an occurrence. */
+  /** The id is that of a row on screen, which can be one occurrence of a series. */
   eventDelete(rowId: string, scope: RepeatScope): DocumentStep[];
-  /** Makes it an event of its own, which `singleEventId` names. */
+  /**
+   * Changing one occurrence makes it an event of its own, with the id that `singleEventId` gives.
+   */
   eventChange(opened: Document, change: Required<DocumentStep>, scope: RepeatScope): DocumentStep[];
   docsSearch(query: string): StoreSearchHit[];
   docsCopyToWorkspace(ids: string[], workspaceId: string): { copied: number };
@@ -212,18 +229,21 @@ export interface BridgeCalls {
   notesMove(id: string, parentId: string | null, sortKey?: string): Document;
   notesFolderDelete(id: string): { deleted: string; reparentedTo: string | null };
   calendarTargets(): CalendarTarget[];
-  /** The description of a connected event, by its document. */
+  /** The description of an event on a connected calendar, by the id of its document. */
   calendarNotes(id: string): string;
   calendarCreate(input: RemoteEventCreate): Document | null;
   calendarUpdate(input: RemoteEventUpdate): Document | null;
   calendarDelete(input: RemoteEventRef): void;
   workspacesList(): PublicWorkspace[];
   workspaceState(): WorkspaceState;
-  /** Tries again to open what did not open. */
+  /** Tries again to open the workspace that could not be opened. */
   workspaceRetry(): WorkspaceState;
   workspaceCreate(input: WorkspaceCreateInput): WorkspaceOpenResult;
   workspaceSwitch(id: string): WorkspaceOpenResult;
-  /** Sets the files here aside, whose password is not known any more. */
+  /**
+   * Puts aside the files here, whose password nobody knows any more, and gets the workspace anew
+   * from the account.
+   */
   workspaceFetchAnew(id: string): WorkspaceState;
   workspaceNewsRead(text: string): void;
   workspaceUnlock(input: { id: string; password: string; remember?: boolean }): WorkspaceOpenResult;
@@ -241,15 +261,18 @@ export interface BridgeCalls {
   sharedWorkspaceInvite(id: string, email: string): void;
   sharedWorkspaceMembers(id: string): WorkspaceMember[];
   sharedWorkspaceInvited(id: string): InvitedPerson[];
-  /** Takes an invite back, answered or not. */
+  /** Withdraws an invite, whether it was accepted or not. */
   sharedWorkspaceUninvite(id: string, email: string): void;
-  /** The user knows that the sharing of this workspace has ended. */
+  /** Notes that the user has read that the sharing of this workspace ended. */
   sharedWorkspaceEndedRead(id: string): PublicWorkspace[];
   sharedWorkspaceRemove(id: string, account: string): WorkspaceMember[];
   sharedWorkspaceUnshare(id: string): PublicWorkspace[];
   sharedWorkspaceLeave(id: string): PublicWorkspace[];
   sharedWorkspaceInvites(): WorkspaceInvite[];
-  /** What was written in a kept copy goes to everybody, unless it is kept apart. */
+  /**
+   * If a copy from an earlier time is kept here, its changes go to everybody in the workspace,
+   * unless it is kept apart.
+   */
   sharedWorkspaceAccept(inviteId: string, keepsCopyApart?: boolean): PublicWorkspace[];
   sharedWorkspaceDecline(inviteId: string): void;
   sharedWorkspaceReconcile(): PublicWorkspace[];
@@ -425,7 +448,7 @@ export const IPC_CHANNELS = {
 
 export type Channel = (typeof IPC_CHANNELS)[BridgeKey];
 
-/** Two methods of the page's object have names of their own. */
+/** Two methods have another name on the page's object. */
 export const METHOD_NAMES = {
   updateInstall: "updateInstallNow",
   updateOpenPage: "updateOpenDownloadPage",

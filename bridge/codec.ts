@@ -1,7 +1,7 @@
-// The bridge travels as JSON text, which knows neither byte arrays nor undefined nor
-// the odd numbers. They cross as tagged objects; an object that happens to carry the
-// tag's key is wrapped, so that nothing a user wrote can be taken for one. The letters of
-// pictures are named, where the two ends have agreed on names.
+// The bridge carries JSON text, which has no byte arrays, no undefined and no NaN. They cross as
+// objects with a tag. If an object of the user happens to have the tag's key, it is wrapped, so it
+// is never mistaken for one. Where both ends have agreed on names for pictures, a name crosses in
+// place of a picture's letters.
 
 import { joinPieces, piecesOf } from "../shared/long-addresses.ts";
 
@@ -11,7 +11,7 @@ type Tagged =
   | { [TAG]: "bytes"; base64: string }
   | { [TAG]: "undefined" }
   | { [TAG]: "number"; text: string }
-  /** At odd places, names of pictures' letters. */
+  /** The pieces at odd places are the names of pictures. */
   | { [TAG]: "text"; pieces: string[] }
   | { [TAG]: "object"; value: Record<string, unknown> };
 
@@ -24,7 +24,8 @@ export function encodeBridge(value: unknown, nameOf?: NameOf): string {
 
 export function decodeBridge(text: string, dataOf: DataOf = String): unknown {
   const value: unknown = JSON.parse(text);
-  // Most messages hold no tag; looking at every part of a large one costs more than parsing it.
+  // Most messages contain no tag, and looking at every part of a large one would take longer than
+  // parsing it.
   return text.includes(`"${TAG}"`) ? fromWire(value, dataOf) : value;
 }
 
@@ -78,7 +79,7 @@ function plainFromWire(value: Record<string, unknown>, dataOf: DataOf): Record<s
   return plain;
 }
 
-/** A key "__proto__" becomes a field like any other. */
+/** Sets a field. Plain assignment would treat the key "__proto__" as something else. */
 function set(target: Record<string, unknown>, key: string, value: unknown): void {
   if (key === "__proto__") {
     Object.defineProperty(target, key, {
@@ -104,7 +105,7 @@ export function toBase64(bytes: Uint8Array): string {
   const native = bytes as Uint8Array & Base64Bytes;
   if (native.toBase64) return native.toBase64();
   let binary = "";
-  // In pieces: a call takes only so many arguments.
+  // In several calls, as one call takes only a limited number of arguments.
   for (let at = 0; at < bytes.length; at += 0x8000) {
     binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
   }

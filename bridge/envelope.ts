@@ -1,12 +1,12 @@
-// Of a failure only its message crosses the bridge. Whatever the page has to branch
-// on, an operation answers as a value.
+// When a request fails, only the message crosses the bridge. If the page has to tell outcomes
+// apart, the request answers with a value instead.
 
 import { failureText } from "../shared/failure-text.ts";
 
 export type IpcEnvelope<Value = unknown> =
   { ok: true; value?: Value } | { ok: false; error: string };
 
-/** Runs an operation and answers how it ended; never fails itself. */
+/** Runs an operation and answers whether it succeeded or failed. Never throws. */
 export async function envelope<Value>(
   operation: () => Value | Promise<Value>,
 ): Promise<IpcEnvelope<Value>> {

@@ -9,14 +9,14 @@ import type { UserQuestion } from "../shared/grants.ts";
 export type BackendEvent =
   /** Without `changed`, any document may have changed. */
   | { type: "docs-changed"; changed?: ChangedDocuments }
-  /** It was deleted, and what somebody had written in it meanwhile brought it back. */
+  /** The document was deleted, but somebody had written in it meanwhile, so it came back. */
   | { type: "document-returned"; title: string }
   | { type: "settings-changed" }
   | { type: "mcp-changed" }
   | { type: "account-changed" }
   | { type: "sync-notice"; notice: SyncNotice }
   | { type: "sync-socket"; connected: boolean }
-  /** With reset, the piece replaces what the receiver holds; else it is appended. */
+  /** With `reset`, the text replaces what the page has so far; otherwise it is added to it. */
   | { type: "chat-delta"; taskId: string; delta: string; reset: boolean }
   | { type: "chat-reasoning"; taskId: string; delta: string; reset: boolean }
   | { type: "harness"; event: HarnessEvent }

@@ -1,9 +1,9 @@
-// The letters of pictures that both ends of the bridge have. A note with a picture crosses
-// with every word that is typed in it, its millions of letters only once: after that a name
-// stands for them. They travel in parts, so that others get their answers in between.
-//
-// The page alone decides when to let go of one, and the host confirms it: until then names
-// may be on their way to the page.
+// The letters of pictures, kept at both ends of the bridge. A note with a picture crosses the
+// bridge with every typed word, but the picture's millions of letters cross only once. After that,
+// a name stands for them. Long letters travel in parts, so that other requests get their answers in
+// between.
+// Only the page decides when a picture is forgotten, and the host confirms it. Until then, messages
+// with its name may still be on their way to the page.
 
 import { partsOfText } from "../shared/long-addresses.ts";
 
@@ -13,20 +13,20 @@ export interface DataPart {
   isLast: boolean;
 }
 
-/** Half of those that a text is kept in. */
+/** Half the size of the parts in which long texts are kept. */
 const PART = 125_000;
 
 export class LongData {
   /**
-   * Those that are named when they come again, the one used last at the end. Compared one by one:
-   * a map by the letters would first go through all of them.
+   * Pictures that have a name, the last used at the end. They are compared one by one, because a
+   * map with the letters as its key would have to read all of them first.
    */
   #named: { name: string; data: string }[] = [];
   readonly #data = new Map<string, string>();
   readonly #prefix: string;
   #lastName = 0;
 
-  /** Keeps apart the names that the two ends give. */
+  /** The prefix keeps the names from the two ends apart. */
   constructor(prefix: string) {
     this.#prefix = prefix;
   }
@@ -53,7 +53,10 @@ export class LongData {
     this.#data.delete(name);
   }
 
-  /** Names none of those that were used longest ago any more, beyond so many letters. */
+  /**
+   * Stops naming the pictures that were used longest ago, once all together have more than `most`
+   * letters. Returns their names.
+   */
   leaveOut(most: number): string[] {
     let letters = 0;
     const isLeft = ({ data }: { data: string }) => (letters += data.length) > most;

@@ -6,7 +6,9 @@ export interface AccountStatus {
   deviceId: string | null;
   phone: string | null;
   email: string | null;
-  /** Which sign-in told the address. */
+  /**
+   * Whether the user signed in with Google or with Apple; the account's address came from there.
+   */
   emailDoor: "google" | "apple" | null;
   /** The web page where the account is managed and deleted. */
   accountUrl: string;
@@ -19,16 +21,19 @@ export interface AccountStatus {
   encryptsAtRest: boolean;
   /** The server no longer knows this sign-in: the device was removed, or away for too long. */
   sessionEnded?: true;
-  /** The account's key may lie on this device, in a keychain that does not open now. */
+  /** This device may have the account's key in a keychain that can't be opened at the moment. */
   keyClosed?: true;
-  /** Nothing is left here of the account that was signed in last. */
+  /** Everything of the account that was signed in last has been removed from this device. */
   forgotten?: true;
-  /** Another device put its key in the place of this one's: nothing new is shared with this device. */
+  /** Another device has replaced this device's key, so nothing new is shared with this device. */
   keyReplaced?: true;
   deletionScheduledAt: string | null;
   sync: AccountSyncStatus | null;
   pairing?: PairingProgress;
-  /** Names of devices with another key: what they write does not arrive here, nor the reverse. */
+  /**
+   * Names of devices that have another key. They can't read what this device writes, nor the
+   * reverse.
+   */
   otherKeyDevices?: string[];
 }
 
@@ -36,12 +41,15 @@ export interface AccountSyncStatus {
   pendingPush: number;
   lastSyncAt: string | null;
   lastError: string | null;
-  /** The server no longer holds changes this device never saw: it needs a full copy. */
+  /** The server has already deleted changes that this device never saw, so it needs a full copy. */
   bootstrapRequired: boolean;
   bootstrapPending: boolean;
 }
 
-/** A `lastError` begins with the kind of failure, for the log; this is what is for the reader. */
+/**
+ * The text of a sync failure for the user: `lastError` without the kind of failure, which is for
+ * the log.
+ */
 export function syncFailureText(lastError: string): string {
   return lastError.replace(/^\w*Error: /, "");
 }
@@ -50,7 +58,7 @@ export type SignOutOutcome =
   { ok: true } | { ok: false; reason: "sync-pending"; pending: number; message: string };
 
 export interface ForgetKeyPreview {
-  /** Null when the device list was out of reach; never an empty list then. */
+  /** Null when the device list couldn't be read; it is never an empty list then. */
   keyHolders: string[] | null;
   otherAccountsKept: number;
   platformBackup?: boolean;
@@ -61,7 +69,7 @@ export interface AccountIdentities {
   phone: string | null;
 }
 
-/** The messages by which a screen knows the user's own change of mind, which is no failure. */
+/** With these messages a screen knows that the user cancelled, and shows no failure. */
 export const CONSENT_CANCELLED = "Google sign-in was cancelled.";
 export const KEY_CHANGE_CANCELLED = "Nothing was changed.";
 
@@ -96,9 +104,9 @@ export interface PairingPollState {
   confirmationCode?: string;
 }
 
-/** The device has joined in any case: it has the key. */
+/** What became of the copy that was sent to a new device. The device has joined in any case. */
 export interface DeviceApproval {
-  /** Whether it asked for a copy, and got it. */
+  /** Whether the device asked for a copy and got it. */
   served: boolean;
   chunks: number;
   bytes: number;
@@ -148,13 +156,13 @@ export interface DeviceInfo {
   expiresAt: string;
 }
 
-/** For what one device does on behalf of all. */
+/** The account's devices, for work that only one of them should do. */
 export interface AccountDevices {
-  /** This one; undefined once the account has let it go. */
+  /** This device's id; undefined once it has been removed from the account. */
   readonly own: string | undefined;
-  /** As the user knows it; undefined for one that is not, or not yet, in the account's list. */
+  /** The device's name; undefined when the account's list doesn't have it, or not yet. */
   nameOf(deviceId: string): string | undefined;
-  /** Those of them that have left the account. While the server can't be asked, nobody has. */
+  /** Which of the given devices have left the account; none while the server can't be asked. */
   gone(
     deviceIds: readonly string[],
     options?: { withEarlierSelf?: boolean },

@@ -5,7 +5,7 @@
 export type JsonSchema = Record<string, unknown>;
 
 export interface RetryOptions {
-  /** Attempts after the first one. */
+  /** How often a failed request is sent again. */
   retries?: number;
   baseDelayMs?: number;
   maxDelayMs?: number;
@@ -31,7 +31,7 @@ export interface ContextHit {
   source: string;
   docId: string;
   title: string;
-  /** The document type, where the source has types. */
+  /** The document type, when the source has types. */
   kind: string | null;
   text: string;
   similarity: number;
@@ -79,7 +79,7 @@ export interface TaskRecord {
 }
 
 export interface ModelPolicy {
-  /** An id, or an owner, a slash and an id. */
+  /** A model's id, or its owner and id with a slash between them. */
   model?: string;
   minContextWindow?: number;
   /** Anything but "cheapest" prefers the largest context window. */
@@ -109,18 +109,18 @@ export interface RunOptions {
   retry?: RetryOptions;
   temperature?: number;
   maxTokens?: number;
-  /** Absent: the conversation is never condensed. */
+  /** When this is absent, the conversation is never condensed. */
   context?: CompactionConfig;
 }
 
 /** What a conversation was started with; every later run of it reads this again. */
 export interface TaskConfig {
   prompt: string;
-  /** What the list of conversations calls it, in place of the prompt. */
+  /** The name in the list of conversations; without it the list shows the prompt. */
   title?: string;
   attachments?: Attachment[];
   openInApp?: string;
-  /** It was scheduled in a conversation that had read what strangers wrote. */
+  /** The job was scheduled in a conversation that had read text written by strangers. */
   isFromStrangers?: boolean;
   system?: string;
   policy?: ModelPolicy;

@@ -22,7 +22,10 @@ export type AlarmData = RingAudience & {
   sound?: string;
 };
 
-/** An alarm set again this long after a ring passes over the instant that just fired. */
+/**
+ * An alarm that is set again while it rings skips the instant that just fired: the search for the
+ * next one begins this much later.
+ */
 export const AFTER_RING_MS = 1000;
 
 /** The first such wall-clock time strictly after `fromMs`, as a UTC instant. */
@@ -38,7 +41,8 @@ export function computeNextFireAt(
     const day = from.getDate() + offset;
     const time = new Date(from.getFullYear(), from.getMonth(), day, hour, minute, second);
     if (!(time.getTime() > fromMs)) continue;
-    // Not that of `time`: where the clocks skip 23:30, it lies in the next day.
+    // The weekday comes from the day we asked for. Where the clocks skip 23:30, `time` already lies
+    // in the next day.
     const weekday = (from.getDay() + offset) % 7;
     if (days.length === 0 || days.includes(weekday)) return time.toISOString();
   }
@@ -46,13 +50,16 @@ export function computeNextFireAt(
   throw Object.assign(new Error("could not compute next fire time"), { permanent: true });
 }
 
-/** Whether an instant is the alarm's time of day, or stands for it where the clocks skip that. */
+/**
+ * Whether the instant is at the alarm's time of day, or at the time that replaces it when the
+ * clocks skip it.
+ */
 export function isAlarmTime(instant: string, { hour, minute, second }: AlarmData): boolean {
   const at = new Date(instant);
   return at.getTime() === new Date(at).setHours(hour, minute, second);
 }
 
-/** No sound next time of an alarm is further away than this, in whatever time zone it was set. */
+/** The longest possible wait for the alarm's next ring, in whatever time zone it was set. */
 export function longestWaitMs(days: readonly number[] | undefined): number {
   const [first = 0, ...rest] = [...new Set(days)].sort((a, b) => a - b);
   const following = days?.length ? [...rest, first + 7] : [1];
@@ -71,7 +78,7 @@ export function alarmOff(alarm: AlarmTime): AlarmData {
   return { status: "disabled", ...timeOf(alarm) };
 }
 
-/** On again; one that rings passes over the instant that just fired. */
+/** Turns the alarm on. If it is ringing, it skips the instant that just fired. */
 export function alarmOn(alarm: AlarmTime & { status?: AlarmStatus }, nowMs: number): AlarmData {
   const { hour, minute, second, days, status } = alarm;
   const fromMs = nowMs + (status === "ringing" ? AFTER_RING_MS : 0);
@@ -79,20 +86,26 @@ export function alarmOn(alarm: AlarmTime & { status?: AlarmStatus }, nowMs: numb
   return { status: "enabled", ...timeOf(alarm), nextFireAt };
 }
 
-/** An alarm whose occurrence is spent: a one-shot is off, a repeating one waits for its next. */
+/**
+ * The alarm after it has rung: a one-time alarm is off, a repeating one waits for its next time.
+ */
 export function alarmAfterRing(data: AlarmData, nowMs: number): AlarmData {
   if (!data.days?.length) return alarmOff(data);
   try {
     return alarmOn({ ...data, status: "ringing" }, nowMs);
   } catch {
-    // Another client wrote a time or days that never come. Off is the only way to end its ring.
+    // Another client wrote a time or days that never occur. Only turning the alarm off can end its
+    // ring.
     return alarmOff(data);
   }
 }
 
 export type RingDismissal = { type: "timer"; data: TimerData } | { type: "alarm"; data: AlarmData };
 
-/** The whole new data that ends a timer or an alarm, ringing or not; null when it has ended. */
+/**
+ * What the timer's or alarm's data becomes when its ring is dismissed; null when it has already
+ * ended.
+ */
 export function ringDismissal(doc: Document, nowMs: number = Date.now()): RingDismissal | null {
   if (doc.type === "timer") {
     const timer = doc.data as TimerData;

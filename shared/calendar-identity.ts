@@ -7,7 +7,10 @@ import type { Document, DocumentData } from "./documents.ts";
 import { EVENT_TYPE } from "./events.ts";
 import { isDateOnly, timeMs } from "./time.ts";
 
-/** In place of a calendar list that did not come; it lets every calendar of its server be written. */
+/**
+ * A server that couldn't list its calendars gets this one instead. It allows writing to every
+ * calendar of that server.
+ */
 const STAND_IN = "primary";
 
 /** Another stored copy of a shown event. */
@@ -30,13 +33,16 @@ export function canWriteCalendarEvent(
 ): boolean {
   const target = targets.find(({ serverId }) => serverId && serverId === event.serverId);
   if (!target) return false;
-  // Another device may call another server by the same name.
+  // On another device the same server id may stand for another server, so the account counts too.
   const { sourceKey = event.sourceKey } = target;
   if (!event.calendarId) return !event.sourceKey || event.sourceKey === sourceKey;
   return target.calendars.some(({ id }) => id === event.calendarId || id === STAND_IN);
 }
 
-/** The answer, with the last real list of a server in place of a stand-in. */
+/**
+ * The new list of calendars. A server that couldn't list its own just now keeps those it had
+ * before.
+ */
 export function mergeWriteTargets(
   known: readonly CalendarTarget[],
   answer: readonly CalendarTarget[],
@@ -47,7 +53,7 @@ export function mergeWriteTargets(
   );
 }
 
-/** What to remember: the merged answer, and servers that are only down for the moment. */
+/** The list to remember: the merged one, and servers that are still connected but didn't answer. */
 export function rememberedWriteTargets(
   known: readonly CalendarTarget[],
   merged: readonly CalendarTarget[],
@@ -80,7 +86,7 @@ function instantKey(value: string | undefined): string {
   return Number.isNaN(ms) ? value : String(ms);
 }
 
-/** Higher is preferred. */
+/** How much the user would rather see this copy than another; the highest wins. */
 function preferenceScore(document: Document, preference: CalendarPreference): number {
   const { defaultHome, writableTargets } = preference;
   const serverId = textOf(document.data, "serverId");
@@ -91,7 +97,8 @@ function preferenceScore(document: Document, preference: CalendarPreference): nu
 
   if (defaultHome?.kind !== "mcp" || defaultHome.serverId !== serverId) return score;
   if (defaultHome.calendarId === (calendarId ?? STAND_IN)) return score + 300;
-  // A connection has the same id on every device: its calendar may be somebody else's.
+  // A connection has the same id on every device, but there it may belong to somebody else's
+  // account.
   const heard = writableTargets?.some((target) => target.serverId === serverId);
   return !heard || writable ? score + 200 : score;
 }
@@ -101,7 +108,7 @@ export function dedupeCalendarDocs(
   documents: readonly Document[],
   preference: CalendarPreference = {},
 ): DedupedEvent[] {
-  // Most are the user's own, and those have no copies.
+  // Most events are the user's own, and those have no copies.
   const mirrored = documents.filter(({ type }) => type !== EVENT_TYPE);
   const groups = [...Map.groupBy(mirrored, calendarIdentityKey).values()];
   const copiesOf = new Map(groups.map((copies) => [copies[0], copies]));
@@ -117,7 +124,7 @@ export function dedupeCalendarDocs(
     .map(({ event }) => event);
 }
 
-/** The one to show, which names the others. */
+/** Chooses the copy to show, and adds the names of the others to it. */
 function preferredCopy(copies: Document[], preference: CalendarPreference): DedupedEvent {
   if (copies.length === 1) return copies[0]!;
   const ranked = copies

@@ -10,17 +10,17 @@ export interface RemoteCalendar {
   name: string;
   color?: string;
   primary?: boolean;
-  /** The user may look at it and not write to it. */
+  /** The user can read this calendar but not write to it. */
   readOnly?: boolean;
 }
 
 /** A connected calendar server with the calendars the user may write to. */
 export interface CalendarTarget {
   serverId: string;
-  /** The calendar account behind it, as its events name it; known once they were read. */
+  /** The calendar account behind the server, as its events name it; known once events were read. */
   sourceKey?: string;
   calendars: RemoteCalendar[];
-  /** The server could list calendars and listed none just now. */
+  /** The server has calendars but couldn't list them just now. */
   standIn?: boolean;
 }
 
@@ -28,7 +28,7 @@ export interface RemoteEventRef {
   serverId: string;
   calendarId: string;
   eventId: string;
-  /** Of a series, where the event is one of its times: all, or those from this start on. */
+  /** For an event that repeats: change all occurrences, or those from this start on. */
   reach?: "series" | { from: string };
 }
 

@@ -9,9 +9,9 @@ export interface OpenDocRef {
 }
 
 export interface ChatSendInput {
-  /** Absent: a new conversation. */
+  /** When this is absent, the message begins a new conversation. */
   conversationId?: string;
-  /** What a new conversation is to be called, so that its sender knows its run among others. */
+  /** The id for a new conversation, so that its sender recognises its run among others. */
   newId?: string;
   text: string;
   attachments?: Attachment[];

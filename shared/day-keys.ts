@@ -36,7 +36,10 @@ export function addDaysKey(key: DayKey, days: number): DayKey {
   return keyOfDayNumber(dayNumber(key) + days);
 }
 
-/** Where a range ends: a day as its end belongs to it. NaN for a text that names no time. */
+/**
+ * The end of a range. A day belongs to the range, so the range ends at its last moment. NaN for a
+ * text that names no time.
+ */
 export function rangeEndMs(text: string): number {
   const end = text.trim();
   const ms = timeMs(end);
@@ -63,7 +66,7 @@ export function monthDayKey(year: number, monthIndex: number, day: number): DayK
   return writeKey(wholeYear, month, Math.min(day, daysInMonth(wholeYear, month)));
 }
 
-// Days since 1970 as UTC has them: every day there is 24 hours long.
+// Days since 1970, counted in UTC, where every day has 24 hours.
 function dayNumber(key: DayKey): number {
   const { year, month, day } = dayParts(key);
   return Date.UTC(year, month - 1, day) / DAY_MS;

@@ -19,7 +19,7 @@ function agoLabel(instant: string, nowMs: number): string {
   return `${ms < HOUR_MS ? `${Math.floor(ms / MINUTE_MS)} min` : length(ms)} ago`;
 }
 
-/** In whole hours or days, and at least an hour. */
+/** The time in whole hours or days, at least one hour. */
 function length(ms: number): string {
   const [unitMs, unit] = ms < DAY_MS ? [HOUR_MS, "hour"] : [DAY_MS, "day"];
   const count = Math.max(1, Math.floor(ms / unitMs));

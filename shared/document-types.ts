@@ -4,29 +4,38 @@
 import { EVENT_WHOLES } from "./events.ts";
 
 interface DocumentTypeRules {
-  /** False for what acts on the device that made it, and never leaves it. */
+  /** False for documents that only concern the device that made them. They never leave it. */
   syncs: boolean;
   /**
-   * Can be shared by itself, outside a shared workspace. Whoever shares an item writes whatever
-   * they like into it: a script would run with the receiver's rights, and a memory would speak
-   * to the assistant in their name.
+   * Whether it can be shared by itself, outside a shared workspace. Whoever shares an item writes
+   * whatever they like into it: a script would run with the receiver's rights, and a memory would
+   * speak to the assistant in their name.
    */
   isSharedSingly: boolean;
-  /** People write into it: new words outlive a deletion made elsewhere meanwhile. */
+  /** People write text into it. Text added on one device survives a deletion on another. */
   holdsWords: boolean;
-  /** Written by calendars, alarms or the program itself: it comes again, or its time is over. */
+  /**
+   * Calendars, alarms or the program itself write it. It comes again by itself, or its time is
+   * over.
+   */
   comesByItself: boolean;
-  /** People keep it: a backup brings it back when it was deleted since. */
+  /** People want to keep it: importing a backup brings it back if it was deleted since. */
   isKept: boolean;
-  /** Fields of its data that mean something only as a whole: nobody gets half of two versions. */
+  /**
+   * Fields of its data that only make sense together. Merging never takes half of them from each
+   * version.
+   */
   together: readonly (readonly string[])[];
-  /** Several fields of its data say one thing together, so it has a rule for merging them. */
+  /** Several of its fields describe one thing, so it has its own rule for merging them. */
   hasJoinedData: boolean;
-  /** It is carried out: whoever may write one starts scripts or the assistant. */
+  /** The program carries it out: whoever may write one can start scripts or the assistant. */
   runs: boolean;
-  /** Names who hears it: its creator at first, and writers that know nothing of it keep that. */
+  /**
+   * Its data says who hears it ring: at first only its creator. A write that doesn't mention this
+   * leaves it as it is.
+   */
   rings: boolean;
-  /** Under which name a search finds it together with others like it. */
+  /** The group under which a search finds this type. */
   searchScope: "notes+calendar" | "memory" | null;
 }
 
@@ -43,7 +52,7 @@ const BY_DEFAULT = {
   searchScope: null,
 } as const satisfies DocumentTypeRules;
 
-/** Alarms would ring again, and connected calendars bring their own events. */
+/** Not kept: an old alarm would ring again, and connected calendars bring their own events. */
 const BY_ITSELF = { ...BY_DEFAULT, comesByItself: true, isKept: false } as const;
 
 const DOCUMENT_TYPES = {

@@ -25,7 +25,7 @@ export interface DocumentInput {
   data?: DocumentData;
   tags?: string[];
   space?: string;
-  /** Given by writers that carry a document over from elsewhere. */
+  /** Only given when a document with an id of its own is carried over from elsewhere. */
   id?: string;
   createdAt?: string;
   updatedAt?: string;
@@ -41,9 +41,9 @@ export interface DocumentPatch {
   updatedAt?: string;
 }
 
-/** What a screen writes. */
+/** An edit made on a screen. */
 export interface DocumentEdit extends DocumentPatch {
-  /** The text that `body` was made from: what others have changed in it since is kept. */
+  /** The text that the user began to edit. What others have changed since then is kept. */
   baseBody?: string;
 }
 
@@ -55,11 +55,11 @@ export interface DocumentQuery {
   /** Only these documents. */
   ids?: readonly string[];
   limit?: number;
-  /** Answers empty bodies: a list of titles need not carry every text. */
+  /** Leaves the bodies empty: a list of titles doesn't need every text. */
   withoutBody?: boolean;
 }
 
-/** A document as a long list has it: its text is read when it is opened. */
+/** A document without its text, for long lists. The text is read when the document is opened. */
 export type DocumentHead<Data = DocumentData> = Omit<Document<Data>, "body">;
 
 export interface DocumentChange {
@@ -67,27 +67,33 @@ export interface DocumentChange {
   docType: string;
   kind: "create" | "update" | "delete";
   origin: ChangeOrigin;
-  /** Of a deletion: what was written just before it, within the same transaction. */
+  /** For a deletion: the last update of the document, if the same transaction wrote one. */
   last?: Document;
 }
 
-/** What a deed did to one document. Without `before` it made it, without `after` it deleted it. */
+/**
+ * What one action of the user did to one document. Without `before` it created the document,
+ * without `after` it deleted it.
+ */
 export interface DocumentStep {
   before?: Document;
   after?: Document;
 }
 
 /**
- * Where a change was made: on this device, by whomever, or elsewhere, and sync brought it.
- * Whoever acts on changes must ask, or every device of an account does so.
+ * Where a change was made: on this device, or on another one from which sync brought it. Whoever
+ * reacts to changes must check this, or every device of an account reacts.
  */
 export type ChangeOrigin = "device" | "sync";
 
-/** What has changed since it was last told; without ids, any document of these types. */
+/**
+ * What has changed since the last notice. Without ids, any document of these types may have
+ * changed.
+ */
 export interface ChangedDocuments {
   types: readonly string[];
   ids?: readonly string[];
-  /** Those of the ids in which sync has brought something, perhaps beside what was done here. */
+  /** Those of the ids that sync has changed, even if they were changed here as well. */
   syncedIds?: readonly string[];
 }
 
@@ -107,13 +113,16 @@ export interface DocumentLinks {
 
 /** What sync tells of the changes it brings from other devices. */
 export interface RemoteWrites {
-  /** What a document held when it was deleted, with what every device had written by then. */
+  /**
+   * What a deleted document held, including changes that other devices had made before the
+   * deletion.
+   */
   dataOfDeleted(documentId: string): DocumentData | undefined;
   /** Called after each round that brought changes; gives the way to stop. */
   onRoundEnd(listener: () => void): () => void;
 }
 
-/** What sync writes through: the document store, seen from outside. */
+/** The document store as sync uses it. */
 export interface SyncableStore {
   list(query?: DocumentQuery): Document[];
   get(id: string): Document | undefined;
@@ -121,8 +130,8 @@ export interface SyncableStore {
   update(id: string, patch: DocumentPatch): Document;
   delete(id: string): boolean;
   /**
-   * One commit for many writes, undone together. Changes are announced only when the
-   * outermost one has returned, so an echo guard is held until then. Only sync gives an origin.
+   * Many writes as one commit: all of them or none. Changes are announced only after the outermost
+   * transaction has returned. Only sync gives an origin.
    */
   transaction<T>(work: () => T, origin?: ChangeOrigin): T;
   hasDataOutside(types: string[], field: string, values: string[]): boolean;
@@ -134,5 +143,5 @@ export interface SyncableStore {
   onChange(listener: (change: DocumentChange) => void): () => void;
 }
 
-/** As much of the store as a deed needs. */
+/** The part of the store that is needed to carry out or take back an action. */
 export type DocumentWriter = Pick<SyncableStore, "list" | "get" | "create" | "update" | "delete">;

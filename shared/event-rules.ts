@@ -27,13 +27,13 @@ export const EVENT_RECUR_IDS = ["none", ...EVENT_RECURS] as const;
 export const MAX_EVENT_INTERVAL = 99;
 export const SERIES_FIELD = "seriesOf";
 export const OCC_SEP = "::occ::";
-/** Numbers looked at for one series in one expansion. */
+/** How many occurrences of one series are looked at when it is listed. */
 const MAX_OCCURRENCES = 1000;
 /** Most rows an event listing gives. */
 export const MAX_LISTED_EVENTS = 500;
 /** How far a listing looks on the side that its range leaves open. */
 const OPEN_RANGE_MS = 366 * 24 * 60 * 60 * 1000;
-/** The shortest that one step of each unit can be. */
+/** The fewest days that one step of each unit can take. */
 const STEP_DAYS: Record<EventRecur, number> = {
   daily: 1,
   weekly: 7,
@@ -42,7 +42,7 @@ const STEP_DAYS: Record<EventRecur, number> = {
 };
 
 const RULE_FIELDS = ["recur", "recurInterval", "recurUntil", "repeat"];
-/** What only a repeating event has beside them. */
+/** Fields that only a repeating event has, besides its rule. */
 const SERIES_FIELDS = ["recurSkip", "recurZone"];
 
 export interface EventRule {
@@ -92,7 +92,7 @@ export function withEventRule(data: DocumentData, rule: EventRule | undefined): 
   return written;
 }
 
-/** The data to store after an edit: what was deleted from the series stays deleted. */
+/** The data to store after an edit. Occurrences that were deleted from the series stay deleted. */
 export function editedSeriesData(before: DocumentData, after: DocumentData): DocumentData {
   const isAllDay = isAllDayEvent(after);
   const edited = without(after, isAllDay ? SERIES_FIELDS : ["recurSkip"]);
@@ -106,8 +106,9 @@ export function editedSeriesData(before: DocumentData, after: DocumentData): Doc
 }
 
 /**
- * On a journey a new hour of the same day can lie on another day in the series' own zone. Then
- * this answers what else has to change, so that every occurrence stays on the day it is seen on.
+ * While the user travels, a new time on the same day can fall on another day in the series' own
+ * time zone. This answers what else has to change then, so that every occurrence stays on the day
+ * on which the user sees it.
  */
 function overMidnightAtHome(before: DocumentData, after: DocumentData): DocumentData | undefined {
   const [old, edited] = [seriesOf(before), seriesOf(after)];
@@ -116,7 +117,8 @@ function overMidnightAtHome(before: DocumentData, after: DocumentData): Document
     dayOf(before.start) === dayOf(after.start) && Math.abs(edited.wall - old.wall) < DAY_MS;
   if (!isNewHour || dayNumber(edited.wall) === dayNumber(old.wall)) return undefined;
 
-  // No rule says "the day before the 1st", and months without a 31st would drop out.
+  // No rule can say "the day before the 1st", and a series on the 31st would miss the shorter
+  // months.
   const isMonthEnd = edited.rule.recur === "monthly" && new Date(edited.wall).getUTCDate() >= 28;
   const wall = isMonthEnd ? deviceClock.wallAt(timeMs(after.start)) : edited.wall;
   const { until } = edited.rule;
@@ -128,8 +130,9 @@ function overMidnightAtHome(before: DocumentData, after: DocumentData): Document
 }
 
 /**
- * The numbers of the deleted occurrences after an edit. In the same rhythm they move with the
- * series, less the whole steps that it begins later; in another, each stays on its day.
+ * The numbers of the deleted occurrences after an edit. While the series repeats as before, they
+ * move with it; if it now begins some steps later, they count from there. If it repeats
+ * differently, each keeps its day.
  */
 export function movedSkips(before: DocumentData, after: DocumentData): number[] {
   const skipped = skippedOccurrences(before);
@@ -184,7 +187,7 @@ export function eventRuleFromInput(
   const { every, until } = input;
   const recur = eventRecurFromInput(input.recur);
   if (!recur) {
-    // "Every 1 of nothing" is what models fill in for an event that comes once.
+    // For an event that comes once, models often fill in "every 1" without a unit.
     if (!(Number(every) > 1) && !isGiven(until)) return undefined;
     throw new RecurInputError(
       `recur_every and recur_until need a recur (${EVENT_RECURS.join("|")})`,
@@ -229,8 +232,8 @@ export function isAllDayEvent(data: DocumentData): boolean {
 }
 
 /**
- * An all-day entry with days for start and end, whatever mixture it was stored as; it
- * ends at least a day after it starts. The same object when nothing had to change.
+ * Gives an all-day event days as its start and end, even if it was stored with times. It ends at
+ * least a day after it starts. Returns the same object when nothing had to change.
  */
 export function bareAllDayData<Data extends DocumentData>(data: Data): Data {
   const { start, end } = data as DocumentData;
@@ -252,8 +255,8 @@ export function bareAllDayEvent(document: Document): Document {
 }
 
 /**
- * The end as it is stored, of times as they were entered. A start in the hour that the clocks
- * skip moves on, and takes along an end that it would reach: the event keeps its length.
+ * The end as it is stored. When the start lies in the hour that the clocks skip, it moves on. An
+ * end that it would reach moves too, so the event keeps its length.
  */
 export function endAsEntered(start: string, end: string): string | undefined {
   const startMs = timeMs(start);
@@ -265,8 +268,8 @@ export function endAsEntered(start: string, end: string): string | undefined {
 }
 
 /**
- * An end that the clocks skip is written with the offset from before they change. That is the
- * same instant, and later occurrences learn from it that they end at 2:00 and not at 3:00.
+ * An end that the clocks skip is written with the offset from before the change. It is the same
+ * instant, and it tells later occurrences that they end at 2:00 and not at 3:00.
  */
 function endText(ms: number, wallMs: number, clock = deviceClock): string {
   const isSkipped = clock.wallAt(ms) > wallMs && clock.instantOf(wallMs) === ms;
@@ -275,15 +278,15 @@ function endText(ms: number, wallMs: number, clock = deviceClock): string {
   return new Date(wallMs).toISOString().replace("Z", (wallMs < ms ? "-" : "+") + offset);
 }
 
-/** The time on the wall that an end stands for. */
+/** The wall-clock time that an end stands for. */
 export function endWallMs(end: string, startMs: number, clock = deviceClock): number {
   const [, skippedTime] = /^(.+)[+-]\d\d:\d\d$/.exec(end) ?? [];
   const wallMs = meantWallMs(timeMs(end), { skippedTime }, clock);
-  // A start in the same hour has moved on with it.
+  // A start in the skipped hour has moved on, and so does an end that it would reach.
   return skippedTime && wallMs <= clock.wallAt(startMs) ? clock.wallAt(timeMs(end)) : wallMs;
 }
 
-/** As long after the new start as after the old one, by the clock on the wall. */
+/** The end for a new start: the event lasts as long as before, by the clock on the wall. */
 function movedEnd(startMs: number, end: string, newStartMs: number): string {
   const lengthMs = endWallMs(end, startMs) - deviceClock.wallAt(startMs);
   const wallMs = deviceClock.wallAt(newStartMs) + lengthMs;
@@ -324,7 +327,7 @@ export function endsBeforeItStarts({ start, end }: { start?: unknown; end?: unkn
   return isDateOnly(String(start)) ? endMs <= startMs : endMs < startMs;
 }
 
-/** The moment after which nothing of the entry is left to come. */
+/** When the event is over, with all its occurrences. */
 export function eventOverAt(data: DocumentData): number | undefined {
   const startMs = readMs(data.start);
   if (startMs === undefined) return undefined;
@@ -371,7 +374,7 @@ export function assertEventFitsItsRepeat(data: DocumentData): void {
   }
 }
 
-/** The day that a time has for a series, whose last day is one of the zone it was made in. */
+/** The day of a time, as the series counts it: in the time zone that the series was made in. */
 export function dayInSeries(data: DocumentData, time: unknown): DayKey {
   const ms = readMs(time);
   const wall = ms === undefined ? undefined : seriesOf(data)?.clock.wallAt(ms);
@@ -407,13 +410,17 @@ export function occurrenceIndex(id: string): number {
 }
 
 /**
- * The event that takes the place of an occurrence. It is named after the time that it had in the
- * series, so two who change the same one meet in it, and no other occurrence ever has its name.
+ * The id of the event that replaces an edited occurrence. It is made from the occurrence's own time
+ * in the series, so two people who edit the same one get the same document, and no other occurrence
+ * can have this id.
  */
 export const singleEventId = ({ id, data }: Document): string =>
   `${masterEventId(id)}:${String(data.start)}`;
 
-/** How such an event was in its series: what everybody who changes it began with. */
+/**
+ * This field holds the occurrence as it was in its series, so that edits by several people can be
+ * merged.
+ */
 export const ORIGIN_FIELD = "seriesOrigin";
 
 /** The events that were edited out of a series; they are deleted with it. */
@@ -444,7 +451,7 @@ export function expandEventRecurrences(
 
 interface Series {
   rule: EventRule;
-  /** Of its own start, on the wall of its zone. */
+  /** The series' own start, on the wall clock of its time zone. */
   wall: number;
   clock: WallClock;
 }
@@ -473,7 +480,8 @@ function occurrencesBetween(
   const { start, end } = event.data;
   const allDay = isDateOnly(start as string);
   const endMs = readMs(end);
-  // On the wall too: a night shift ends at six also in the night that the clocks change.
+  // The length is counted on the wall clock too: a night shift ends at six even when the clocks
+  // change.
   const lengthMs =
     endMs === undefined
       ? 0
@@ -481,7 +489,7 @@ function occurrencesBetween(
         ? daysBetweenKeys(start as string, localDateKey(endMs)) * DAY_MS
         : endWallMs(end as string, timeMs(start), clock) - baseWall;
 
-  // One that began before the range may still be running when it starts.
+  // An occurrence that began before the range may still be running when it starts.
   const stepMs = STEP_DAYS[rule.recur] * rule.interval * DAY_MS;
   const reach = clock.wallAt(fromMs) - Math.min(Math.max(lengthMs, 0), stepMs);
   const skipped = new Set(skippedOccurrences(event.data));
@@ -489,7 +497,7 @@ function occurrencesBetween(
 
   const rows: Document[] = [];
   const periods = periodsBetween(rule.recur, baseWall, reach);
-  // At or a little before the first that can matter.
+  // Begins a little early rather than miss an occurrence.
   const first = Math.max(1, Math.floor(periods / rule.interval) - 1);
   for (let n = first; n < first + MAX_OCCURRENCES; n++) {
     const wall = nthWall(baseWall, rule, n);
@@ -499,7 +507,7 @@ function occurrencesBetween(
     if (rule.until !== undefined && (dayOfWall(wall) ?? "") > rule.until) break;
     if (skipped.has(n)) continue;
 
-    // From the start as it is: the hour that the clocks skip has moved it on.
+    // Counted from the actual start, which may have moved out of the hour that the clocks skip.
     const closeWall = clock.wallAt(startMs) + lengthMs;
     const closeMs = clock.instantOf(closeWall);
     if (startMs < fromMs && (wall < reach || closeMs <= fromMs)) continue;
@@ -511,7 +519,10 @@ function occurrencesBetween(
   return rows;
 }
 
-/** How many times the rule's step fits between two walls, to either side. */
+/**
+ * How many whole steps of the rule fit between two wall-clock times; negative when the second is
+ * earlier.
+ */
 function wholeSteps({ recur, interval }: EventRule, from: number, to: number): number {
   if (to < from) return 0 - wholeSteps({ recur, interval }, to, from);
   const days = dayNumber(to) - dayNumber(from);
@@ -557,7 +568,7 @@ function nthWall(baseWall: number, rule: EventRule, n: number): number | undefin
   return Date.UTC(year, month, day) + (baseWall - dayNumber(baseWall) * DAY_MS);
 }
 
-/** So many days later at the same time on the wall. */
+/** The same wall-clock time, this many days later. */
 function laterOnCalendar(ms: number, days: number): number {
   return deviceClock.instantOf(deviceClock.wallAt(ms) + days * DAY_MS);
 }
@@ -567,9 +578,9 @@ function startOfDay(ms: number): number {
 }
 
 /**
- * The events that still last at `fromMs` or start later, and start before `toMs`: each
- * occurrence under its series' id with the series' own times beside it. Without a bound:
- * every stored event once.
+ * The events that are still running at `fromMs` or start later, and start before `toMs`. Each
+ * occurrence has its series' id, and the series' own times beside it. Without a range, every stored
+ * event comes once.
  */
 export function eventsInRange(
   documents: readonly Document[],
@@ -600,7 +611,7 @@ function underSeries(row: Document, series: DocumentData): Document {
   return { ...row, id: masterEventId(row.id), data };
 }
 
-// ---- What a listing says of a series
+// ---- How a listing describes a series
 
 export function eventRuleSummary(rule: EventRule | undefined): DocumentData {
   if (!rule) return {};
@@ -612,8 +623,8 @@ export function eventRuleSummary(rule: EventRule | undefined): DocumentData {
 }
 
 /**
- * The times as people say them: an all-day event ends on its last day. On a row that
- * eventsInRange made of an occurrence, with those of the series.
+ * The times as people say them: an all-day event ends on its last day. For an occurrence that
+ * eventsInRange made, the times of its series are added.
  */
 export function eventTimesSummary(event: DocumentData): DocumentData {
   const { start, end, seriesStart, seriesEnd } = bareAllDayData(event);

@@ -22,20 +22,20 @@ export type EventData = {
   recurInterval?: number;
   /** The last day an occurrence may start on. */
   recurUntil?: DayKey;
-  /** Numbers of the occurrences deleted from the series; 0 is its own start. */
+  /** Numbers of the occurrences deleted from the series; 0 is the first one. */
   recurSkip?: number[];
-  /** The time zone whose clock and calendar the repeat follows; without it the device's own. */
+  /** The time zone in which the series repeats; when absent, the device's own. */
   recurZone?: string;
-  /** On a single event that was edited out of a series: the series' id. */
+  /** For a single event that was edited out of a series: the id of that series. */
   seriesOf?: string;
-  /** Older name of `recur`. */
+  /** An older name of `recur`. */
   repeat?: EventRecur;
 };
 
 /**
- * What each field is part of. The times, and the rule of a repeat, mean something only as a whole:
- * nobody gets half of two versions. What people enter by itself has to be in forms, in tools and
- * on connected calendars.
+ * What each field belongs to. The times only make sense together, and so do the fields of a repeat:
+ * merging never takes half of them from each version. What people enter by itself has to be in
+ * forms, in tools and on connected calendars.
  */
 const PART_OF = {
   start: "times",
@@ -63,9 +63,14 @@ const fieldsOf = (part: string) =>
 export const EVENT_WHOLES = [fieldsOf("times"), fieldsOf("rule")];
 export const EVENT_ENTRIES = fieldsOf("entry") as EventEntry[];
 
-/** What people enter of an event beside its title and notes. An empty text clears its field. */
+/**
+ * What people can enter in an event, besides its title and notes. An empty text clears its field.
+ */
 export type EventChanges = Partial<Record<"start" | "end" | EventEntry, string>>;
-/** For whoever hands it on: each field is named, if only as undefined, so that none is forgotten. */
+/**
+ * For code that passes these on: every field must be named, even if undefined, so that none is
+ * forgotten.
+ */
 export type EachEntry<Value> = Record<keyof EventChanges, Value | undefined>;
 
 export type MirrorEventData = {
@@ -73,7 +78,10 @@ export type MirrorEventData = {
   uid: string;
   /** The connection it came from. */
   serverId: string;
-  /** The calendar account, the same on every device. Copies from before it existed lack it. */
+  /**
+   * The calendar account, which is the same on every device. Copies made before this field existed
+   * lack it.
+   */
   sourceKey?: string;
   start: string;
   end?: string;
@@ -81,7 +89,7 @@ export type MirrorEventData = {
   calendarId?: string;
   calendarName?: string;
   color?: string;
-  /** The same event has it on every calendar that shows it. */
+  /** The event's id in every calendar that shows it. */
   iCalUID?: string;
   /** The user has acknowledged it. */
   confirmed?: boolean;

@@ -1,12 +1,12 @@
-// What agent-written scripts and data plugins may reach, and the question put to the
-// user before they may.
+// What scripts written by the assistant and data plugins may reach, and the question that the user
+// answers before they may.
 
 export interface CapabilityGrant {
   tools: string[];
   docTypes: string[];
-  /** Absent: every space. */
+  /** When this is absent, the script may use every space. */
   spaces?: string[];
-  /** Hosts, or "*." and a suffix. */
+  /** Host names, or "*." and a domain for all its hosts. */
   network: string[];
   effects?: ("sound" | "system-notification")[];
 }
@@ -15,9 +15,12 @@ export interface GrantRequest {
   scriptName: string;
   description: string;
   grant: CapabilityGrant;
-  /** What is new against the grant approved before. */
+  /** What this request asks for beyond the grant that was approved before. */
   expansions: string[];
-  /** It came with a shared workspace. Such requests arrive together and are asked together. */
+  /**
+   * The script came with a shared workspace. Such requests arrive together, so they are asked as
+   * one question.
+   */
   isFromOthers?: true;
   review?: {
     kind: "plugin";
@@ -32,20 +35,20 @@ export interface GrantRequest {
 export const FROM_OTHERS_TEXT =
   "This came with the shared workspace and was not made on this device.";
 
-/** Something that the user can't simply take back. */
+/** A question before something that the user can't simply undo. */
 export interface ActionRequest {
   title: string;
   /** An empty line begins a new paragraph. */
   text: string;
-  /** Six digits that another computer shows as well, below the text. */
+  /** Six digits, shown below the text, to compare with those on another computer. */
   code?: string;
-  /** What the button says. */
+  /** The text of the button. */
   action: string;
-  /** Something of theirs ends or goes with it. */
+  /** The user loses something by this action. */
   isLoss?: true;
 }
 
-/** Answered by the user alone, in the window. */
+/** Questions that only the user can answer, in the window. */
 export type UserQuestion = GrantRequest | ActionRequest;
 
 export interface CapabilityToggle {
@@ -64,11 +67,11 @@ export interface PluginRow {
   learned: { from: string; summary: string } | null;
   grant: CapabilityGrant;
   unapproved: boolean;
-  /** Came with a shared workspace, and this user has not allowed it. */
+  /** The script came with a shared workspace, and this user has not allowed it yet. */
   fromOthers: boolean;
   tools: { name: string; detail: string; disabled: boolean }[];
   hooks: { name: string; detail: string; disabled: boolean }[];
-  /** The computer that runs its timers; null when it is this one. */
+  /** The name of the computer that runs its timers; null when it is this one. */
   timersOn: string | null;
   views: string[];
   docTypes: string[];

@@ -1,5 +1,5 @@
-// Work that the system does later, on its own. Jobs never leave the device that holds
-// them, so each runs in one place.
+// Work that the system does later, by itself. Jobs never leave the device that holds them, so each
+// runs in only one place.
 
 import type { Document } from "./documents.ts";
 import { DAY_MS, timeMs, toLocalNaive } from "./time.ts";
@@ -13,8 +13,8 @@ export type JobEffect = (typeof JOB_EFFECTS)[number];
 export const MISSED_POLICIES = ["fire-late", "skip"] as const;
 
 export type JobData = SkippedTime & {
-  // One target; of several, the first here counts.
-  /** Run as a new conversation. */
+  // What the job runs. If several are given, the first one listed here counts.
+  /** Starts a new conversation with this text. */
   prompt?: string;
   /** A saved script. */
   script?: { name: string; params?: Record<string, unknown> };
@@ -23,27 +23,32 @@ export type JobData = SkippedTime & {
   status: "scheduled" | "cancelled";
   nextRun: string;
   everyMinutes?: number;
-  /** Goes before `everyMinutes`. */
+  /** If `everyMinutes` is given as well, this counts. */
   everySeconds?: number;
-  /** The last day that it comes again, or the last minute on this device's clock. */
+  /** The last day on which the job repeats, or the last minute on this device's clock. */
   until?: string;
   effects?: JobEffect[];
-  /** For a run whose time passed while the application was closed; absent is late. */
+  /**
+   * What to do when the time passed while the application was closed. If absent, the job runs late.
+   */
   missedPolicy?: (typeof MISSED_POLICIES)[number];
-  /** End of the last run. */
+  /** When the last run ended. */
   lastRun?: string;
   runs?: number;
   /** Why the last run failed. */
   lastError?: string;
-  /** The conversation had read what strangers wrote: its run may delete no more than it could. */
+  /**
+   * The job comes from a conversation that had read text written by strangers, so its run may
+   * delete no more than that conversation could.
+   */
   isFromStrangers?: boolean;
-  /** The run of a script or hook that began last, by its id. */
+  /** The id of the script's or hook's latest run. */
   begunRun?: string;
 };
 
 /**
- * The time from one run to the next, or undefined for a job that runs once. An interval
- * of nothing, which a script may have written, would run without pause.
+ * The time from one run to the next, or undefined for a job that runs once. Scripts write jobs too,
+ * and an interval of zero would run without a pause, so it doesn't count.
  */
 export function jobIntervalMs(
   job: Pick<JobData, "everySeconds" | "everyMinutes">,
@@ -54,9 +59,9 @@ export function jobIntervalMs(
 }
 
 /**
- * The first planned run after a moment, counted from the stored one. However late a run was,
- * the next one keeps its time; whole days are days of the calendar, so "every morning at 7"
- * stays at 7 in summer. Undefined for a job that runs once, and after the last one.
+ * The first planned run after a moment. It is counted from the stored run, so one late run doesn't
+ * shift the next. Whole days are days of the calendar, so "every morning at 7" stays at 7 in
+ * summer. Undefined for a job that runs once, and after the last run.
  */
 export function plannedRunAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
   const run = runAfter(job, afterMs);
@@ -70,7 +75,7 @@ export function isAfterEnd(time: string, until: string | undefined): boolean {
 type PlannedRun = Pick<JobData, "nextRun" | "skippedTime">;
 type PlannedRuns = PlannedRun & Pick<JobData, "everySeconds" | "everyMinutes" | "until">;
 
-/** The run at a time on this device's wall. */
+/** The run at a wall-clock time of this device. */
 export function runAtWall(wallMs: number): PlannedRun {
   const nextRun = new Date(deviceClock.instantOf(wallMs)).toISOString();
   return { nextRun, ...skippedTimeOf(wallMs) };
@@ -88,7 +93,7 @@ function runAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
   }
 
   const wallMs = meantWallMs(plannedMs, job);
-  // The clocks may have changed in between: then the step before or after is the first.
+  // The clocks may have changed in between, so the right step may be the one before or after.
   const next = [step - 1, step, step + 1]
     .map((steps) => wallMs + steps * intervalMs)
     .find((wall) => deviceClock.instantOf(wall) > afterMs);
@@ -96,15 +101,15 @@ function runAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
 }
 
 /**
- * Names one run of a job until it is recorded, so that a run which was cut off is found
- * again at the next start.
+ * The id for one run of a job. It stays the same until the run is recorded, so a run that was
+ * interrupted is recognised at the next start.
  */
 export function jobRunId({ id, data }: Pick<Document, "id" | "data">): string {
   const { runs = 0, nextRun } = data as JobData;
   return `job:${id}:${runs}:${nextRun}`;
 }
 
-/** NaN when it cannot be read. Scripts write jobs too, and may leave the time out. */
+/** NaN when there is no readable time. Scripts write jobs too, and may leave it out. */
 export function nextRunMs({ nextRun }: { nextRun?: unknown }): number {
   return timeMs(nextRun);
 }

@@ -1,17 +1,17 @@
-// The numbers of a numbered list in markdown. An item put into it changes every number below,
-// as the editors do by themselves. Taken for words, these stand in the way of whoever
-// compares two versions of a text.
+// Takes the numbers of numbered lists out of markdown and puts them back. A new item changes every
+// number below it, because editors renumber the list. When two versions of a text are compared,
+// these would all look like changed words.
 
-/** Stands for a number that follows from the item before; nobody types it. */
+/** Replaces a number that is one more than the item before. Nobody can type this character. */
 export const NEXT = "\u{10FFFD}";
-/** An empty item has no blank behind its number. */
+/** An empty item may have no space after its number. */
 const ITEM = /^([ \t>]*)(\d{1,9}|\u{10FFFD})([.)])(?!\S)/u;
 const NEXT_OR_ITEM = /^[ \t>]*(?:\d|\u{10FFFD})/mu;
 
-/** A number that was taken out, by where its stand-in is. */
+/** A number that was replaced, and where its replacement stands. */
 export interface TakenNumber {
   at: number;
-  /** How long the stand-in is. */
+  /** The length of the replacement. */
   length: number;
   number: string;
 }
@@ -27,20 +27,21 @@ export function withoutNumbers(text: string): { text: string; taken: TakenNumber
   return { text: result, taken };
 }
 
-/** What the stand-ins of a text stand for, in order. */
+/** The numbers that the replacements in a text stand for, in order. */
 export function numbersIn(text: string): TakenNumber[] {
   const numbers = new Map<number, string>();
   renumbered(text, (written, next, at) => {
     if (written === NEXT) numbers.set(at, String(next));
     return written;
   });
-  // One that has got into the middle of a line counts nothing any more.
+  // A replacement that has got into the middle of a line is no list number any more; it becomes
+  // "1".
   return Array.from(text.matchAll(/\u{10FFFD}/gu), ({ index: at }) => {
     return { at, length: NEXT.length, number: numbers.get(at) ?? "1" };
   });
 }
 
-/** The text with its stand-ins counted out. */
+/** The text with all replacements turned back into numbers. */
 export function withNumbers(text: string): string {
   let result = "";
   let done = 0;
@@ -77,7 +78,10 @@ function renumbered(
   return result;
 }
 
-/** A blank line belongs to the item above, unless it ends the quote that the list is in. */
+/**
+ * Whether a line still belongs to the list item above it. A blank line does, unless it ends the
+ * quote that the list is in.
+ */
 function isInItem(line: string, list: string): boolean {
   const start = line.slice(0, list.length + 1).replace(/\s/g, " ");
   return start.padEnd(list.length + 1) === `${list} `;

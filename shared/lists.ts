@@ -13,14 +13,17 @@ export type ListItem = {
 
 export type ListData = {
   items: ListItem[];
-  /** Place among the lists on screen. */
+  /** The list's place among the lists on screen. */
   order?: number;
   /** An emoji shown for the list. */
   icon?: string;
   share?: ShareConfig;
 };
 
-/** Scripts and other devices write lists too, and many write an item as its text alone. */
+/**
+ * The items of a list. Scripts and other devices write lists too, and often give an item as plain
+ * text.
+ */
 export function itemsOf({ items }: { items?: unknown }): ListItem[] {
   if (!Array.isArray(items)) return [];
   return items.flatMap((item: unknown) => {

@@ -1,13 +1,16 @@
-// A picture in a text is an address of millions of letters. What reads, compares or copies
-// them with every word that is typed beside it holds everybody up. So whoever handles texts
-// takes them in pieces, and passes the letters of a picture on as the one string they are.
+// A picture in a text is an address of millions of letters. Reading, comparing or copying those at
+// every typed word would freeze the program. So texts are handled in pieces, and the letters of a
+// picture are passed on as one untouched string.
 
 const START = /data:[\w/+.;=-]{0,99};base64,/g;
 const END = /[^A-Za-z\d+/=]|$/g;
 const IN_DATA = /[A-Za-z\d+/=]/;
 const LONG = 1000;
 
-/** Words at even places, the letters of a picture at odd ones; a text without pictures is one. */
+/**
+ * The words of a text at even places, the letters of its pictures at odd ones. A text without
+ * pictures has one piece.
+ */
 export type Pieces = readonly string[];
 
 interface Known {
@@ -16,8 +19,9 @@ interface Known {
 }
 
 /**
- * The texts with pictures that were handled last: a note is read many times for each edit. In
- * the page, what carries texts to the host and what shows them are separate programs.
+ * The texts with pictures that were used last, as a note is read many times for each edit. They are
+ * kept globally because the page has two separate programs: one carries texts to the host, the
+ * other shows them.
  */
 const recent = ((globalThis as { knownTexts?: Known[] }).knownTexts ??= []);
 const MOST_RECENT = 6;
@@ -51,12 +55,12 @@ interface Arrived {
 }
 
 /**
- * Letters that came in parts, those that came last at the start. Whoever looks into them as one
- * string has them all copied into one place first, which holds everybody up.
+ * Long texts that arrived in parts, the latest first. Searching one as a single string would first
+ * copy all of its parts together, which freezes the program for a moment.
  */
 const arrived = ((globalThis as { arrivedTexts?: Arrived[] }).arrivedTexts ??= []);
 
-/** Adds to the parts that `partsOfText` will answer. */
+/** Adds letters to the parts from which `joinParts` makes a text. */
 export function addLetters(parts: string[], letters: string): void {
   const last = parts.at(-1);
   if (last !== undefined && last.length < PART_LETTERS) parts[parts.length - 1] = last + letters;
@@ -70,7 +74,7 @@ export function joinParts(parts: readonly string[]): string {
   return text;
 }
 
-/** For who can't take it at once. */
+/** The text in parts, for callers that can't take it at once. */
 export function* partsOfText(text: string): Generator<string> {
   const known = arrived.find((one) => one.text === text);
   if (known) return yield* known.parts;
@@ -104,50 +108,60 @@ function dataAt(text: string, from: number): string {
       if (text.slice(from, to) === data && !IN_DATA.test(text.charAt(to))) return data;
     }
   }
-  // Looking for its end, as one pattern could not take in so many letters.
+  // A search for the end of the address, as one pattern can't match so many letters.
   END.lastIndex = from;
   return text.slice(from, END.exec(text)!.index);
 }
 
-/** For who looks for words. */
+/** The text without the letters of its pictures, for searches and comparisons. */
 export function withoutData(text: string): string {
   const pieces = piecesOf(text);
   return pieces.length === 1 ? text : pieces.filter((_, at) => at % 2 === 0).join("");
 }
 
-/** Addresses and all who read them leave it as it is, and no letters of a picture look like it. */
+/**
+ * The form of a short name. It is valid inside an address, and the letters of a picture never look
+ * like it.
+ */
 const NAMES = /\.\.\.[a-z\d]{8}/g;
 
 const newName = (): string => `...${Math.random().toString(36).slice(2, 10).padEnd(8, "0")}`;
 
-/** Where only the end of an address is left, its letters would be a wall of them in the text. */
+/**
+ * Short names count only inside an address. Elsewhere a name is plain text, and restoring it would
+ * fill the note with a picture's letters.
+ */
 const NAMES_IN_ADDRESSES = new RegExp(`(?<=${START.source}${IN_DATA.source}*)${NAMES.source}`, "g");
 
 /**
- * Texts in which a short name stands for the letters of each picture. It is text like any other,
- * so it makes sense wherever the text is shown or goes.
+ * Replaces the letters of each picture in a text by a short name, and puts them back. The result is
+ * ordinary text, so it can be shown and edited anywhere.
  */
 export class LongAddresses {
   readonly #data = new Map<string, string>();
   readonly #elsewhere: (name: string) => string | undefined;
   readonly #awaited = new Set<Promise<unknown>>();
 
-  /** `elsewhere` knows the names that words may bring along from other texts. */
+  /** `elsewhere` finds the letters for names that were pasted from other texts. */
   constructor(elsewhere: (name: string) => string | undefined = () => undefined) {
     this.#elsewhere = elsewhere;
   }
 
-  /** While letters are still being read: until then `restore` leaves their name in the text. */
+  /**
+   * Resolves when all pictures have been read. Until then `restore` leaves their names in the text.
+   */
   get awaited(): Promise<unknown> | undefined {
     return this.#awaited.size ? Promise.all(this.#awaited) : undefined;
   }
 
-  /** For a picture that has its place in the text before its letters have been read. */
+  /**
+   * A name for a picture that is already placed in the text while its letters are still being read.
+   */
   nameAhead(letters: Promise<string>): string {
     const name = newName();
     const read: Promise<unknown> = letters
       .then((data) => this.#data.set(name, data))
-      // It shows as a broken picture.
+      // A picture that can't be read shows as a broken one.
       .catch(() => {})
       .finally(() => this.#awaited.delete(read));
     this.#awaited.add(read);
@@ -187,9 +201,9 @@ export class LongAddresses {
   }
 
   #nameOf(data: string): string {
-    // Compared, as a map by the data would first go through all its letters.
+    // Compared one by one: a map with the letters as its key would have to read all of them first.
     for (const [name, known] of this.#data) if (known === data) return name;
-    // What somebody types right beside an address would else be part of it when it comes back.
+    // Something typed right beside an address must not become part of the picture's letters.
     for (const [name, known] of this.#data) {
       const more = data.length - known.length;
       if (more < 0 || more > LONG) continue;

@@ -11,7 +11,7 @@ export type MemoryKind = (typeof MEMORY_TYPES)[number];
 
 /** Longest claim that the tools take, in UTF-16 units. */
 export const MEMORY_CLAIM_CAP = 200;
-/** Data of earlier versions that serves nothing any more. */
+/** Fields of earlier versions that nothing uses any more. */
 const RETIRED_MEMORY_FIELDS = ["links", "hook", "hooked", "detector", "aboutWhen"] as const;
 
 export type MemoryData = {
@@ -45,7 +45,7 @@ export function docFieldsFor(data: MemoryData): { title: string; body: string; d
   return { title: titleFor(data.claim), body: data.claim, data };
 }
 
-/** The present form of an older memory, or undefined when it has it or is empty. */
+/** The memory in its present form; undefined when it has that already or is empty. */
 export function migrateMemoryDoc(document: Document): MemoryData | undefined {
   if (hasMemorySchema(document.data)) return undefined;
   const claim = document.body.trim() || document.title.trim();
@@ -64,8 +64,8 @@ export function stripRetiredMemoryFields(data: DocumentData): DocumentData | und
 }
 
 /**
- * A write from the screens, with the text the user sees lifted into the claim that the
- * assistant reads. The memory form writes title and body only.
+ * An edit from the screens. The form writes only title and body, so the text that the user sees is
+ * copied into the claim, which the assistant reads.
  */
 export function withEditedClaim(
   memory: Document,
@@ -83,15 +83,18 @@ export function withEditedClaim(
 
 function editedClaim(memory: Document, patch: DocumentPatch): string {
   const body = (patch.body ?? claimOf(memory)).trim() || memory.title;
-  // The title is the claim's first line, and the field named "Memory".
+  // The form calls the title "Memory"; it is the first line of the claim.
   const title = patch.title?.trim() || memory.title;
   if (titleFor(body) !== memory.title) return body;
   if (body.startsWith(memory.title)) return title + body.slice(memory.title.length);
-  // It was too long to show whole, and goes on after the dots.
+  // The claim was too long for the title. What follows the dots is taken from the body.
   return title.endsWith("...") ? title.slice(0, -3) + body.slice(memory.title.length - 3) : body;
 }
 
-/** A memory that the user writes down on a screen: the assistant reads both fields. */
+/**
+ * A memory that the user writes on a screen. The text may be in title and body, and the assistant
+ * reads both as one claim.
+ */
 export function withNewClaim(input: DocumentInput): DocumentInput {
   if (input.type !== MEMORY_TYPE || hasMemorySchema(input.data ?? {})) return input;
   const title = input.title.trim();

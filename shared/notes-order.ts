@@ -8,9 +8,9 @@ export const NOTE_TYPE = "note";
 export const FOLDER_TYPE = "folder";
 
 export type NestData = {
-  /** Id of the folder it lies in; absent at the root. */
+  /** The id of the folder that it lies in; absent at the top level. */
   parentId?: string;
-  /** Orders it among its siblings (sort-keys.ts). */
+  /** Its place among the notes and folders beside it (sort-keys.ts). */
   sortKey?: string;
 };
 
@@ -21,9 +21,10 @@ export function parentIdOf(document: Pick<Document, "data">): string | undefined
 }
 
 /**
- * Where it stands, as all devices agree. One may delete a folder while another moves something
- * into it: without its parent it stands at the root. Of folders that were moved into each
- * other the first by id does, with the rest inside.
+ * The folder in which a note or folder is shown, the same on all devices. One device may delete a
+ * folder while another moves something into it: what has lost its folder is shown at the top level.
+ * If folders were moved into each other, the one with the first id is shown at the top level, with
+ * the others inside.
  */
 export function standingParent(
   document: Pick<Document, "id" | "data">,
@@ -46,15 +47,18 @@ export function sortKeyOf(document: Pick<Document, "data">): string | undefined 
 }
 
 function textField(document: Pick<Document, "data">, field: keyof NestData): string | undefined {
-  // Documents written elsewhere may lack data altogether.
+  // Documents written elsewhere may have no data at all.
   const value = (document.data as DocumentData | undefined)?.[field];
   return typeof value === "string" && value !== "" ? value : undefined;
 }
 
-/** Folders shown above a document; also ends the walk when folders lie in a circle. */
+/**
+ * How many folders above a document are shown. It also ends the search when folders lie in a
+ * circle.
+ */
 const MAX_DEPTH = 32;
 
-/** "House/Heating/Boiler" */
+/** The names of the folders and the document: "House/Heating/Boiler". */
 export function pathOf(
   store: { get(id: string): Document | undefined },
   document: Document,
@@ -84,7 +88,9 @@ export function withNest(
   return data;
 }
 
-/** Keyed ones first, by key; then the latest edit; then the id, so no two are equal. */
+/**
+ * Those with a sort key come first, by key, then the latest edit, then the id, so no two are equal.
+ */
 export function compareSiblings(a: Nested, b: Nested): number {
   const keyA = sortKeyOf(a);
   const keyB = sortKeyOf(b);

@@ -1,6 +1,6 @@
-// The `repeat` argument of the to-do tools: what a model writes for "every other
-// Friday". A field that does not apply is passed over; one that would change what the
-// user gets is refused in words the model can act on.
+// The `repeat` argument of the to-do tools: what a model writes for "every other Friday". A field
+// that doesn't apply is ignored. A field that would change what the user gets is refused, with a
+// message that tells the model what to write instead.
 
 import { isDateOnly, timeMs, type DayKey } from "./time.ts";
 import {
@@ -24,7 +24,7 @@ export interface RepeatInput {
   count?: number;
 }
 
-/** A repeat that the model must write differently. */
+/** The model must write this repeat differently. */
 export class RecurInputError extends Error {}
 
 /** The rule the argument asks for, or undefined when it asks for none. */
@@ -42,7 +42,8 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
 
   const weekdays = [fields.weekdays ?? []].flat().filter((name) => name !== "");
 
-  // "Daily" with five weekdays, or "monthly" with Monday, would come on other days than meant.
+  // "Daily" with five weekdays, or "monthly" with Monday, would repeat on other days than the user
+  // meant.
   const named = new Set(weekdays).size;
   if (freq !== "weekly" && named > 0 && named < RECUR_WEEKDAY_IDS.length) {
     throw new RecurInputError(
@@ -63,7 +64,7 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
       weekdays: days,
       monthDay: readNumber(fields.monthDay, 1),
       count,
-      // Models tend to add an end day to a count; the count is what the user said.
+      // Models tend to add an end day to a count. The count is what the user said.
       until: count === undefined ? until : undefined,
     },
     anchorDay,
@@ -103,13 +104,13 @@ function readNumber(value: unknown, least: number): number | undefined {
   return Number.isFinite(whole) && whole >= least ? whole : undefined;
 }
 
-/** -1, which no rule keeps, for a name that is no weekday. */
+/** The weekday's number. For an unknown name it is -1, which no rule accepts. */
 function weekdayNumber(name: unknown): number {
   const start = String(name).slice(0, 3).toLowerCase();
   return RECUR_WEEKDAY_IDS.findIndex((id) => id === start);
 }
 
-/** A rule in the words of the argument, to show the model what is stored. */
+/** A stored rule in the form of the argument, to show it to the model. */
 export function recurToInput(rule: RecurRule): RepeatInput {
   const { freq, interval, weekdays, monthDay, until, count } = rule;
   const weekdayIds =

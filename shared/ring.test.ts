@@ -38,7 +38,7 @@ for (const { name, data, ann, bo, silent } of cases) {
   test(name, () => {
     expect([ringsFor(data, "ann"), ringsFor(data, "bo")]).toEqual([ann, bo]);
     expect(silentForEveryone(data)).toBe(silent);
-    // Signed out there is nobody to leave out.
+    // While nobody is signed in, there is no account that could be left out.
     expect(ringsFor(data, null)).toBe(true);
   });
 }

@@ -5,12 +5,12 @@
 import { rulesOf } from "./document-types.ts";
 import type { DocumentData, DocumentInput } from "./documents.ts";
 
-/** The accounts that hear it; absent means everyone, an empty list nobody. */
+/** The accounts that hear it. When absent, everyone does; with an empty list, nobody. */
 export const RING_FOR_KEY = "ringFor";
-/** With an account id behind it: that person's own choice, which overrides the list. */
+/** Followed by an account id: that person's own choice, which counts more than the list. */
 export const RING_FOR_PERSON_PREFIX = "ringFor:";
 
-/** The audience keys as timers and alarms carry them in their data. */
+/** The fields of a timer or alarm that say who hears it. */
 export type RingAudience = {
   ringFor?: string[];
   [person: `ringFor:${string}`]: boolean;
@@ -34,12 +34,12 @@ export function ringsFor(data: DocumentData, accountId: AccountId): boolean {
   return !Array.isArray(list) || list.includes(accountId);
 }
 
-/** Whether an audience was named and, after everyone's own choice, nobody is left in it. */
+/** Whether somebody was chosen to hear it, but after everyone's own choice nobody is left. */
 export function silentForEveryone(data: DocumentData): boolean {
   return hearersOf(data)?.size === 0;
 }
 
-/** The named audience after everyone's own choice; undefined where none was named. */
+/** The accounts that hear it after everyone's own choice; undefined when nobody was chosen. */
 export function hearersOf(data: DocumentData): ReadonlySet<string> | undefined {
   const list = data[RING_FOR_KEY];
   if (!Array.isArray(list)) return undefined;

@@ -3,14 +3,14 @@
 
 export const VELMORA_SERVER_URL = "https://server.velmora.example";
 
-/** Earlier addresses, still found in stored settings and invites. */
+/** Earlier addresses, which stored settings and invites may still contain. */
 const RETIRED_SERVER_URLS: ReadonlySet<string> = new Set(["https://server.corvanth.example"]);
 
 export function isRetiredServerUrl(url: string): boolean {
   return RETIRED_SERVER_URLS.has(withoutTrailingSlash(url).toLowerCase());
 }
 
-/** The address as it answers today. */
+/** The server's present address, for one that may be outdated. */
 function currentServerUrl(url: string): string {
   return isRetiredServerUrl(url) ? VELMORA_SERVER_URL : withoutTrailingSlash(url);
 }

@@ -1,6 +1,9 @@
-// Collections in which each thing stands once, such as tags, when several people change them.
+// Changes to collections without order or repetition, such as tags, by several people at once.
 
-/** Makes of `now` what somebody made of `before`: what others have added or removed stays so. */
+/**
+ * Applies to `now` the change that somebody made to `before`. What others have added or removed
+ * stays so.
+ */
 export function withSameChange<Item>(
   now: readonly Item[],
   before: readonly Item[],

@@ -45,7 +45,7 @@ export function defaultSettings(accountServerUrl: string): Settings {
   };
 }
 
-/** The valid fields of any value. */
+/** The valid fields of whatever was read; the rest is dropped. */
 export function sanitizeSettings(raw: unknown, accountServerUrl: string): Partial<Settings> {
   if (!isRecord(raw)) return {};
   const { servers, repointed } = sanitizeServers(raw, accountServerUrl);
@@ -81,7 +81,7 @@ function sanitizeWebSearch(value: unknown): Settings["webSearch"] | undefined {
   return provider && { provider };
 }
 
-/** The server that answers the chat; the first one when the chosen one is gone. */
+/** The server that answers the chat; the first one when the chosen one no longer exists. */
 export function resolveActiveServer(settings: Settings): ModelServer | undefined {
   const { servers, activeModel } = settings;
   return servers.find((server) => server.id === activeModel.serverId) ?? servers[0];
@@ -90,7 +90,10 @@ export function resolveActiveServer(settings: Settings): ModelServer | undefined
 const NO_CHAT =
   /embed|whisper|transcribe|dall-e|gpt-image|moderation|rerank|realtime|davinci|babbage|\b(tts|bge|e5|gte|minilm|sora)\b/i;
 
-/** Few servers say what a model is for, and many list first those that only read or draw. */
+/**
+ * Whether the model can chat. Few servers say what a model is for, and many list first those that
+ * only read or draw.
+ */
 export function canChat({ id, kind }: Pick<ModelInfo, "id" | "kind">): boolean {
   return kind ? kind === "chat" : !NO_CHAT.test(id);
 }
@@ -100,8 +103,8 @@ export function hasRoutes(server: ModelServer | undefined): boolean {
 }
 
 /**
- * What a server offers to choose: its own routes, which pick a model for each request. Most
- * servers have none, and are asked for a model by its name.
+ * The models that a server offers in the menu. Some servers have routes, which pick a model for
+ * each request; then only these are offered.
  */
 export function offeredModels(server: ModelServer | undefined): ServerModel[] {
   const models = (server?.models ?? []).filter((model) => model.manual || canChat(model));
@@ -110,9 +113,9 @@ export function offeredModels(server: ModelServer | undefined): ServerModel[] {
 }
 
 /**
- * The model to ask this server for. A conversation keeps the model it began with, and on a
- * server without that one it goes on with the one chosen there: else it could never be
- * answered again. A server without routes can't choose by itself, so its first model serves.
+ * The model to ask this server for. A conversation keeps its model. If this server doesn't have it,
+ * the one chosen here answers, or the conversation could never go on. A server without routes can't
+ * choose by itself, so its first model is used.
  */
 export function modelToAsk(wanted: string, server: ModelServer, chosenId: string): string {
   const chosen = chosenId || "auto";
@@ -188,7 +191,7 @@ function sanitizeServers(
   accountServerUrl: string,
 ): { servers?: ModelServer[]; repointed: boolean } {
   if (!Array.isArray(raw.servers)) {
-    // Records once named one server by its address alone.
+    // Older records named a server by its address alone.
     if (typeof raw.serverUrl !== "string") return { repointed: false };
     const server = { id: LEGACY_SERVER_ID, name: LEGACY_SERVER_NAME, url: raw.serverUrl };
     return { servers: [{ ...server, models: [] }], repointed: false };
@@ -205,18 +208,21 @@ function sanitizeServers(
   return { ...(servers.length > 0 && { servers: cleaned }), repointed: false };
 }
 
-/** A public name like "api.example.com", which nobody should reach unencrypted. */
+/** A public host name such as "api.example.com", which should never be used without encryption. */
 const PUBLIC_NAME =
   /^([a-z0-9-]+\.)+(?!(local|lan|home|internal|localdomain|arpa)\b)[a-z]{2,}(\/|$)/i;
 
-/** Servers publish their address with what clients add to it, and people leave out its beginning. */
+/**
+ * Tidies an address as people enter it: many leave out its beginning, or copy the part that clients
+ * add.
+ */
 function cleanServerAddress(text: string): string {
   const address = text
     .trim()
     .replace(/\/+$/, "")
     .replace(/(\/v1(\/chat\/completions|\/models)?|\/chat\/completions)$/, "")
     .replace(/\/+$/, "");
-  // "localhost:8420" would count as an address too, of a kind called "localhost:".
+  // "localhost:8420" must not be read as a kind of address called "localhost:".
   if (!address || address.includes("://")) return address;
   return `${PUBLIC_NAME.test(address) ? "https" : "http"}://${address}`;
 }
@@ -251,7 +257,7 @@ function sanitizeServerModel(value: unknown): ServerModel | undefined {
 
 type ShownField = "kind" | "displayPrice" | "displayContext";
 
-/** The optional fields a picker shows, each only when it says something. */
+/** The optional fields that the model menu shows, without the empty ones. */
 function shownFields(
   model: Partial<Record<ShownField, unknown>>,
 ): Partial<Pick<ServerModel, ShownField>> {
@@ -332,7 +338,9 @@ function oneOf<const Known extends string>(known: readonly Known[], value: unkno
   return known.find((candidate) => candidate === value);
 }
 
-/** An absent field must not replace the one it is laid over. */
+/**
+ * Without its undefined fields a record can be laid over another and replaces nothing by accident.
+ */
 function withoutAbsent<T extends object>(record: T): { [K in keyof T]?: Exclude<T[K], undefined> } {
   const present = Object.entries(record).filter(([, value]) => value !== undefined);
   return Object.fromEntries(present) as { [K in keyof T]?: Exclude<T[K], undefined> };

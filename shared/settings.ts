@@ -24,9 +24,9 @@ export interface Settings {
   defaultCalendarHome: CalendarHome;
   webSearch: { provider: WebSearchProvider };
   lastChimes?: LastChimes;
-  /** Where this device was when its alarms were last set to its own hours. */
+  /** The time zone in which this device last set its alarms to its own hours. */
   alarmZone?: string;
-  /** How far this device's clock was ahead when its alarms last followed it. */
+  /** How far ahead this device's clock was when its alarms were last adjusted to it. */
   alarmClockAheadMs?: number;
 }
 
@@ -37,7 +37,7 @@ export interface LastChimes {
 
 export interface ActiveModel {
   serverId: string;
-  /** Empty: the server chooses. */
+  /** When empty, the server chooses. */
   modelId: string;
 }
 
@@ -46,13 +46,13 @@ export interface ModelServer {
   name: string;
   url: string;
   models: ServerModel[];
-  /** Outcome of the last refresh of the models; null after a good one. */
+  /** Why the last refresh of the models failed; null after a successful one. */
   lastError?: string | null;
 }
 
 export interface ServerModel {
   id: string;
-  /** Added by hand: a refresh keeps it. */
+  /** The user added it by hand, so a refresh keeps it. */
   manual: boolean;
   contextWindow: number | null;
   maxOutputTokens: number | null;
@@ -64,12 +64,12 @@ export interface ServerModel {
   displayContext?: string;
 }
 
-/** An on-device model in a picker; ready when its file is in place. */
+/** An on-device model in the menu. It is ready when its file is in place. */
 export interface LocalModelRow {
   id: string;
   label: string;
   file: string;
-  /** Where the file belongs. */
+  /** The folder that the model's file has to be put into. */
   folder: string;
   quant: string;
   sizeBytes: number;

@@ -3,10 +3,10 @@
 
 export type ShareRole = "viewer" | "editor";
 
-/** People are compared by this form of their address. */
+/** The form in which e-mail addresses are stored and compared. */
 export const normalizeEmail = (email: string): string => email.trim().toLowerCase();
 
-/** Tags are kept in this form. */
+/** The form in which tags are stored and compared. */
 export const normalizeTag = (tag: string): string => tag.trim().toLowerCase();
 
 export interface SharePersonInput {
@@ -18,7 +18,9 @@ export interface SharePerson extends SharePersonInput {
   inviteId: string;
   status: "pending" | "accepted" | "revoked";
   granteeAccount?: string;
-  /** Revoked by no decision of the owner: they gave it back, or somebody's account began anew. */
+  /**
+   * The owner did not revoke it: the person gave it back, or one of the accounts was started anew.
+   */
   hasLeft?: true;
 }
 
@@ -36,34 +38,37 @@ export interface ShareView extends ShareConfig {
 export interface SharedCollection {
   collectionId: string;
   role: ShareRole;
-  /** The to-dos of a shared tag that may only be read: nothing in a to-do names its share. */
+  /**
+   * The to-dos of a shared tag that the user may only read. A to-do itself doesn't say which share
+   * it came from.
+   */
   todoIds?: string[];
-  /** What its owner has taken out, and hears of no more. */
+  /** Documents that the owner has taken out of the share. They get no more updates. */
   takenOutIds?: string[];
-  /** It is shared no longer: what is here may be the last copy. */
+  /** The sharing has ended, so what is here may be the last copy. */
   hasEnded?: true;
 }
 
-/** Something that another person shares, as it is called here. */
+/** Something that another person shares with this user, under its name on this device. */
 export interface ReceivedShare {
   collectionId: string;
   role: ShareRole;
   kind: ShareView["kind"];
-  /** Empty while nothing has arrived. */
+  /** Empty until the first data has arrived. */
   title: string;
 }
 
-/** Something shared that has ended without this user's doing. */
+/** A share that ended without this user's doing. */
 export interface EndedShare {
   collectionId: string;
   title: string;
-  /** Whose it is, where it was accepted on this device. */
+  /** The owner's address, if the share was accepted on this device. */
   email?: string;
-  /** Of what the user can still read, and not change. */
+  /** Given when the user can still read the contents but no longer change them. */
   kind?: ReceivedShare["kind"];
-  /** Since this account began anew, what was in it is a copy of the user's own. */
+  /** This account was started anew, and the contents are now a copy of the user's own. */
   isOwnCopy?: true;
-  /** Who had it, where it is the user's own. */
+  /** If it was the user's own share: the people who had it. */
   people?: SharePersonInput[];
 }
 
@@ -81,7 +86,7 @@ export interface BlockedSender {
 
 export interface SenderReport {
   email: string;
-  /** One of spam, harassment, sexual, violence, illegal, other. */
+  /** One of: spam, harassment, sexual, violence, illegal, other. */
   reason: string;
   note?: string;
   inviteId?: string;

@@ -44,7 +44,10 @@ export function keyAfter(last?: string | null): string {
   return keyBetween(last);
 }
 
-/** -1 for a character outside the alphabet, which another device may have written. */
+/**
+ * The value of the digit; -1 for a character outside the alphabet, which another device may have
+ * written.
+ */
 function digitAt(key: string | undefined, index: number): number {
   return DIGITS.indexOf(key?.[index] ?? "?");
 }

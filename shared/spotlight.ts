@@ -8,12 +8,14 @@ export type SpotlightAction =
   { type: "start-timer"; minutes: number; label: string } | { type: "open-view"; viewId: string };
 
 export type SpotlightData = {
-  /** Higher shows first. */
+  /** Cards with a higher number are shown first. */
   priority: number;
-  /** Names the slot of a recurring card; suggesting again with it replaces the card. */
+  /**
+   * Identifies a card that comes again. A new suggestion with the same key replaces the old card.
+   */
   key?: string;
   accent?: UiThemeToken;
-  /** The timer or alarm it reports on, which ends when the card is dismissed. */
+  /** The timer or alarm that the card is about. It ends when the card is dismissed. */
   subjectId?: string;
   actionLabel?: string;
   action?: SpotlightAction;

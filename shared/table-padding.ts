@@ -1,14 +1,14 @@
-// The editor pads the cells of a table in markdown to one width, so that a word in one of them
-// changes every row. Whoever merges two versions of a text looks at the rows without that, and
-// with the same columns.
+// Merges markdown tables. The editor pads the cells of a column to the same width, so one changed
+// word changes every row. Before two versions are compared, that padding is removed, and both get
+// the same columns.
 
 import { alignItems } from "./text-diff.ts";
 
 const ROW = /^[ \t]*\|.*\|[ \t]*$/gm;
 
 /**
- * The names of the columns and the line below. Where both sides have added a column, or taken
- * one away, that line looks alike in both: with another count than the names it makes no table.
+ * The header row and the line below it. When both sides have added or removed a column, that line
+ * is the same on both; if it then doesn't match the header, the text is no longer a table.
  */
 const HEAD = /^([ \t]*\|.*\|[ \t]*)\n([ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*)$/gm;
 
@@ -18,8 +18,8 @@ const cellsOf = (row: string): string[] => row.split(/(?<!\\)\|/).slice(1, -1);
 const widthOf = (table: string): number => cellsOf(table.split("\n", 1)[0]!).length;
 
 /**
- * Merges texts without their padding. Rows that come out as they were have it again, that of
- * the last text before others.
+ * Merges texts without their padding. Rows that come out unchanged get their padding back, from the
+ * last text if several have them.
  */
 export function mergeUnpadded<Texts extends string[]>(
   texts: Texts,
@@ -46,7 +46,10 @@ export function mergeUnpadded<Texts extends string[]>(
   return padded.size ? merged.replace(ROW, (row) => padded.get(row) ?? row) : merged;
 }
 
-/** Each table gets the columns that one side has put in: a row without them would be shifted. */
+/**
+ * Gives each table the columns that the other side has added. Otherwise the cells of rows without
+ * them would be shifted.
+ */
 function withNewColumns(texts: string[]): string[] {
   const tables = texts.map((text) => text.match(TABLE) ?? []);
   if (tables.some(({ length }) => length !== tables[0]!.length)) return texts;
@@ -60,7 +63,7 @@ function withNewColumns(texts: string[]): string[] {
   });
 }
 
-/** The version at `own`, with a blank column wherever only another one has put one in. */
+/** The version at `own`, with a blank column wherever only another version has added one. */
 function widened(versions: string[], own: number): string {
   const table = versions[own]!;
   const [base, ...sides] = versions.map(columnsOf) as [string[], ...string[][]];
@@ -85,8 +88,8 @@ function widened(versions: string[], own: number): string {
 }
 
 /**
- * Names each column by its place in the base, or by the one it was put in behind and its heading.
- * Two who fill a column that was blank have filled one each.
+ * Gives each column a name: its place in the base or, if it is new, its heading and the column
+ * before it. When two people fill the same blank column, it counts as two.
  */
 function keysOf(base: string[], columns: string[]): string[] {
   const known = new Map([...alignItems(base, columns)].map(([at, column]) => [column, at]));

@@ -1,14 +1,17 @@
-// What differs between two versions of a sequence: of a text's lines, its words, or a note's
-// blocks. Offsets in text count UTF-16 units, and none lies inside a surrogate pair.
+// Finds what differs between two versions of a list: a text's lines, its words, or a note's blocks.
+// Offsets in text count UTF-16 units, and none lies inside a surrogate pair.
 
-/** From `start`, the first text up to `endA` became the second text up to `endB`. */
+/**
+ * The text from `start` to `endA` in the first version became the text from `start` to `endB` in
+ * the second.
+ */
 export interface Span {
   start: number;
   endA: number;
   endB: number;
 }
 
-/** The range of the first version that became `start` to `end` of the second. */
+/** The items `from` to `to` of the first version became `start` to `end` of the second. */
 export interface Hunk {
   from: number;
   to: number;
@@ -41,7 +44,9 @@ export function textSpan(a: string, b: string): Span | undefined {
 const isHighSurrogate = (unit: number): boolean => unit >= 0xd800 && unit <= 0xdbff;
 const isLowSurrogate = (unit: number): boolean => unit >= 0xdc00 && unit <= 0xdfff;
 
-/** The differing ranges, in order. An item that is still much the same is a range of its own. */
+/**
+ * The ranges that differ, in order. An item that was only partly changed gets a range of its own.
+ */
 export function changedItems(a: readonly string[], b: readonly string[]): Hunk[] {
   const aligned = alignItems(a, b);
   return hunksOf(a, b, aligned).concat(
@@ -52,19 +57,20 @@ export function changedItems(a: readonly string[], b: readonly string[]): Hunk[]
 }
 
 /**
- * Which item of `b` each item of `a` has become, in order: the same one, or one with much of
- * its words. Where `canBecome` forbids it, an item is gone and another has come.
+ * Finds for each item of `a` the item of `b` that it has become, in order: an equal one, or one
+ * that shares many of its words. Where `canBecome` says no, the old item counts as deleted and the
+ * new one as added.
  */
 export function alignItems(
   a: readonly string[],
   b: readonly string[],
   canBecome: (aAt: number, bAt: number) => boolean = () => true,
 ): Map<number, number> {
-  // An empty line is like any other, and tells nothing about its place.
+  // Empty lines all look the same, so they can't show which lines belong together.
   const aligned = matchItems(a, b, (item) => /\S/.test(item));
-  // The same words with other signs around them.
+  // Next, lines with the same words that differ only in punctuation or marks.
   for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
-    // One line that became one is found below without looking at its words.
+    // One line that became one line is matched below without looking at its words.
     if ((to - from) * (end - start) < 2) continue;
     const pairs = matchItems(a.slice(from, to).map(onlyWords), b.slice(start, end).map(onlyWords));
     for (const [row, column] of pairs) {
@@ -81,7 +87,8 @@ export function alignItems(
     );
     for (const [row, column] of pairs) aligned.set(from + row, start + column);
   }
-  // What is left has changed beyond recognition: as many here as there are the same ones.
+  // What is left has changed too much to recognise. If both sides have the same number of lines,
+  // they are matched in order.
   for (const { from, to, start, end } of hunksOf(a, b, aligned)) {
     if (to - from !== end - start) continue;
     for (let at = 0; at < to - from; at++) {
@@ -91,7 +98,7 @@ export function alignItems(
   return aligned;
 }
 
-/** More pairs than these are not compared by their words. */
+/** With more pairs than this, lines aren't compared by their words. */
 const MOST_PAIRS = 10_000;
 
 export const onlyWords = (text: string): string =>
@@ -107,7 +114,10 @@ function wordsIn(text: string): Words {
   return words;
 }
 
-/** From 0 to 1, by the letters of the words that stand in both; 0 also when it is little. */
+/**
+ * How alike two lines are, from 0 to 1, by the length of the words that both have. A small likeness
+ * counts as 0.
+ */
 function likeness(a: Words, b: Words): number {
   let common = 0;
   let all = 0;
@@ -119,13 +129,13 @@ function likeness(a: Words, b: Words): number {
   return all && common / all > 0.3 ? common / all : 0;
 }
 
-/** The pairs, in order on both sides, that are most alike together. */
+/** The matching pairs, in order on both sides, with the greatest likeness in total. */
 function bestPairs(
   rows: number,
   columns: number,
   likenessOf: (row: number, column: number) => number,
 ): Pair[] {
-  /** For the items from a row and a column on. */
+  /** For each row and column: the best total for the items from there on. */
   const best = Array.from({ length: rows + 1 }, () => new Float64Array(columns + 1));
   const alike = Array.from({ length: rows }, () => new Float64Array(columns));
   for (let row = rows - 1; row >= 0; row--) {
@@ -149,38 +159,38 @@ function bestPairs(
 }
 
 /**
- * Letters that make words with their neighbours. Where people write without spaces, a whole
- * sentence would count as one word.
+ * Letters that form words. Languages written without spaces are left out, as a whole sentence would
+ * count as one word.
  */
 const LETTER = String.raw`[[\p{L}\p{M}\p{N}]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]]`;
 export const ENDS_IN_WORD = new RegExp(`${LETTER}$`, "v");
 export const STARTS_IN_WORD = new RegExp(`^${LETTER}`, "v");
-/** A word without end would be too much for the pattern. */
+/** The length is limited, as a very long word would be too much for the pattern. */
 export const WORDS = new RegExp(`(?:${LETTER}|_){1,1000}|[^]`, "gv");
 const BLANK = /^\s$/;
 
-/** Whether what stands before a place and behind it is one word. */
+/** Whether the texts before and after a place form one word there. */
 export const isWithinWord = (before: string, after: string): boolean =>
-  // With more, the pattern for ends would go through all of it.
+  // Two characters are enough; with more, the pattern would search the whole text.
   ENDS_IN_WORD.test(before.slice(-2)) && STARTS_IN_WORD.test(after);
 
-/** How many letters behind a caret go on with the word in front of it. */
+/** How many letters after the caret still belong to the word before it. */
 export const restOfWord = (before: string, after: string): number =>
   isWithinWord(before, after) ? after.match(WORDS)![0].length : 0;
 
 /**
- * An address, a link to a note, a price, a time, a day, or a picture made of several
- * signs: half of each is another one.
+ * Things that change only as a whole, as half of each would mean something else: an address, a link
+ * to a note, a price, a time, a day, an emoji made of several characters.
  */
 const WHOLES =
   /(?<![\w.+-])[\w.+-]{1,64}@[\w.-]{1,255}\w|(?:https?:\/\/|data:)[^\s()<>]{1,2000}|\[\[[^[\]\n]{1,500}\]\]|\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
 
-/** Further away from a difference nothing tells more about it: no word is as long. */
+/** How far around a difference the text is searched for such things. None is longer. */
 const NEARBY = 1000;
 
 /**
- * The differing ranges of two texts, found by their words and narrowed to the letters, but for
- * what changes only as a whole.
+ * The ranges that differ between two texts. They are found word by word and then narrowed to single
+ * letters, except in things that change only as a whole.
  */
 export function changedLetters(a: string, b: string): Hunk[] {
   const span = textSpan(a, b);
@@ -217,7 +227,10 @@ function changedNearby(a: string, b: string): Hunk[] {
   return hunks;
 }
 
-/** Tells of ranges, asked for in their order, how far what they cut into goes beyond them. */
+/**
+ * Says how far a range must grow so that it cuts nothing in half. Ranges must be asked for in
+ * order.
+ */
 function wholesIn(text: string) {
   const wholes = Array.from(text.matchAll(WHOLES), ({ index, 0: { length } }) => {
     return { start: index, end: index + length };
@@ -253,14 +266,14 @@ function differingLetters(a: string, b: string): Hunk[] {
   });
 }
 
-/** Where each item begins in the joined text, and where the last one ends. */
+/** Where each item begins in the joined text, and finally where the last one ends. */
 export function offsetsOf(items: readonly string[]): number[] {
   const offsets = [0];
   for (const item of items) offsets.push(offsets.at(-1)! + item.length);
   return offsets;
 }
 
-/** The ranges between the matches. */
+/** The ranges between the matched items. */
 function hunksOf(
   a: readonly string[],
   b: readonly string[],
@@ -279,7 +292,7 @@ function hunksOf(
   return hunks;
 }
 
-/** Which item of `b` each item of `a` has become, in order; changed items have none. */
+/** Finds for each item of `a` the equal item of `b`, in order. Changed items have none. */
 export function matchItems<Item>(
   a: readonly Item[],
   b: readonly Item[],
@@ -307,7 +320,7 @@ export function matchItems<Item>(
 
 type Pair = readonly [aAt: number, bAt: number];
 
-/** Items that stand once in each part: they are sure to be the same ones. */
+/** Items that occur only once in each part, so they are sure to be the same ones. */
 function itemsOnlyOnce<Item>(
   a: readonly Item[],
   aFrom: number,
@@ -334,7 +347,7 @@ export function longestRise(pairs: readonly Pair[]): Pair[] {
     pair: Pair;
     before: Link | undefined;
   }
-  /** For each length, the row that ends lowest. */
+  /** For each length, the chain whose last pair has the lowest place. */
   const rows: Link[] = [];
   for (const pair of pairs) {
     let low = 0;

@@ -1,9 +1,9 @@
-// Brings what others have written into a text that was changed as well. No word that either
-// side has written is lost, and every letter typed here stays behind the one it was typed
-// after: what only one side changed comes from that side, and where both wrote the same words
-// anew, both versions of the lines stay.
-//
-// The host merges what is saved by these rules, and the editors what they are told.
+// Merges what others have written into a text that was changed here as well. No word that either
+// side has written is lost, and every letter typed here stays behind the one it was typed after.
+// What only one side changed comes from that side. Where both rewrote the same words, both versions
+// of the line stay.
+// The host uses these rules for what is saved, and the editors for changes that arrive while the
+// user types.
 
 import { numbersIn, withoutNumbers } from "./list-numbers.ts";
 import { LongAddresses } from "./long-addresses.ts";
@@ -27,9 +27,9 @@ export interface TextChange {
 
 export interface MergeResult {
   text: string;
-  /** What turns the current text into `text`: in order, with letters between any two. */
+  /** The changes that turn the current text into `text`, in order; no two of them touch. */
   changes: TextChange[];
-  /** Whether edits made here live on beside the incoming ones. */
+  /** Whether the text still contains edits that were made here. */
   kept: boolean;
 }
 
@@ -51,7 +51,10 @@ export function mergeText(
   return { text, changes, kept: text !== incoming };
 }
 
-/** The changes for the text that has its numbers, which count anew where they must. */
+/**
+ * The merged changes, translated to the text with its list numbers. Numbers change where the list
+ * has to be renumbered.
+ */
 function withNumbers(
   { text, taken }: ReturnType<typeof withoutNumbers>,
   found: TextChange[],
@@ -61,7 +64,7 @@ function withNumbers(
   if (!taken.length && !merged.length) return found;
 
   const changes: TextChange[] = [];
-  /** How much further on things are in the text with numbers, and in the merged one. */
+  /** By how much places differ in the text with numbers, and in the merged one. */
   let toText = 0;
   let toMerged = 0;
   let nextTaken = 0;
@@ -100,14 +103,17 @@ function withNumbers(
   return changes;
 }
 
-/** Changes that meet are one. */
+/** Adds a change; if it touches the last one, the two become one. */
 function addTo(changes: TextChange[], change: TextChange): void {
   const last = changes.at(-1);
   if (last?.to !== change.from) changes.push(change);
   else Object.assign(last, { to: change.to, insert: last.insert + change.insert });
 }
 
-/** Where both wrote anew at one place, the other side's words come first. */
+/**
+ * Merges two texts and keeps everything. Where both rewrote the same place, the other side's words
+ * come first.
+ */
 export function mergeKeepingAll(base: string, mine: string, theirs: string): string {
   if (base === theirs || mine === theirs) return mine;
   const addresses = new LongAddresses();
@@ -127,8 +133,9 @@ function withChanges(text: string, changes: readonly TextChange[]): string {
 }
 
 /**
- * Inside, every line begins with its line ending, the first one too. So a new line goes to the
- * end of the one before it, and a caret at the start of a line stays there.
+ * In here a line break belongs to the start of the following line, and the first line gets one too.
+ * So a new line is added at the end of the one before it, and a caret at the start of a line stays
+ * there.
  */
 function incomingChanges(base: string, mine: string, theirs: string): TextChange[] {
   const [was, my, their] = [base, mine, theirs].map((text) =>
@@ -140,7 +147,7 @@ function incomingChanges(base: string, mine: string, theirs: string): TextChange
 
 type Merge = (was: string, my: string, their: string) => TextChange[];
 
-/** Goes through lines, or through the sentences of one. */
+/** Merges piece by piece: the lines of a text, or the sentences of one line. */
 function mergePieces(was: string[], my: string[], their: string[], merge: Merge): TextChange[] {
   const hunksOf = (before: string[], now: string[]) => {
     const hunks = changedItems(before, now);
@@ -168,7 +175,7 @@ function mergePieces(was: string[], my: string[], their: string[], merge: Merge)
   return changes;
 }
 
-/** The text itself lacks the first line ending, so what begins there moves one letter on. */
+/** The actual text has no line break before its first line, so places at its start move by one. */
 function withoutFirstEnding({ from, to, insert }: TextChange, length: number): TextChange {
   if (from > 0) return { from: from - 1, to: to - 1, insert };
   const isToEnd = to > length;
@@ -183,7 +190,7 @@ interface Place {
 
 const byPlace = (a: Place, b: Place): number => a.from - b.from || a.to - b.to;
 
-/** The places where anything has changed; changes that meet are one place. */
+/** The places where either side has changed something. Changes that touch are one place. */
 function changedPlaces(hunks: Hunk[]): Place[] {
   const places: Place[] = [];
   for (const { from, to } of hunks.sort(byPlace)) {
@@ -196,22 +203,23 @@ function changedPlaces(hunks: Hunk[]): Place[] {
 }
 
 /**
- * A line broken in two, or two made one, is one change: what others write into either half
- * must find its place there.
+ * Makes one change of a line that was split in two, or of two that were joined, so that what others
+ * write into either half finds its place.
  */
 function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
-  // A line that only has other signs around its words, as another bullet, is no half of one.
+  // A line that kept its words and only changed the marks around them, such as its bullet, is no
+  // half of a split line.
   const hasItsWords = ({ from, to, start, end }: Hunk) =>
     to - from === 1 && end - start === 1 && onlyWords(was[from]!) === onlyWords(now[start]!);
   const joined: Hunk[] = [];
   for (const hunk of hunks.sort(byPlace)) {
-    // The broken line may have become either half, or what was written between them.
+    // The line may have become either half, or the other half is new text.
     const before = [joined.at(-1), joined.at(-2)];
     const at = before.findIndex((first, place) => {
       const next = place ? before[0]! : hunk;
       if (!first || first.to !== next.from || first.end !== next.start) return false;
       if (place && (next.to !== hunk.from || next.end !== hunk.start)) return false;
-      // With as many lines as before, as the rows of a table, each was changed for itself.
+      // If the number of lines is unchanged, as in the rows of a table, each was changed by itself.
       if (hunk.to - first.from === hunk.end - first.start) return false;
       if (hasItsWords(first) || hasItsWords(hunk)) return false;
       return haveSameEnds(was.slice(first.from, hunk.to), now.slice(first.start, hunk.end));
@@ -224,8 +232,8 @@ function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
 }
 
 /**
- * Of several lines deleted at once, only those in which others have written come back. The
- * blank ones between paragraphs go with these; a table or a block of code is one thing.
+ * When several lines were deleted at once, only those come back in which others have written. The
+ * blank lines between paragraphs go with them; a table or a block of code stays whole.
  */
 function withoutOthers(hunk: Hunk, was: string[]): Hunk[] {
   const { from, to, start, end } = hunk;
@@ -250,7 +258,7 @@ export function haveSameEnds(a: readonly string[], b: readonly string[]): boolea
 
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 
-/** Finds the places, asked for in their order, in the text that the hunks lead to. */
+/** Finds where places of the old text are in the new one. Places must be asked for in order. */
 function followLines(changed: Hunk[]) {
   const hunks = changed.sort(byPlace);
   let next = 0;
@@ -270,15 +278,18 @@ function followLines(changed: Hunk[]) {
 
 function mergeLines(was: string, my: string, their: string): TextChange[] {
   const sentences = [was, my, their].map(sentencesOf) as Three<string[]>;
-  // Of a long paragraph that both have worded anew somewhere, only that sentence stays twice.
-  // Letter by letter, a very long one would take too long.
+  // In a long paragraph that both have reworded somewhere, only the sentence in dispute is kept
+  // twice. Very long sentences aren't compared letter by letter, as that would take too long.
   return sentences.every(({ length }) => length > 2) &&
     (was.length > LONG_LINE || !(mergeLetters(was, my, their) ?? mergeBehindMarks(was, my, their)))
     ? mergePieces(...sentences, mergeSentences)
     : mergePlace(was, my, their);
 }
 
-/** What the line begins with, then each sentence with the spaces behind it; none of several lines. */
+/**
+ * The marks at the start of a line, then each sentence with the spaces after it. Empty for several
+ * lines.
+ */
 function sentencesOf(line: string): string[] {
   const [mark] = LINE_START.exec(line) ?? [""];
   if (line.includes("\n", 1)) return [];
@@ -298,7 +309,7 @@ function mergeSentences(was: string, my: string, their: string): TextChange[] {
 
 function mergePlace(was: string, my: string, their: string): TextChange[] {
   if (their === was || my === their) return [];
-  // Deleted by one side, written in by the other.
+  // They deleted what was changed here, so it stays.
   if (!their && my !== was) return [];
   if (!my) return [{ from: 0, to: 0, insert: their }];
 
@@ -315,14 +326,18 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
 
 const LINE_MARKS = /^\n\s*(?:(?:[-*+>]|#+|\u{10FFFD}[.)]) +(?:\[[ xX]\] +)?)*(?:&#x20;)?/u;
 
-/** Both can have changed what kind of line it is. It is still one line, of one of these kinds. */
+/**
+ * Merges two versions of a line when both may have changed its kind, for instance to a heading or a
+ * list item. It stays one line, of one of these kinds.
+ */
 function mergeBehindMarks(...texts: Three) {
   const marks = texts.map((text) => LINE_MARKS.exec(text)?.[0] ?? "") as Three;
   const rests = texts.map((text, at) => text.slice(marks[at]!.length)) as Three;
   if (marks.includes("") || rests.some((rest) => rest.includes("\n"))) return undefined;
-  // A number that does not count up may be a word, as a year, and must not give way to a mark.
+  // A number that is not part of the count may be a word, such as a year, and must not be replaced
+  // by a mark.
   if (rests.some((rest) => /^\d+[.)](?!\S)/.test(rest))) return undefined;
-  // With no word left it may be another line, which must not get this one's tick.
+  // If no word is left from before, it may be another line, which must not get this one's tick.
   const [was, my, their] = rests.map((rest) => new Set(rest.match(WORD)));
   if (was!.intersection(my!).isDisjointFrom(their!)) return undefined;
   const changes = mergeLetters(...rests);
@@ -339,19 +354,22 @@ function mergeBehindMarks(...texts: Three) {
   ];
 }
 
-/** A tick counts most, then a box that is newly empty. Another bullet is only an editor's habit. */
+/**
+ * Decides whose marks win: a tick counts most, then a new empty box. Another bullet is only an
+ * editor's habit.
+ */
 function weightOf(marks: string, before: string): number {
   const [box, boxBefore] = [marks, before].map((text) => /\[(.)\]/.exec(text)?.[1]?.toLowerCase());
   if (box && box !== boxBefore) return box === "x" ? 3 : 2;
   return marks.replace(/[*+]/g, "-") === before.replace(/[*+]/g, "-") ? 0 : 1;
 }
 
-/** Undefined when both have written the same words anew. */
+/** Undefined when both have rewritten the same words. */
 function mergeLetters(was: string, my: string, their: string): TextChange[] | undefined {
   const changes = bringIn(was, my, their);
   if (changes) return changes;
-  // What only stands in the way of one side's edits may find its place the other way round, as
-  // what was written among words that are deleted here.
+  // If their changes find no place in this text, mine may find one in theirs: for instance words
+  // that they wrote among those deleted here.
   const mirrored = bringIn(was, their, my);
   return mirrored && editsOf(my, withChanges(their, mirrored));
 }
@@ -366,12 +384,13 @@ const editsOf = (was: string, text: string): Edit[] =>
 function bringIn(was: string, my: string, their: string): TextChange[] | undefined {
   const myEdits = editsOf(was, my);
   const edits = editsOf(was, their);
-  // Words that the other side has deleted need no marks any more.
+  // Bold or similar marks around words that the other side has deleted aren't needed any more.
   if (marksOfDeleted(myEdits, edits).length) return undefined;
   const needless = marksOfDeleted(edits, myEdits);
   const needed = edits.filter((edit) => !needless.includes(edit));
   const { theirs: theirEdits, left } = joinMarks(myEdits, needed);
-  // A blank that somebody has gone on behind parts two words by now, or a mark and a word.
+  // When one side deletes a space and the other writes on after it, the space is needed between the
+  // words.
   const isNeeded = ({ from, to, insert }: Edit, others: Edit[]) =>
     !insert &&
     !/\S/.test(was.slice(from, to)) &&
@@ -386,7 +405,7 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
     if (isNeeded(theirs, myEdits)) continue;
     const inTheWay = myEdits.filter((mine) => collide(was, mine, theirs));
     if (inTheWay.length) {
-      // Words that they deleted stay when somebody has written among them.
+      // They deleted words in which somebody has written here, so the words stay.
       if (!theirs.insert || inTheWay.every((mine) => goesBeyond(mine, theirs))) continue;
       return undefined;
     }
@@ -397,10 +416,10 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
       if (mine.to > theirs.from) break;
       if (mine.from === theirs.to) {
         if (isRoomForWords(was, mine, theirs)) break;
-        // An earlier version of what was typed here, on its way back.
+        // This is an earlier version of what was typed here, coming back from another device.
         isThere = mine.insert.startsWith(theirs.insert) && !isOwnWord(was, mine, theirs);
         if (!isThere && areMarks(mine, theirs)) {
-          // That of a whole line stands before that of its words.
+          // The mark of a whole line comes before a mark of its words.
           const [isMyLine, isTheirLine] = [mine, theirs].map(({ insert }) => /\s$/.test(insert));
           if (isTheirLine && !isMyLine) break;
           if (isMyLine && !isTheirLine) {
@@ -416,7 +435,7 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
         if (isThere) break;
         if (areOneWord(was, mine, theirs)) return undefined;
         if (!goesOn(was, mine, theirs)) break;
-        // Both have gone on behind one blank.
+        // Both have typed on after the same space, so their words need one of their own.
         if (isWithinWord(mine.insert, theirs.insert)) theirs.insert = ` ${theirs.insert}`;
       }
       from += growthOf(mine);
@@ -429,8 +448,8 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
 const growthOf = ({ from, to, insert }: Edit): number => insert.length - (to - from);
 
 /**
- * Both can have set words in bold, or in the like, that overlap: then all of them are. Answers
- * what is still to be done of theirs, and which of my marks are left inside.
+ * When both have set overlapping words in bold (or another style), all of them become bold. Returns
+ * which of their edits are still to be made, and which of my marks are now inside and must go.
  */
 function joinMarks(mine: Edit[], theirs: Edit[]): { theirs: Edit[]; left: Edit[] } {
   const done = new Set<Edit>();
@@ -470,14 +489,17 @@ function markedRanges(edits: Edit[]): [start: Edit, end: Edit][] {
   return ranges;
 }
 
-/** In the version that both sides started from. */
+/** An edit, with its places counted in the version that both sides started from. */
 type Edit = TextChange;
 
-/** Theirs is the same, or an earlier version of it on its way back. */
+/** Whether their edit is the same as mine, or an earlier version of it that comes back. */
 const goesBeyond = (mine: Edit, theirs: Edit): boolean =>
   mine.from === theirs.from && mine.to === theirs.to && mine.insert.startsWith(theirs.insert);
 
-/** Somebody else's "Butter" is no half of the "Buttermilk" that was typed here. */
+/**
+ * Whether my text only happens to begin with theirs: somebody else's "Butter" is not the beginning
+ * of the "Buttermilk" typed here.
+ */
 const isOwnWord = (was: string, mine: Edit, theirs: Edit): boolean =>
   endsWithinWord(theirs.insert, mine.insert) &&
   (/\s/.test(theirs.insert) || !ENDS_IN_WORD.test(letterBefore(was, theirs.from)));
@@ -485,7 +507,10 @@ const isOwnWord = (was: string, mine: Edit, theirs: Edit): boolean =>
 const endsWithinWord = (part: string, whole: string): boolean =>
   isWithinWord(part, whole.slice(part.length));
 
-/** A blank or an empty item is for their next word: it would run into one that took its place. */
+/**
+ * Whether they have just made room for their next word: a space or an empty list item. If my words
+ * took that place, theirs would run into them.
+ */
 const isRoomForWords = (was: string, mine: Edit, theirs: Edit): boolean =>
   /^(?:\n|$)/.test(was.slice(theirs.from)) &&
   /^\s[^\p{L}\p{N}]*$/u.test(theirs.insert) &&
@@ -499,16 +524,18 @@ function collide(was: string, a: Edit, b: Edit): boolean {
   if (first.to !== second.from || (first.from === first.to && second.from === second.to)) {
     return false;
   }
-  // One takes letters away, the other adds some to the same word.
+  // One edit removes letters, the other adds some to the same word.
   const before = first.from < first.to ? was.slice(first.from, first.to) : first.insert;
   const after = second.from < second.to ? was.slice(second.from, second.to) : second.insert;
   return isWithinWord(before, after);
 }
 
-/** With more, the patterns for ends would go through all of it. */
+/** Two characters are enough; with more, the patterns would search the whole text. */
 const letterBefore = (text: string, at: number): string => text.slice(Math.max(0, at - 2), at);
 
-/** The live editor leaves no blank behind the mark of an empty item. */
+/**
+ * A line with nothing but marks. The live editor writes no space after the mark of an empty item.
+ */
 const ONLY_MARKS = /^[ \t>]*(?:(?:[-*+]|[\d\u{10FFFD}]+[.)])(?: +\[[ xX]\])?|#+)?\s*$/u;
 
 /** Whether words written at one place, where nothing followed, would run into each other. */
@@ -523,17 +550,22 @@ function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
   );
 }
 
-/** Whether both only put signs of markdown there. Those of both would be what neither meant. */
+/**
+ * Whether both edits only add markdown marks there. Keeping both would give a style that neither
+ * meant.
+ */
 const areMarks = (...edits: Edit[]): boolean =>
   edits.every(
     ({ from, to, insert }) => from === to && /^(?:[#>*_~`+-]|\[[ x]\]|[^\S\n])+$/.test(insert),
   );
 
-/** Of two marks the same one must win on both sides. */
+/** Chooses between two marks, so that both sides choose the same one. */
 const isLonger = (one: string, other: string): boolean =>
   one.length === other.length ? one > other : one.length > other.length;
 
-/** Whether the words typed here go on with what stood there, so that nothing may come between. */
+/**
+ * Whether the words typed here continue what stood before them, so that nothing may come between.
+ */
 function goesOn(was: string, mine: Edit, theirs: Edit): boolean {
   const before = letterBefore(was, mine.from);
   const isAtLineEnd = /[^\n]$/.test(before) && /^(?:\n|$)/.test(was.slice(mine.from));

@@ -8,7 +8,7 @@ export type DayKey = string;
 
 export const MINUTE_MS = 60_000;
 export const HOUR_MS = 60 * MINUTE_MS;
-/** Of one without a clock change. */
+/** The length of a day without a clock change. */
 export const DAY_MS = 24 * HOUR_MS;
 
 const STORED = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/;
@@ -22,7 +22,8 @@ const ZONED = /^\d{4}-\d{2}-\d{2}[Tt ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:[Zz]|[+
  */
 export function timeMs(text: unknown): number {
   if (typeof text !== "string") return Number.NaN;
-  // As documents hold it: screens read thousands of these.
+  // The form in which documents hold times. It is read the quick way, as screens read thousands of
+  // them.
   if (STORED.test(text)) return Date.parse(text);
   const trimmed = text.trim();
 
@@ -58,7 +59,7 @@ function wallTimeMs(fields: RegExpExecArray): number {
 
   const milliseconds = Number((fields[7] ?? "").padEnd(3, "0").slice(0, 3));
   const date = new Date(year, month - 1, day, hour, minute, second, milliseconds);
-  // Years below 100 would count from 1900.
+  // The constructor would take a year below 100 as one after 1900.
   if (year < 100) date.setFullYear(year, month - 1, day);
   return date.getTime();
 }
@@ -121,7 +122,7 @@ export function localDateKey(moment: Moment = Date.now()): DayKey {
   return `${year}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
-/** "Wed": a model that has miscounted a date sees it by the day. */
+/** The weekday, "Wed". With it a model notices that it has miscounted a date. */
 export function weekdayOf(time: unknown): string | undefined {
   const date = new Date(timeMs(time));
   return Number.isNaN(date.getTime()) ? undefined : date.toDateString().slice(0, 3);
@@ -135,7 +136,10 @@ export function deviceTimeZone(): string {
   }
 }
 
-/** What tells the model when a message was sent: "Sunday, June 21, 2026 at 9:05 AM GMT+2 (Europe/Berlin)". */
+/**
+ * The text that tells the model when a message was sent: "Sunday, June 21, 2026 at 9:05 AM GMT+2
+ * (Europe/Berlin)".
+ */
 export function localNowLabel(moment: Moment = Date.now()): string {
   let label: string;
   try {

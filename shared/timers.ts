@@ -11,15 +11,18 @@ export type TimerStatus = "running" | "paused" | "ringing" | "done";
 export type TimerData = RingAudience & {
   status: TimerStatus;
   durationMs: number;
-  /** Start of this run. Only a new run changes it, so with the id it names the run. */
+  /**
+   * When this run started. It changes only with a new run, so together with the id it identifies
+   * the run.
+   */
   startedAt: string;
-  /** While running. */
+  /** When the countdown ends; only while it runs. */
   endsAt?: string;
-  /** While paused. */
+  /** What is left; only while the timer is paused. */
   remainingMs?: number;
   /** When the countdown ended or was stopped. */
   completedAt?: string;
-  /** It rings for nobody any more but still waits to be dismissed. */
+  /** It has stopped ringing for everyone, but still waits to be dismissed. */
   quiet?: true;
   /** A chime id; absent means each device's last-used one. */
   sound?: string;
@@ -36,14 +39,14 @@ export function startTimer(durationMs: number, nowMs: number): TimerData {
   };
 }
 
-/** What is left on the clock; 0 for a timer that no longer counts. */
+/** The time left; 0 for a timer that no longer counts. */
 export function remainingMs(data: TimerData, nowMs: number): number {
   if (data.status === "paused") return data.remainingMs ?? 0;
   if (data.status !== "running" || !data.endsAt) return 0;
   return Math.max(0, timeMs(data.endsAt) - nowMs) || 0;
 }
 
-/** What stays through all states of a run. */
+/** The fields that stay the same as long as a run lasts. */
 function runOf({ durationMs, startedAt, sound }: TimerData) {
   return { durationMs, startedAt, ...(sound !== undefined && { sound }) };
 }
@@ -57,7 +60,7 @@ export function resumeTimer(data: TimerData, nowMs: number): TimerData {
   return { status: "running", ...runOf(data), endsAt };
 }
 
-/** The whole time once more. */
+/** Starts the timer again with its full time. */
 export function restartTimer(data: TimerData, nowMs: number): TimerData {
   return { status: "running", ...runOf(data), endsAt: isoTime(nowMs + data.durationMs) };
 }

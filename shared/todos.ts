@@ -22,7 +22,7 @@ export const TAG_SHARE_TYPE = "tagShare";
 
 export const PRIORITIES = ["low", "medium", "high"] as const;
 export type Priority = (typeof PRIORITIES)[number];
-/** As people read them. */
+/** The order in which people see the priorities. */
 export const HIGHEST_FIRST = PRIORITIES.toReversed();
 
 export const FREQS = ["daily", "weekly", "monthly", "yearly"] as const;
@@ -30,13 +30,13 @@ export type Freq = (typeof FREQS)[number];
 
 export type TodoData = SkippedTime & {
   status: "open" | "done";
-  /** A day, or a stored time. */
+  /** A day, or a time as documents store it. */
   due?: string;
   priority?: Priority;
-  /** Place within its priority, set by hand on screen. */
+  /** The to-do's place within its priority, set by hand on screen. */
   order?: number;
   completedAt?: string;
-  /** On every instance of a repeating to-do. */
+  /** The rule of a repeating to-do; every to-do of the series has it. */
   recur?: RecurRule;
   /** Shared by the instances of one series: the id of the first. */
   seriesId?: string;
@@ -46,7 +46,7 @@ export type TodoData = SkippedTime & {
 
 export type RecurRule = {
   freq: Freq;
-  /** Every so many of the unit; absent is 1. */
+  /** Repeats every this many days, weeks, months or years; 1 when absent. */
   interval?: number;
   /** Weekly: 0 is Sunday, ascending. */
   weekdays?: number[];
@@ -60,10 +60,10 @@ export type RecurRule = {
   anchor?: DayKey;
 };
 
-/** Of something that repeats: the one that was named, or all of it. */
+/** What a change to a repeating item applies to: the one that was named, or the whole series. */
 export type RepeatScope = "occurrence" | "series";
 
-/** Who a tag is shared with; one document for each space and tag. */
+/** The people with whom a tag is shared. There is one such document for each space and tag. */
 export type TagShareData = ShareConfig & { tag: string };
 
 export interface NextInstance extends SkippedTime {
@@ -73,9 +73,9 @@ export interface NextInstance extends SkippedTime {
 }
 
 export interface SeriesDeletePlan {
-  /** Open instances, to delete. */
+  /** To-dos of the series that are still open, and are deleted. */
   remove: string[];
-  /** Done ones, which stay as history without their rule. */
+  /** To-dos of the series that are done. They stay as history, without the rule. */
   strip: string[];
 }
 
@@ -85,7 +85,7 @@ export function dueDayKey(due: string): DayKey {
   return Number.isNaN(ms) ? due.slice(0, 10) : localDateKey(ms);
 }
 
-/** The due on another day, at the same time on the wall. */
+/** Moves a due date to another day, at the same time of day. */
 export function withDueDay(due: string, day: DayKey): string {
   const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
   if (Number.isNaN(ms)) return day;
@@ -110,7 +110,8 @@ export function withDueDay(due: string, day: DayKey): string {
 export function recurOf(data: { recur?: unknown }): RecurRule | undefined {
   const rule = data.recur;
   if (!isRecord(rule) || !isFreq(rule.freq)) return undefined;
-  // Guests write rules too, and an object that can't be made a text would end the whole screen.
+  // Guests write rules too, and an object that can't be converted to text would break the whole
+  // screen.
   const { weekdays, monthDay, until, count, anchor } = rule;
   const values = [weekdays, monthDay, until, count, anchor].flat();
   return values.some((value) => value && typeof value === "object")
@@ -122,7 +123,7 @@ function endsBefore(rule: RecurRule, day: DayKey): boolean {
   return rule.until !== undefined && day > rule.until;
 }
 
-/** A sound rule out of loose fields, or undefined when they name no frequency. */
+/** A valid rule made from fields that may be wrong; undefined when they name no frequency. */
 export function normalizeRecur(raw: unknown, anchorDay: DayKey): RecurRule | undefined {
   if (!isRecord(raw) || !isFreq(raw.freq)) return undefined;
   const { freq, until } = raw;
@@ -152,8 +153,8 @@ function weekdaysFrom(value: unknown): number[] | undefined {
  * falls; undefined when that day lies after the rule's end.
  */
 export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | undefined {
-  // Day keys end with the year 9999. What lies beyond compares as earlier, and whoever asks
-  // for one day after the other would never come to an end.
+  // Day keys end with the year 9999. A later one compares as earlier, so a search day by day would
+  // never end.
   if (!isDateOnly(from)) return undefined;
   const anchor = rule.anchor !== undefined && isDateOnly(rule.anchor) ? rule.anchor : from;
   const search = { daily: dailyDay, weekly: weeklyDay, monthly: monthlyDay, yearly: yearlyDay };
@@ -162,8 +163,8 @@ export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | und
 }
 
 /**
- * The day a series that starts now begins on. Its interval counts from there: every fourth
- * Monday begins with the next one.
+ * The day on which a series that starts now begins. Its interval counts from there: "every fourth
+ * Monday" begins with the next Monday.
  */
 export function firstOccurrence(rule: RecurRule, from: DayKey): DayKey | undefined {
   return occurrenceOnOrAfter({ ...rule, interval: 1 }, from);
@@ -184,7 +185,7 @@ const weeklyDay: DaySearch = (rule, anchor, start) => {
   const firstSunday = addDaysKey(anchor, -weekdayOfKey(anchor));
   const blockDays = 7 * intervalOf(rule);
   const block = Math.max(0, Math.floor(daysBetweenKeys(firstSunday, start) / blockDays));
-  // Every day of the first block may lie before the start; the second has one for sure.
+  // All days of the first block may lie before the start. The second block has one for certain.
   return [block, block + 1]
     .flatMap((number) => weekdays.map((day) => addDaysKey(firstSunday, number * blockDays + day)))
     .find((day) => day >= start);
@@ -222,7 +223,8 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   const rule = recurOf(todo);
   if (!rule || isLastInstance(todo)) return undefined;
 
-  // From the later day on: an overdue to-do brings back one successor, not a backlog.
+  // Counts from the later of the two days: an overdue to-do brings back one successor, not a
+  // backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
   const dueKey = due === undefined ? today : meantDayKey(due, todo);
   const dueDay = isDateOnly(dueKey) ? dueKey : today;
@@ -235,7 +237,10 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   };
 }
 
-/** The day that a due stands for: where the clocks skip 23:30, it lies in the next one. */
+/**
+ * The day that the due date stands for. Where the clocks skip 23:30, the stored time lies in the
+ * next day.
+ */
 function meantDayKey(due: string, todo: SkippedTime): DayKey {
   const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
   const meantMs = meantWallMs(ms, todo);
@@ -243,7 +248,7 @@ function meantDayKey(due: string, todo: SkippedTime): DayKey {
   return wasSkipped ? new Date(meantMs).toISOString().slice(0, 10) : dueDayKey(due);
 }
 
-/** The due of a later instance, at the time of day that this one's stands for. */
+/** The due date of a later to-do in the series, at the time of day that this one stands for. */
 function dueOn(day: DayKey, due: string, todo: SkippedTime): SkippedTime & { due: string } {
   const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
   if (Number.isNaN(ms)) return { due: day };
@@ -260,7 +265,7 @@ export function seriesIndexOf(todo: DocumentData): number {
   return isFinite(todo.seriesIndex) ? todo.seriesIndex : 0;
 }
 
-/** An instance that nothing follows. */
+/** The last to-do of its series: nothing follows it. */
 export function asLastInstance<Data extends DocumentData>(todo: Data): Data {
   const rule = recurOf(todo);
   return rule ? { ...todo, recur: { ...rule, count: seriesIndexOf(todo) + 1 } } : todo;
@@ -294,8 +299,8 @@ export function successorOf(
   const others = series.filter(({ id }) => id !== todo.id);
   if (!seriesId || others.some(isOpen)) return undefined;
 
-  // An earlier instance may have been reopened and completed again; the series goes on
-  // from where it had come to.
+  // An earlier to-do may have been reopened and completed again. The series goes on from its latest
+  // one.
   const latest = others.reduce(
     (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
     todo,
@@ -303,10 +308,10 @@ export function successorOf(
   const anchor = newAnchor(latest);
   const data = latest.data as TodoData;
   const recur = anchor ? { ...data.recur!, anchor } : data.recur;
-  // Brought forward a little, it has had its own day all the same.
+  // If the latest one was only moved a little earlier, its original day still counts as done.
   const had = [...others, ...(anchor ? [] : [latest])].map(ownDay);
   let next = nextInstance({ ...data, recur }, [today, ...had].sort().at(-1)!);
-  // A day whose to-do is there already brings no other.
+  // If the next day already has its to-do and that one is done, the day after is tried.
   while (next) {
     const taken = documentOf(instanceId(seriesId, next.day));
     if (!taken) break;
@@ -329,20 +334,22 @@ export function successorOf(
   return { id, type: TODO_TYPE, title, body, space, tags, data: made };
 }
 
-/** The day that an instance was made for: the first has its rule's, the others are named by theirs. */
+/** The day for which a to-do was made. The first one has it in its rule, the others in their id. */
 function ownDay({ id, data }: Document): DayKey {
   const days = [recurOf(data)?.anchor ?? "", id.split(":").at(-1)!];
   return days.filter(isDateOnly).sort().at(-1) ?? "";
 }
 
-/** Put a whole step earlier or more, an instance begins the series anew, from this day on. */
+/**
+ * When a to-do was moved a whole step or more to an earlier day, the series begins anew from there.
+ */
 function newAnchor(todo: Document): DayKey | undefined {
   const { due } = todo.data as TodoData;
   const rule = recurOf(todo.data);
   const own = ownDay(todo);
   if (!rule || !due || !own || dueDayKey(due) >= own) return undefined;
   const dueDay = dueDayKey(due);
-  // A yearly one keeps its month.
+  // A yearly to-do keeps its month.
   const { month, day } = dayParts(own);
   const isYearly = rule.freq === "yearly";
   const from = isYearly ? monthDayKey(dayParts(dueDay).year, month - 1, day) : dueDay;

@@ -31,7 +31,7 @@ export function pendingCalls(messages: readonly TranscriptEntry[]): ToolCall[] {
   return calls.filter((call) => !results.has(call.id));
 }
 
-/** The model ended its turn without a word and without a call. */
+/** Whether the model ended its turn without writing anything or calling a tool. */
 export function isEmptyReply({
   role,
   content,
@@ -40,7 +40,7 @@ export function isEmptyReply({
   return role === "assistant" && !content && !tool_calls?.length;
 }
 
-/** The call did not do what it should: models say "done" all the same. */
+/** Whether the call failed. Models say "done" all the same. */
 export function hasFailed({ content }: Pick<TaskMessage, "content">): boolean {
   return content?.startsWith('{"error":"') ?? false;
 }

@@ -54,15 +54,15 @@ export const UI_FORMATTERS = [
 ] as const;
 export type UiFormatter = (typeof UI_FORMATTERS)[number];
 
-/** Text in which "{path}" or "{path|formatter}" stands for a value of the document. */
+/** Text in which "{path}" or "{path|formatter}" is replaced by a value of the document. */
 export type UiTemplate = string;
 
-/** Names a value of a document by dots: "title", "data.due". */
+/** The way to a value of a document, with dots: "title", "data.due". */
 export type UiPath = string;
 
 export interface UiView {
   id: string;
-  /** The type the view is about, and which its form creates. */
+  /** The type of document that the view shows, and that its form creates. */
   docType: string;
   label: string;
   icon: string;
@@ -71,7 +71,7 @@ export interface UiView {
   widget: { components: UiComponent[] };
   view: { components: UiComponent[] };
   form?: UiForm;
-  /** Events on which the panel reads again; "docs-changed" when absent. */
+  /** The events on which the panel reads its data again; only "docs-changed" when absent. */
   refreshOn?: string[];
 }
 
@@ -95,7 +95,10 @@ export interface UiList extends UiComponentBase {
   onPress?: "edit" | "expand" | "none";
 }
 
-/** On when the value at `isOn.path` equals; pressing applies `unset` when on, else `set`. "$now" is the current instant, "$unset" removes. */
+/**
+ * The toggle is on when the value at `isOn.path` is the given one. Pressing it applies `unset` when
+ * it is on, else `set`. "$now" is the current instant, "$unset" removes a field.
+ */
 export interface UiToggle {
   isOn: { path: UiPath; equals: unknown };
   set: Record<UiPath, unknown>;
@@ -133,9 +136,11 @@ export interface UiChart extends UiComponentBase {
   kind: "chart";
   chart: "bar";
   groupBy: UiPath;
-  /** Labels always shown, from zero. */
+  /** These groups are always shown, also when they are empty. */
   groups?: string[];
-  /** Label for documents without a value, which are left out when this is absent. */
+  /**
+   * The name of the group for documents without a value. When absent, these documents are left out.
+   */
   emptyGroup?: string;
 }
 
@@ -147,7 +152,7 @@ export interface UiStat extends UiComponentBase {
 
 export interface UiSource {
   docType: string | string[];
-  /** All must hold. */
+  /** A document is shown when all of these are true. */
   where?: UiFilter[];
   orderBy?: UiPath;
   direction?: "asc" | "desc";
@@ -167,11 +172,11 @@ export interface UiForm {
   fields: UiFormField[];
   /** Adds a markdown editor for the body. */
   body?: boolean;
-  /** Data under the form's values when it creates a document. */
+  /** The data that a new document gets besides the values of the form. */
   createDefaults?: Record<string, unknown>;
 }
 
-/** The application's own screens: a view of the same id would never be seen. */
+/** The application's own screens. A plugin's view with one of these ids would never be seen. */
 export const SCREEN_IDS = [
   "home",
   "chat",

@@ -1,12 +1,15 @@
-// Date and time as calendar and clock show them in a time zone, held as if they were a UTC
-// time: so they are counted on without a thought of clock changes.
+// Date and time as calendar and clock show them in a time zone. They are stored as if they were a
+// UTC time, so they can be added up without regard to clock changes.
 
 import { DAY_MS, deviceTimeZone } from "./time.ts";
 
 export interface WallClock {
-  /** What the wall shows at an instant. */
+  /** What calendar and clock show at an instant. */
   wallAt(ms: number): number;
-  /** A time that a clock change skips moves on by the gap; of one that comes twice, the first. */
+  /**
+   * The instant of a wall-clock time. A time that the clocks skip moves on by the gap; of a time
+   * that comes twice, this is the first.
+   */
   instantOf(wallMs: number): number;
 }
 
@@ -26,24 +29,30 @@ export const deviceClock: WallClock = {
 };
 
 /**
- * Of something that repeats and takes its time of day from the time before: the wall time that
- * a clock change has skipped, "2027-03-28T02:30:00.000". Without it 2:30 would stay 3:30 for good.
+ * For things that repeat, each time is made from the one before. When the clocks skip a time, this
+ * keeps it ("2027-03-28T02:30:00.000"). Without it, 2:30 would stay 3:30 for good.
  */
 export type SkippedTime = { skippedTime?: string };
 
-/** Empty for a time that this device's wall does show. */
+/** Empty when the clocks don't skip this time on this device. */
 export function skippedTimeOf(wallMs: number): SkippedTime {
   if (deviceClock.wallAt(deviceClock.instantOf(wallMs)) === wallMs) return {};
   return { skippedTime: new Date(wallMs).toISOString().slice(0, -1) };
 }
 
-/** The wall time that an instant stands for. A skipped one counts until somebody sets another. */
+/**
+ * The wall-clock time that an instant stands for. A skipped time counts until somebody sets
+ * another.
+ */
 export function meantWallMs(ms: number, { skippedTime }: SkippedTime, clock = deviceClock): number {
   const wallMs = typeof skippedTime === "string" ? Date.parse(`${skippedTime}Z`) : Number.NaN;
   return !Number.isNaN(wallMs) && clock.instantOf(wallMs) === ms ? wallMs : clock.wallAt(ms);
 }
 
-/** For one piece of work: the device may be in another zone at the next. */
+/**
+ * The clocks by time zone. Ask again for each piece of work, as the device may have changed its
+ * zone.
+ */
 export function wallClocks(): (zone: string | undefined) => WallClock {
   let here: string | undefined;
   return (zone) => {
@@ -54,7 +63,7 @@ export function wallClocks(): (zone: string | undefined) => WallClock {
 
 const clocks = new Map<string, WallClock>();
 
-/** The device's own clock for a zone that the platform does not know. */
+/** The clock of a time zone; the device's own if the platform doesn't know the zone. */
 function clockOf(zone: string): WallClock {
   let clock = clocks.get(zone);
   if (!clock) {
@@ -119,7 +128,10 @@ function formatFor(zone: string): Intl.DateTimeFormat {
   return format;
 }
 
-/** What the wall shows in a zone, to the second. Throws for a zone that the platform does not know. */
+/**
+ * What calendar and clock show in a zone, to the second. Throws for a zone that the platform does
+ * not know.
+ */
 export function wallClockMs(ms: number, zone: string): number {
   const fields: Record<string, number> = {};
   for (const { type, value } of formatFor(zone).formatToParts(ms)) fields[type] = Number(value);

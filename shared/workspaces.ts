@@ -1,31 +1,41 @@
-// A workspace as the screens see it, and its place in sharing.
+// A workspace as the screens see it, and how it is shared.
 
 export interface WorkspaceSharing {
   /** Account id of the owner, and the owner's id for the workspace. */
   owner: string;
   workspace: string;
   role: "owner" | "member";
-  /** Pending: joined, and not let in yet. Unshared: private again. */
+  /**
+   * Pending: the user has joined but isn't let in yet. Unshared: the workspace is private again.
+   */
   status: "active" | "pending" | "unshared";
-  /** The owner's address, as the invite had it. */
+  /** The owner's address, as it stood in the invite. */
   ownerEmail?: string;
   inviteId?: string;
-  /** The id of a kept private copy that a new stint returns into. */
+  /**
+   * The id of the private copy that the user kept from an earlier time. When they join again, that
+   * copy is used.
+   */
   into?: string;
   rejoined?: boolean;
-  /** The latest of its keys that this account has heard of; nothing goes out under an earlier one. */
+  /**
+   * The number of the latest key that this account knows of. Nothing is sent under an earlier one.
+   */
   epoch?: number;
 }
 
-/** What stays of a time of sharing that is over: whoever was in it keeps a copy of their own. */
+/**
+ * What is remembered after the sharing has ended. Everybody who was in the workspace keeps a copy
+ * of their own.
+ */
 export interface EndedSharing {
   role: "owner" | "member";
-  /** Of a member's copy the owner; of the owner's workspace who else was in it. */
+  /** For a member's copy, the owner's address; for the owner's workspace, those of the members. */
   emails: string[];
-  /** Of a member's copy, the owner's id for the workspace. */
+  /** For a member's copy, the owner's id for the workspace. */
   workspace?: string;
   endedAt: number;
-  /** It ended without this account's doing, and nobody has read that yet. */
+  /** It ended without this account's doing, and the user hasn't seen the notice yet. */
   isNews?: true;
 }
 
@@ -36,15 +46,15 @@ export interface PublicWorkspace {
   encrypted: boolean;
   createdAt: number;
   rememberOnDevice: boolean;
-  /** Came from another device and has no files here yet. */
+  /** The workspace came from another device and has no files here yet. */
   pendingSetup: boolean;
   shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail">;
   ended?: EndedSharing;
-  /** Present while it waits for a password that counts on this computer alone. */
+  /** Given while the files here still have an earlier password. */
   earlierPassword?: EarlierPassword;
 }
 
-/** Whether other people are in it, or will be. */
+/** Whether other people are in the workspace, or are going to be. */
 export function isWorkspaceShared({ shared }: Pick<PublicWorkspace, "shared">): boolean {
   return shared !== undefined && shared.status !== "unshared";
 }
@@ -55,23 +65,27 @@ export interface WorkspaceState {
   lockedId: string | null;
   /** Why nothing is open although somebody is signed in. */
   failure?: WorkspaceFailure;
-  /** A new computer opens none before it has read the account's list of them. */
+  /** A new computer opens no workspace before it has read the account's list of them. */
   awaitsList?: true;
-  /** What the user should know of the open workspace: something of it was lost. */
+  /** A message for the user: something in the open workspace was lost. */
   warning?: string;
-  /** What became of workspaces because of another device, until the user has put it aside. */
+  /** Messages about what another device did to the workspaces, until the user dismisses them. */
   news?: readonly string[];
 }
 
-/** Another device has changed or removed the password, and the files here are under the old one. */
+/**
+ * Another device has changed or removed the password, but the files here still have the old one.
+ */
 export interface EarlierPassword {
   isRemoved: boolean;
-  /** Changes made here that no other device has. */
+  /** How many changes were made here that no other device has. */
   unsent: number;
 }
 
 export interface WorkspaceFailure {
-  /** The workspace that did not open; null when not even their list could be read. */
+  /**
+   * The workspace that couldn't be opened; null when not even the list of workspaces could be read.
+   */
   id: string | null;
   message: string;
 }
@@ -86,13 +100,13 @@ export interface WorkspaceCreateInput {
 }
 
 export type WorkspaceOpenResult =
-  /** `notShared` says why a new workspace that should have been shared is private. */
+  /** `notShared` says why a new workspace is private although it should have been shared. */
   | { status: "open"; activeId: string; notShared?: string }
   | { status: "needs-password"; id: string };
 
 export interface WorkspaceInvite {
   id: string;
-  /** When a copy was kept from an earlier time in it, and something was written there since. */
+  /** If the user kept a copy from an earlier time and changed it since: when that time ended. */
   copyWrittenSince?: number;
   fromEmail?: string | null;
   name: string;
@@ -106,9 +120,9 @@ export interface WorkspaceMember {
   role: "owner" | "member";
 }
 
-/** Somebody whom the owner invited, and who is not in the workspace. */
+/** A person whom the owner has invited and who isn't in the workspace yet. */
 export interface InvitedPerson {
   email: string;
-  /** Joining: they accepted, and a device of the owner has yet to let them in. */
+  /** Joining: they have accepted, and one of the owner's devices still has to let them in. */
   status: "invited" | "joining" | "gone";
 }

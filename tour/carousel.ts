@@ -11,7 +11,7 @@ import { fitLabels } from "./wheel.ts";
 export interface TourOptions {
   ids: string[];
   first?: boolean;
-  /** Left out, the page follows the system. */
+  /** When absent, the page follows the system's setting. */
   dark?: boolean;
   onDone?: () => void;
 }
@@ -97,9 +97,9 @@ class Page {
   readonly #pause: HTMLElement;
   #scene: HTMLElement | undefined;
   #run: Run | undefined;
-  /** A play loop goes on only while its own number is the current one. */
+  /** The number of the present play loop. A loop with an older number stops. */
   #loopId = 0;
-  /** The user's, and kept when they leave the slide and come back. */
+  /** The user has paused the clip. It stays paused when they leave the slide and come back. */
   #isPaused = false;
 
   constructor(element: HTMLElement, item: TourItem) {
@@ -123,7 +123,8 @@ class Page {
     const { variant } = this.#item;
     const scene = document.createElement("div");
     scene.className = "scene";
-    // A picture of the application. The steps beside it say what it shows.
+    // The scene is only a picture of the application, and the steps beside it say what it shows. So
+    // keyboard and screen reader skip it.
     scene.inert = true;
     scene.style.width = `${variant.size[0]}px`;
     scene.style.height = `${variant.size[1]}px`;
@@ -136,7 +137,7 @@ class Page {
     return scene;
   }
 
-  /** Contained in the stage and centred. */
+  /** Scales the scene to fit the stage, and centres it. */
   layout(): void {
     const { clientWidth: width, clientHeight: height } = this.stage;
     if (!this.#scene || !width) return;

@@ -1,6 +1,6 @@
 const SIDE = 160;
 
-/** The page's paper: a tile of faint specks, the same at every start. */
+/** The paper texture of the page: a tile of faint specks, the same at every start. */
 export function grainTile(dark: boolean): string {
   const canvas = document.createElement("canvas");
   canvas.width = canvas.height = SIDE;

@@ -1,5 +1,5 @@
-// The tips page: a page of its own in a frame over the application, without any road to
-// the host. All it ever says is that the user has closed it.
+// The tips page. It runs in a frame over the application and can't reach the host. The only message
+// it ever sends is that the user has closed it.
 
 import { TOUR_DONE } from "../shared/tour.ts";
 import { tour } from "./carousel.ts";

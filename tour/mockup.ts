@@ -1,6 +1,6 @@
-// The pieces that clips draw miniature screens with. Each returns markup in design pixels;
-// what it is given goes in as markup too, since clips pass bold names and small icons.
-// Elements that a clip moves carry a key.
+// The parts from which clips draw small screens of the application. Each returns markup in design
+// pixels. The texts given to it are markup too, since clips pass bold names and small icons.
+// Elements that a clip moves have a key.
 
 import { icon } from "./icons.ts";
 import { chainOf, stopCss, WHEEL_LABEL, wheelLit, type Space } from "./wheel.ts";
@@ -8,7 +8,7 @@ import { chainOf, stopCss, WHEEL_LABEL, wheelLit, type Space } from "./wheel.ts"
 export { icon };
 
 const key = (k: string | undefined) => (k ? ` data-k="${k}"` : "");
-/** A key made from another; none without that one. */
+/** The key of a part, made from the key of the whole; none if the whole has none. */
 const part = (k: string | undefined, name: string) => (k ? key(`${k}-${name}`) : "");
 
 export function esc(text: string): string {
@@ -193,7 +193,7 @@ export function desk(options: DeskOptions = {}): string {
   return deskFrame(options, deskBody({ ...options, k }));
 }
 
-/** The window alone: its frame and title bar around any body. */
+/** An empty window: the frame and title bar around any content. */
 export function deskFrame(options: DeskOptions, body: string): string {
   const { k = "d", x = 20, y = 20, w = 760, h = 500, title = "Velmora" } = options;
   return `<div class="desk" style="left:${x}px;top:${y}px;width:${w}px;height:${h}px"${key(k)}>

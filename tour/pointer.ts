@@ -1,5 +1,5 @@
-// The hand of a clip. Taps and clicks only leave a raindrop where they land, after the
-// moment an eye takes to travel there; the pointer itself shows when it drags something.
+// The pointer of a clip. Taps and clicks only leave a raindrop where they land, after the time that
+// an eye needs to get there. The pointer itself is only visible while it drags something.
 
 import { EASE, type Ease, type Run, type Spot } from "./run.ts";
 
@@ -12,7 +12,7 @@ const DROPS = { finger: { splash: 30, ring: 74 }, cursor: { splash: 22, ring: 52
 const RING_EASE = "cubic-bezier(.25,.6,.35,1)";
 
 export interface TapOptions {
-  /** The pause before the tap lands; else it grows with the way. */
+  /** The pause before the tap lands. When absent, it depends on the distance. */
   ms?: number;
   after?: number;
 }
@@ -55,7 +55,10 @@ export class Pointer {
     await this.run.sleep(200);
   }
 
-  /** A pressed pointer travels and takes along what onMove moves; a lifted one is put down there. */
+  /**
+   * Moves a pressed pointer visibly, with everything that `onMove` moves along. A pointer that
+   * isn't pressed just appears there.
+   */
   async move(
     spot: Spot,
     ms?: number,

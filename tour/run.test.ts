@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { CANCEL, Run } from "./run.ts";
 
-/** A pass whose frames and time the test makes by hand. */
+/** A pass whose frames and time are controlled by the test. */
 function aPass() {
   let now = 0;
   let onFrame = () => {};

@@ -1,8 +1,8 @@
-// The clock of one playing of a clip. All that moves or waits is measured in its virtual
-// time, which stands still while the pass is paused: so a clip freezes in the middle of a
-// movement and goes on from there. Killing the pass abandons its script where it stands.
+// The clock for one playing of a clip (a "pass"). All movements and waits use its virtual time,
+// which stands still while the pass is paused. So a clip freezes in the middle of a movement and
+// goes on from there. Killing the pass stops its script wherever it is.
 
-/** Thrown out of a killed pass; nothing else equals it. */
+/** Thrown by a pass that was killed, and recognised by identity. */
 export const CANCEL = Symbol("the pass has ended");
 
 export type Ease = (progress: number) => number;
@@ -14,7 +14,7 @@ export const EASE = {
 
 const CSS_EASE = "cubic-bezier(.22,.8,.24,1)";
 
-/** A long real stall costs a clip no more than this. */
+/** If the browser stalls for longer than this, the clip doesn't skip ahead. */
 const LONGEST_FRAME_MS = 250;
 
 export interface Point {
@@ -22,14 +22,17 @@ export interface Point {
   y: number;
 }
 
-/** An element, its scene key, either with fractions across and down, or coordinates. */
+/**
+ * A place in the scene: an element, the key of one, either of them with a fraction across and down,
+ * or coordinates.
+ */
 export type Spot = string | Element | [Element | string, number, number] | Point;
 
-/** Sets itself to a time of its own; the clock tells which. */
+/** A movement or wait that is under way. */
 interface Running {
   start: number;
   ms: number;
-  /** Returns nothing; gets the milliseconds since its start, at most its duration. */
+  /** Gets the milliseconds since its start, at most its duration. */
   advance(elapsed: number): void;
   settle(): void;
 }
@@ -92,7 +95,7 @@ export class Run {
     }));
   }
 
-  /** Moves elements through keyframes; what the last one shows stays on them. */
+  /** Moves elements through keyframes. They keep the state of the last one. */
   to(
     target: Element | Element[] | null | undefined,
     keyframes: Keyframe[] | PropertyIndexedKeyframes,
@@ -123,7 +126,7 @@ export class Run {
           try {
             animation.commitStyles();
           } catch {
-            // An element that is not drawn keeps its own styles.
+            // An element that isn't drawn can't take over the final styles and keeps its own.
           }
         }
         cancel();
@@ -145,7 +148,7 @@ export class Run {
     this.scene.classList.remove("paused");
   }
 
-  /** What waits is never settled, so the script that waits for it goes no further. */
+  /** Ends the pass. What the script waits for never happens, so it goes no further. */
   kill(): void {
     this.dead = true;
     this.#cancelFrame(this.#frame);
@@ -170,7 +173,7 @@ export class Run {
     return this.scene.querySelector(`[data-k="${CSS.escape(key)}"]`);
   }
 
-  /** Where something stands, in design pixels; its centre unless told otherwise. */
+  /** The coordinates of a place, in design pixels; the centre unless told otherwise. */
   pt(spot: Spot, across = 0.5, down = 0.5): Point {
     if (Array.isArray(spot)) return this.pt(...spot);
     if (typeof spot === "string") {
@@ -224,7 +227,10 @@ export class Run {
   }
 }
 
-/** Not every movement is waited for; a killed one is then no failure to report. */
+/**
+ * Scripts don't wait for every movement, so a movement that was killed must not count as an
+ * unhandled error.
+ */
 function swallowed(work: Promise<void>): Promise<void> {
   work.catch(() => {});
   return work;

@@ -1,5 +1,5 @@
-// What a tip is, and the page's list of them. A tip is acted out by a clip: markup of a
-// drawn miniature of the application, and a script that moves it.
+// What a tip is, and the list of all tips. Each is played by a clip: markup that draws the
+// application in small, and a script that moves it.
 
 import type { Kit } from "./verbs.ts";
 
@@ -9,9 +9,9 @@ export interface ClipVariant {
   plat: Platform;
   /** Width and height of the scene in design pixels. */
   size: [width: number, height: number];
-  /** The clip lights them one after the other. */
+  /** The steps listed beside the clip, which highlights them one after the other. */
   steps: string[];
-  /** Replaces the clip's body. */
+  /** Shown in place of the clip's own text. */
   body?: string;
   build(): string;
   run(k: Kit): Promise<void>;
@@ -25,7 +25,7 @@ export interface Clip {
   variants: ClipVariant[];
 }
 
-/** The hue gives the stage its ground and the group's name its ink. */
+/** The hue colours the stage of each tip and the name of its group. */
 const GROUPS = {
   workspaces: { name: "Workspaces & sharing", hue: "teal" },
   todos: { name: "To-dos", hue: "coral" },

@@ -1,5 +1,5 @@
-// What a clip's script works with: verbs that change the drawn application the way the real
-// screens change. They keep no time of their own; all waiting is on the clock of the pass.
+// The actions that a clip's script can use. They change the drawn application the way the real
+// screens change. They have no timing of their own: all waiting uses the clock of the pass.
 
 import { a, tool as toolLine, u } from "./mockup.ts";
 import { Pointer, type TapOptions } from "./pointer.ts";
@@ -130,7 +130,10 @@ export function makeKit(run: Run) {
     );
   }
 
-  /** By `scale`, so that an element placed by a transform stays where it stands. */
+  /**
+   * Uses `scale` and not `transform`, so an element that is placed by a transform stays where it
+   * is.
+   */
   async function pulse(target: Target, ms = 520): Promise<void> {
     const element = need(target);
     await borrowing(element, () => to(element, { scale: ["1", "1.08", "1"] }, ms, "ease-in-out"));
@@ -174,7 +177,7 @@ export function makeKit(run: Run) {
     await Promise.all(slides);
   }
 
-  /** Something that covers the phone's screen and slides up over a scrim. */
+  /** Slides something up over the phone's screen, with a dark layer behind it. */
   async function overlay(
     phone: string,
     markup: string,
@@ -254,7 +257,9 @@ export function makeKit(run: Run) {
     return line;
   }
 
-  /** Word by word; a bold name is one word, so no tag is ever half there. */
+  /**
+   * Writes an answer word by word. A bold name counts as one word, so no tag is ever cut in half.
+   */
   async function reply(
     chat: Target,
     markup: string,
@@ -316,7 +321,7 @@ export function makeKit(run: Run) {
   };
 }
 
-/** Gives the element its own inline styles back when the work on it has ended. */
+/** Runs the work, then gives the element back its own inline styles. */
 async function borrowing(element: HTMLElement, work: () => Promise<void>): Promise<void> {
   const own = element.getAttribute("style");
   await work();

@@ -1,5 +1,5 @@
-// The phone's bar of spaces is a wheel: the lit stop stands large in the middle where the
-// ends allow, its neighbours fade with distance.
+// The phone's bar of spaces is a wheel: the selected one is large and in the middle, if there are
+// enough on both sides, and the others fade with distance.
 
 const WHEEL = { stride: 37, len: 254 };
 
@@ -23,13 +23,13 @@ export type Space = keyof typeof WHEEL_LABEL;
 
 const SPACES = Object.keys(WHEEL_LABEL) as Space[];
 
-/** The user's own slots, then every other space. */
+/** All spaces in the order of the wheel: those the user has chosen, then the rest. */
 export function chainOf(slots: readonly (Space | "more")[]): Space[] {
   const chosen = slots.filter((slot) => slot !== "more");
   return [...chosen, ...SPACES.filter((space) => !chosen.includes(space))];
 }
 
-/** How far the strip of n stops is moved left to bring this position into the band. */
+/** How far a strip of `n` spaces has to move left so that this position is in the middle. */
 function wheelShift(position: number, n: number): number {
   const { stride, len } = WHEEL;
   const within = clamp(position, 0, n - 1);
@@ -39,7 +39,7 @@ function wheelShift(position: number, n: number): number {
   return clamp((within + 0.5) * stride - len / 2, 0, room) + pulled;
 }
 
-/** The centre of the mark over the lit stop. */
+/** Where the centre of the mark over the selected space is. */
 export function wheelLit(position: number, n: number): number {
   const within = clamp(position, 0, n - 1);
   return (within + 0.5) * WHEEL.stride - wheelShift(within, n);
@@ -66,7 +66,7 @@ export function stopCss(position: number, n: number, i: number): string {
 
 const LABEL_PX = 8.5;
 
-/** Makes a stop's label smaller where it is wider than its room. */
+/** Shrinks labels that are wider than their place. */
 export function fitLabels(scene: HTMLElement): void {
   for (const bar of scene.querySelectorAll(".wheel")) {
     const labels = [...bar.querySelectorAll<HTMLElement>(".stop span")];

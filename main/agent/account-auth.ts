@@ -1,26 +1,26 @@
-// The account's bearer token on requests to the account server. Model servers can be
-// any address the user types in; only the account server may see the token.
+// Adds the account's token to requests to the account server. The user can enter any address as a
+// model server, and only the account server may see the token.
 
 export interface TokenSource {
-  /** The current access token; nothing while signed out. */
+  /** The current access token; null while signed out. */
   token(): Promise<string | null | undefined>;
-  /** Renews the token pair. False when that failed; never fails itself. */
+  /** Gets new tokens. Returns false if that failed, and never throws. */
   refresh(): Promise<boolean>;
 }
 
-/** Whether a secret for one of the addresses may go to the other. */
+/** Whether both addresses are on the same server, so that a secret for one may go to the other. */
 export function sameOrigin(one: string, other: string): boolean {
   const origin = originOf(one);
   return origin !== undefined && origin === originOf(other);
 }
 
-/** Undefined for what is no web address: those all share the origin "null". */
+/** Undefined if it isn't a web address: such addresses all have the same origin, "null". */
 function originOf(url: string): string | undefined {
   const address = URL.canParse(url) ? new URL(url) : undefined;
   return address && /^https?:$/.test(address.protocol) ? address.origin : undefined;
 }
 
-/** Sends with the current token, and once more after a 401 that a renewal can cure. */
+/** Sends a request with the current token. After a 401 it gets a new token and tries once more. */
 export async function sendAuthorized(
   auth: TokenSource | undefined,
   send: (headers: Record<string, string>) => Promise<Response>,

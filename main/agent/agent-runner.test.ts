@@ -103,7 +103,7 @@ test("a picture that the model refuses doesn't end the conversation", async () =
   expect(task.error).toMatch("image input is not supported");
   server.requests.length = 0;
   expect(await runner.continueTask("t", "How deep?")).toMatchObject({ result: "42", error: null });
-  // It goes along once, and not again with each step.
+  // The picture is sent only once, not again with each step.
   const withPicture = server.requests.filter((request) =>
     /image_url/.test(JSON.stringify(request)),
   );
@@ -146,7 +146,7 @@ test.each([
       ? Promise.reject(new ServerRefusal(server.says, 400))
       : client.complete(request);
   const { runner } = await anAgent([], { client: { complete }, toldWindows });
-  // What the user wants now is never cut, what they wanted before is.
+  // What the user wants now is never cut; earlier messages can be.
   await runner.startTask({ prompt: "word ".repeat(5000), policy }, "t");
   await runner.continueTask("t", "Hi");
   expect([...toldWindows.values()]).toEqual(server.told);
@@ -220,7 +220,7 @@ test("a first message survives a run that never reached a model, and the next on
   const contents = store.getMessages("t").map((message) => message.content);
   expect(contents).toEqual(["Be brief", "First", "Second", "Both read"]);
 
-  // Stored, and then the process ended.
+  // The prompt was stored, and then the process ended.
   store.createTask("cut", JSON.stringify({ prompt: "First", system: "Be brief", policy }));
   await runner.continueTask("cut", "Second");
   expect(
@@ -242,7 +242,7 @@ test("a process killed between a reply and its results is taken up to the right 
   const ended = new Promise((resolve) => child.once("exit", resolve));
   const store = new SqliteTaskStore(file);
   cleanups.push(() => store.close());
-  // The reply and the first of its two results.
+  // By then, the reply and the first of its two results are stored.
   await expect.poll(() => store.getMessages("killed").length, { timeout: 15_000 }).toBe(3);
   child.kill("SIGKILL");
   await ended;
@@ -462,9 +462,9 @@ describe("an answer that isn't whole keeps its words", () => {
       ending: "cut-off",
     });
 
-    // Nobody asked: a job that is looked after at the next start.
+    // Resumed without the user asking, as jobs are at the next start.
     expect(await runner.resumeTask("t")).toEqual(cut);
-    // Stopped once more, before a word had come.
+    // The user stopped the run again before the model had written anything.
     store.appendMessage("t", { role: "assistant", content: null, ending: "stopped" });
     expect(await runner.resumeTask("t", true)).toMatchObject({ result: "a time." });
     expect(server.requests.at(-1)!.messages.at(-1)!.content).toMatch(/Go on exactly/);

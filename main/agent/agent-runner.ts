@@ -1,7 +1,6 @@
-// Runs one conversation to its end: asks the model, runs the tools it calls, and asks
-// again. Every message is stored the moment it exists, and a run starts from nothing but
-// the stored transcript. So a run that was cut off anywhere goes on where it stopped,
-// and no tool whose result is stored runs twice.
+// Runs one conversation to its end: asks the model, runs the tools that it calls, and asks again.
+// Every message is stored as soon as it exists, and a run needs nothing but the stored messages. So
+// an interrupted run continues where it stopped, and no tool whose result is stored runs twice.
 
 import { randomUUID } from "node:crypto";
 import type {
@@ -56,25 +55,34 @@ import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 
 const DEFAULT_MAX_STEPS = 20;
 const DEFAULT_WINDOW_TOKENS = 128_000;
-/** Of the window, up to so many tokens; the tools and messages share the rest. */
+/**
+ * The share of the window that is kept free for the answer, up to the limit below. The tools and
+ * messages get the rest.
+ */
 const ANSWER_SHARE = 1 / 6;
 const MOST_ANSWER_TOKENS = 4096;
-/** Descriptions of tools repeat themselves, and cost less than other text. */
+/** Tool descriptions repeat themselves, so they need fewer tokens than other text. */
 const LETTERS_PER_TOOL_TOKEN = 5.5;
 
-/** Each server has its own words for it, and these are in all of them. */
+/** Words that occur in every server's message when a model can't take pictures. */
 const PICTURES_REFUSED = /image|multimodal/i;
-/** What "takes too long" is slow, and no better for less of the conversation. */
+/**
+ * Messages that say the request is too long. "Takes too long" only means that the server is slow,
+ * and a shorter conversation wouldn't help.
+ */
 const LENGTH_REFUSED =
   /context.{0,20}(length|size|window)|(?<!(takes|took|taking) )too (long|large)|(exceed|reduce|maximum|must be <=).*(token|length)/i;
-/** Told within an answer that has begun, it has no status. */
+/** A rate limit that is reported in the middle of an answer has no status code, only words. */
 const RATE_LIMITED = /rate.?limit|quota/i;
-/** By how much the messages shrink after each refusal. */
+/** After each refusal, the messages are cut to this share of their length. */
 const REFUSED_SHARE = 0.6;
 
-/** Why servers end an answer that the model had not finished. */
+/** Finish reasons of answers that the server broke off. */
 const BROKEN_OFF = ["content_filter", "error", "abort", "insufficient_system_resource"];
-/** The second is for an answer that has filled the window. */
+/**
+ * Finish reasons of answers that reached the length limit; with the second one, the whole window is
+ * full.
+ */
 const AT_LIMIT = ["length", "model_length"];
 
 const GO_ON =
@@ -83,35 +91,44 @@ const GO_ON =
 export interface AgentRunnerDeps {
   store: SqliteTaskStore;
   client: ModelClient;
-  /** May be shared by several runs; the transcript tools are added when missing. */
+  /**
+   * Several runs may share these. The tools for reading earlier messages are added if they are
+   * missing.
+   */
   tools: ToolRegistry;
   listModels?: ListModels;
-  /** Condenses old messages; without one the client's cheapest model does. */
+  /** Summarises old messages. When absent, the client's cheapest model does it. */
   summarizer?: Summarizer;
   contextProvider?: ContextProvider;
-  /** The user's clock, as a label for each message. */
+  /** The user's local time as text, added to each message. */
   localTime?: () => string;
   now?: Clock;
   onEvent?: (event: HarnessEvent) => void;
-  /** Gets the failure itself; the task keeps only its text. */
+  /** Gets the error itself. The stored conversation keeps only its text. */
   onFailure?: (error: unknown) => void;
-  /** Absent when nobody watches the run. */
+  /** Absent when nobody is watching the run. */
   askUser?: (question: ActionRequest) => Promise<boolean>;
-  /** Names a document to the user. */
+  /** The title of a document, for questions to the user. */
   titleOf?: (id: string) => string | undefined;
-  /** Ends the wait for a tool; the client has its own. */
+  /** Ends the wait for a tool. The client has its own signal. */
   signal?: AbortSignal;
-  /** The user stopped the run. When the application ends, it is only cut off and can go on. */
+  /**
+   * Whether the user stopped the run. If only the application ended, the run was interrupted and
+   * can continue.
+   */
   isStopped?: () => boolean;
-  /** The model that the client really asks when a conversation wants this one. */
+  /** The model that is really asked when a conversation names this one. */
   modelFor?: (wanted: string) => string;
-  /** Windows that servers named when they refused a request, by model; later runs begin with them. */
+  /**
+   * Window sizes that servers named when they refused a request, by model. Later runs use them from
+   * the start.
+   */
   toldWindows?: Map<string, number>;
 }
 
 /**
- * The caller runs at most one run of a conversation at a time. A run that fails gives
- * back the failed task; only a missing task or an unreadable configuration is thrown.
+ * The caller must run a conversation only once at a time. If a run fails, the failed task is
+ * returned. It only throws when the task is missing or its configuration can't be read.
  */
 export class AgentRunner {
   readonly #with: AgentRunnerDeps;
@@ -126,8 +143,8 @@ export class AgentRunner {
   }
 
   /**
-   * Goes on from the last stored message; a completed conversation is left alone. An answer
-   * that the user stopped, or that was cut off, goes on only when they ask for it.
+   * Continues from the last stored message. A completed conversation is left alone. An answer that
+   * the user stopped, or that was cut off, continues only if the user asks for it.
    */
   async resumeTask(id: string, isAsked = false): Promise<TaskRecord> {
     const task = this.#existing(id);
@@ -136,7 +153,7 @@ export class AgentRunner {
     return this.run(task, configOf(task), true);
   }
 
-  /** Adds a message of the user and runs on. */
+  /** Adds a message of the user and continues the conversation. */
   async continueTask(
     id: string,
     prompt: string,
@@ -149,7 +166,8 @@ export class AgentRunner {
     const idleSince = store.lastMessageAt(id) ?? undefined;
     const messages = store.getMessages(id);
     await this.#storeOpening(id, config, messages);
-    // A run cut off before its tool results: they belong before the new message.
+    // If the last run was interrupted during tool calls, their results have to come before the new
+    // message.
     await this.#answerPendingCalls(id, config, messages);
     store.appendMessage(id, await this.userMessage(id, prompt, attachments, openInApp));
     return this.run(task, config, true, idleSince);
@@ -169,7 +187,7 @@ export class AgentRunner {
       ...(localTime && { sentAt: localTime() }),
       ...(openInApp && { openInApp }),
     };
-    // Context is a help, not a need: a failing search costs nothing else.
+    // The context is only a help, so a failing search must not end the run.
     const context = await (async () => contextProvider?.({ taskId, prompt }))().catch(() => null);
     if (!context?.hits.length) return message;
     this.#emit({ type: "context-retrieved", taskId, context });
@@ -202,7 +220,7 @@ export class AgentRunner {
     const taskId = task.id;
     const { maxSteps = DEFAULT_MAX_STEPS } = config.options ?? {};
     const messages = store.getMessages(taskId);
-    // Before anything that can fail: whatever becomes of the run, the user's words are kept.
+    // Stored before anything can fail, so the user's words are kept in any case.
     await this.#storeOpening(taskId, config, messages);
 
     let fetched: ModelInfo[] | undefined;
@@ -258,7 +276,7 @@ export class AgentRunner {
         if (!content?.trim()) {
           throw new Error("The model reached its length limit before it wrote an answer.");
         }
-        // Its calls may be cut off as well.
+        // The tool calls of this answer may be cut off too, so they are dropped.
         this.#append(taskId, messages, { role: "assistant", content, ending: "cut-off" });
         return this.#complete(taskId, content);
       }
@@ -282,13 +300,16 @@ export class AgentRunner {
     return done;
   }
 
-  /** What the user had been reading stays. Only what they stopped themselves has ended well. */
+  /**
+   * Stores the part of the answer that the user could already read. The run counts as completed
+   * only if the user stopped it.
+   */
   #endEarly(taskId: string, error: unknown): TaskRecord {
     const { store, isStopped } = this.#with;
     const isWish = isStopped?.() ?? false;
     const content = textBefore(error) ?? null;
     if (!isWish && content === null) throw error;
-    // A reply after calls without results would leave them so for good.
+    // Another reply after calls without results would leave those calls unanswered for good.
     if (pendingCalls(store.getMessages(taskId)).length > 0) throw error;
     const ending = isWish ? "stopped" : "closed";
     store.appendMessage(taskId, { role: "assistant", content, ending });
@@ -296,7 +317,7 @@ export class AgentRunner {
     return this.#complete(taskId, content);
   }
 
-  /** The system prompt and the user's first message, as far as they are missing. */
+  /** Stores the system prompt and the user's first message if they aren't there yet. */
   async #storeOpening(taskId: string, config: TaskConfig, messages: TaskMessage[]): Promise<void> {
     if (messages.some((message) => message.role !== "system")) return;
     const { system, prompt, attachments, openInApp } = config;
@@ -312,7 +333,7 @@ export class AgentRunner {
     messages.push(message);
   }
 
-  /** A conversation stays on the model of its first run. */
+  /** The model for this run. A conversation stays with the model of its first run. */
   async #resolveModel(
     task: TaskRecord,
     config: TaskConfig,
@@ -344,7 +365,10 @@ export class AgentRunner {
     if (!tools.has("chat_history")) tools.register(createChatHistoryTool(store));
   }
 
-  /** Runs the last reply's calls that have no result yet; false when there were none. */
+  /**
+   * Runs the tool calls of the last reply that have no result yet. Returns false if there were
+   * none.
+   */
   async #answerPendingCalls(
     taskId: string,
     config: TaskConfig,
@@ -419,7 +443,9 @@ export class AgentRunner {
     };
   }
 
-  /** One reply, asked for a second time when the model only wrote about calling a tool. */
+  /**
+   * Asks for one reply. If the model only wrote about calling a tool, it is asked a second time.
+   */
   async #ask(run: Run, messages: TaskMessage[]): Promise<ChatChoice> {
     const offered = this.#with.tools.toChatTools();
     const choice = await this.#reply(run, messages, offered);
@@ -430,7 +456,10 @@ export class AgentRunner {
     return this.#reply(run, messages, offered);
   }
 
-  /** Few servers tell how much they take: after a refusal for length they get less. */
+  /**
+   * Sends the messages and returns the reply. Few servers say how much they accept, so when one
+   * refuses because of the length, it gets a shorter conversation.
+   */
   async #reply(run: Run, messages: TaskMessage[], offered: ChatTool[]): Promise<ChatChoice> {
     const toolTokens = JSON.stringify(offered).length / LETTERS_PER_TOOL_TOKEN;
     const knownWindow = run.windowTokens;
@@ -440,8 +469,8 @@ export class AgentRunner {
       const left = Math.max(windowTokens - toolTokens - answerTokens, answerTokens);
       const room = Math.min(left, run.mostTokens);
       const { messages: wire, compaction } = await this.#condensed(run, messages.map(toWire), room);
-      // Without a summary the model forgets what is covered. That is the price of going on,
-      // not of a moment without connection or a stopped run.
+      // If the summary failed, the model would forget the part it covers. That is accepted only if
+      // the run can't go on otherwise, not because the connection was lost or the run stopped.
       const isSummed = compaction && !isFallback(compaction.record.summary);
       if (isSummed) this.#keepCompaction(run, compaction);
       const cutOff = messages.findLast((message) => !isEmptyReply(message))?.ending;
@@ -453,7 +482,8 @@ export class AgentRunner {
       this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
-        // Not before it has helped: a refusal may name the maximum of something else.
+        // Remembered only after it has worked, since the number in the refusal may be the limit for
+        // something else.
         if (windowTokens < knownWindow) this.#with.toldWindows?.set(run.askedModel, windowTokens);
         if (compaction && !isSummed) this.#keepCompaction(run, compaction);
         this.#recordUsage(run, usage, windowTokens);
@@ -474,7 +504,7 @@ export class AgentRunner {
     }
   }
 
-  /** Tells the tools of the last reply how much of their results the model gets. */
+  /** Tells the tools of the last reply how much of their results the model was shown. */
   #tellShown(taskId: string, sent: readonly TaskMessage[]): void {
     const reply = sent.findLastIndex(({ role }) => role === "assistant");
     const results = sent.slice(reply + 1);
@@ -484,7 +514,10 @@ export class AgentRunner {
     }
   }
 
-  /** Goes on without the earlier pictures where the model takes none. */
+  /**
+   * Sends the messages. If the model takes no pictures, they are sent again without the earlier
+   * ones.
+   */
   async #send(
     run: Run,
     messages: readonly TaskMessage[],
@@ -512,7 +545,7 @@ export class AgentRunner {
     }
   }
 
-  /** The messages under the conversation's summaries, which may grow by one here. */
+  /** The messages with the summary in place of the older ones. It may be extended here. */
   async #condensed(
     run: Run,
     messages: TaskMessage[],
@@ -523,7 +556,7 @@ export class AgentRunner {
     const compaction = config.options?.context;
     if (!compaction) return { messages };
 
-    // The pause that counts is the one before the user's new message, once.
+    // Only the pause before the user's new message counts, and only once.
     const lastMessageAt = run.idleSince ?? store.lastMessageAt(taskId);
     run.idleSince = undefined;
     return prepareContext({
@@ -580,7 +613,8 @@ export class AgentRunner {
     try {
       failed = this.#with.store.updateTask(task.id, { status: "failed", error });
     } catch (storeError) {
-      // The workspace may have closed under the run. The next resume finds the transcript.
+      // The workspace may have been closed during the run. The next resume finds the stored
+      // messages.
       console.error(`[agent] task ${task.id} not marked failed: ${errorText(storeError)}`);
     }
     this.#emit({ type: "task-failed", taskId: task.id, error });
@@ -599,7 +633,7 @@ export class AgentRunner {
   }
 }
 
-/** What one run knows from start to end. */
+/** What is known during one run. */
 interface Run {
   taskId: string;
   config: TaskConfig;
@@ -607,7 +641,7 @@ interface Run {
   askedModel: string;
   info: ModelInfo | undefined;
   windowTokens: number;
-  /** Of messages, once the server has refused more. */
+  /** How many tokens the messages may have, once the server has refused more. */
   mostTokens: number;
   summarizer: Summarizer;
   compactions: number;
@@ -624,19 +658,22 @@ function configOf(task: TaskRecord): TaskConfig {
   return JSON.parse(task.configJson) as TaskConfig;
 }
 
-/** One photo can be more bytes than a server takes. */
+/** Whether the server refused because of the pictures. One photo can already be too large. */
 function refusesPictures(error: unknown): boolean {
   return statusOf(error) === 413 || PICTURES_REFUSED.test(wordsOf(error));
 }
 
-/** A rate limit speaks of exceeded tokens too, but passes, unless one request alone is over it. */
+/**
+ * Whether the request was too long. A rate limit also mentions too many tokens, but it passes,
+ * unless one request alone exceeds it.
+ */
 function refusesLength(error: unknown): boolean {
   const words = wordsOf(error);
   const isRateLimit = statusOf(error) === 429 || RATE_LIMITED.test(words);
   return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }
 
-/** For a request that the server refuses though nothing more of it can be left out. */
+/** The error when the server refuses a request that can't be made any shorter. */
 function tooLong(tokens: number, refusal: unknown): Error {
   const needed = (Math.ceil(tokens / 100) * 100).toLocaleString("en");
   return new Error(
@@ -644,7 +681,10 @@ function tooLong(tokens: number, refusal: unknown): Error {
   );
 }
 
-/** As in "maximum context length is 16,384 tokens"; Infinity when it names none. */
+/**
+ * The size in a message such as "maximum context length is 16,384 tokens"; Infinity if it names
+ * none.
+ */
 function windowIn(refusal: string): number {
   const [, tokens] =
     /(?:context (?:length|size|window)|maximum)\D{0,40}(\d[\d,]{3,})/i.exec(refusal) ?? [];
@@ -671,8 +711,9 @@ function costOf(
 }
 
 /**
- * The offered tool that a reply writes out as text, as small models do: a line that
- * opens with its name and a bracket, perhaps as a list item or in code marks, or the call as JSON.
+ * The tool that a reply only writes as text instead of calling it, as small models do. This can be
+ * a line that begins with the tool's name and a bracket, perhaps as a list item or code, or the
+ * call as JSON.
  */
 function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | undefined {
   const { content, tool_calls } = choice.message;
@@ -687,7 +728,10 @@ function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | und
     .find((name) => name !== undefined && names.has(name));
 }
 
-/** Results are matched to calls by id, and some servers give all calls of a reply the same. */
+/**
+ * Gives each call its own id. Results are matched to calls by id, but some servers give all calls
+ * of a reply the same one.
+ */
 function withOwnIds(calls: ToolCall[]): ToolCall[] {
   const taken = new Set<string>();
   return calls.map((call) => {
@@ -698,10 +742,16 @@ function withOwnIds(calls: ToolCall[]): ToolCall[] {
   });
 }
 
-/** A result that says so: a new id makes the results of thirty equal to-dos differ. */
+/**
+ * Results that tell the model it has done this before. They count as equal even though they contain
+ * different ids.
+ */
 const DONE_BEFORE = [CIRCLING, "There also is"];
 
-/** Weak models give one reply again and again, and the user had thirty equal to-dos. */
+/**
+ * Whether the last replies made the same calls with the same results. Weak models can repeat one
+ * reply endlessly; one user had thirty equal to-dos.
+ */
 function isCircling(messages: readonly TaskMessage[]): boolean {
   const asked = messages.findLastIndex(({ role }) => role === "user");
   const replies = messages.slice(asked + 1).filter(({ role }) => role === "assistant");

@@ -1,5 +1,5 @@
-// Watches over one attempt to get an answer: it ends when the user stops the run or the
-// server stays silent too long. Only silence counts; an answer may take any time.
+// Watches over one attempt to get an answer. It ends the attempt when the user stops the run or the
+// server is silent for too long. Only silence counts; the answer itself may take any time.
 
 import { PermanentError } from "../lib/errors.ts";
 
@@ -10,7 +10,10 @@ export class CancelledError extends PermanentError {
   }
 }
 
-/** One that has stopped talking may answer the next attempt; one that never began would begin anew. */
+/**
+ * The server was silent for too long. If it had begun to answer, another attempt may work. If it
+ * hadn't, another attempt would only begin anew.
+ */
 export class SilentServerError extends Error {
   readonly retryable: boolean;
 
@@ -29,24 +32,28 @@ export class AttemptGuard {
   #idleTimer: NodeJS.Timeout | undefined;
   #settled = false;
 
-  /** Before its first word a slow computer reads all that was said. */
+  /**
+   * `firstTimeoutMs` applies before the first word: a slow computer first has to read the whole
+   * conversation.
+   */
   constructor(idleTimeoutMs: number, stop?: AbortSignal, firstTimeoutMs?: number) {
     this.#idleTimeoutMs = idleTimeoutMs;
     this.#stop = stop;
     this.#interrupt = new Promise((_resolve, reject) => (this.#fail = reject));
-    // Nobody may be waiting when the guard stops.
+    // Nobody may be waiting when the attempt is interrupted, and then it must not count as an
+    // unhandled error.
     this.#interrupt.catch(() => {});
     stop?.addEventListener("abort", this.#onStop);
     this.#wait(firstTimeoutMs ?? idleTimeoutMs, firstTimeoutMs === undefined);
     if (stop?.aborted) this.#onStop();
   }
 
-  /** For the request that the guard watches. */
+  /** Aborted when the attempt ends early. Pass it to the request. */
   get signal(): AbortSignal {
     return this.#request.signal;
   }
 
-  /** The server sent something: the wait begins anew. */
+  /** Call this whenever the server sends something; the time starts again. */
   heard(): void {
     this.#wait(this.#idleTimeoutMs);
   }
@@ -62,7 +69,7 @@ export class AttemptGuard {
     return Promise.race([this.#interrupt, work]);
   }
 
-  /** The attempt is over, however it ended. */
+  /** Call this when the attempt is over, however it ended. */
   standDown(): void {
     this.#settled = true;
     clearTimeout(this.#idleTimer);
@@ -74,7 +81,7 @@ export class AttemptGuard {
   #interruptWith(error: Error): void {
     if (this.#settled) return;
     this.standDown();
-    // The reason first: aborting settles the request, and the race must not see that end.
+    // The reason comes first: aborting makes the request fail too, and that error would hide it.
     this.#fail(error);
     this.#request.abort();
   }

@@ -5,7 +5,7 @@ import { chatSystemPrompt, memoryBlock, openDocLabel } from "./chat-prompt.ts";
 const now = Date.parse("2026-12-21T12:00:00Z");
 const store = new DocumentStore(":memory:");
 let minute = 0;
-/** Each is newer than the one before. */
+/** A memory; each one is newer than the one before. */
 const aMemory = (claim: unknown, rest: { body?: string; title?: string } = {}) =>
   store.create({
     type: "memory",

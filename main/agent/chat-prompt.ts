@@ -1,5 +1,5 @@
-// What a new conversation begins with: who the assistant is, what its tools are for,
-// and what it remembers of the user.
+// The system prompt of a new conversation: who the assistant is, what its tools are for, and what
+// it remembers of the user.
 
 import type { Document } from "../../shared/documents.ts";
 import { jobIntervalMs, nextRunMs } from "../../shared/jobs.ts";
@@ -7,7 +7,7 @@ import { NOTE_TYPE, pathOf } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
 import { toLocalIso } from "../../shared/time.ts";
 
-/** A line is said only when every tool it needs is there. */
+/** Each line is included only if all the tools it needs are there. */
 const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   {
     needs: ["todo_add", "alarm_create", "timer_start", "job_schedule"],
@@ -19,7 +19,10 @@ const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   },
 ];
 
-/** What a run has to know of the job it belongs to, so that it neither doubles nor outlives it. */
+/**
+ * What a scheduled run has to know about its job, so that it neither schedules the job again nor
+ * continues a finished one.
+ */
 function scheduledLine({ id, title, data }: Pick<Document, "id" | "title" | "data">): string {
   const again = { title, ...(Array.isArray(data.effects) && { effects: data.effects }) };
   return [
@@ -35,10 +38,13 @@ const MEMORY_CLAIM_CHARS = 200;
 const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
 
 export interface ChatPromptOptions {
-  /** Names of the tools there are. */
+  /** The names of the available tools. */
   tools: string[];
   memories?: Document[];
-  /** Nobody has just written: the time of this job has come. */
+  /**
+   * The scheduled job that starts the conversation. In this case the user hasn't just written
+   * something.
+   */
   scheduled?: Document | undefined;
 }
 
@@ -55,7 +61,8 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   }
   if (scheduled) sentences.push(scheduledLine(scheduled));
   sentences.push(
-    // The day would be wrong tomorrow, and a text that stays the same stays in a server's cache.
+    // The prompt doesn't contain the date. It would be wrong tomorrow, and an unchanged prompt
+    // stays in the server's cache.
     'Each user message ends with the user\'s local time: "today" is the day in the newest one. Write times as there: 2026-12-31T10:00, or 2026-12-31 for a whole day. Never convert one of another place: add its offset (T18:40-05:00).',
     "Be concise, and name the day and time that a tool's answer gives.",
   );
@@ -64,7 +71,7 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   return sentences.join(" ") + (block === undefined ? "" : `\n\n${block}`);
 }
 
-/** The newest memories that fit; undefined when there are none. */
+/** The newest memories, as many as fit; undefined if there are none. */
 export function memoryBlock(documents: Document[]): string | undefined {
   const claims = documents
     .filter((document) => document.type === "memory")
@@ -103,7 +110,7 @@ function compareText(a: string, b: string): number {
   return a < b ? -1 : a > b ? 1 : 0;
 }
 
-/** Names what the user has open, for the model; undefined when it is gone. */
+/** Names the document that the user has open, for the model; undefined if it no longer exists. */
 export function openDocLabel(
   store: Parameters<typeof pathOf>[0],
   reference: { kind: string; id: string },
@@ -112,6 +119,7 @@ export function openDocLabel(
   if (document?.type !== reference.kind) return undefined;
 
   const path = document.type === NOTE_TYPE ? pathOf(store, document) : document.title || "Untitled";
-  // In quotes that a title cannot end: it may be somebody else's, and stands in the user's message.
+  // As a JSON string, so that a title can't end the quotes. It may come from somebody else, and it
+  // becomes part of the user's message.
   return `${reference.kind} ${JSON.stringify(path)} (id ${document.id})`;
 }

@@ -20,7 +20,9 @@ const empty: CompactionSummary = {
   state: "",
 };
 
-/** A head, then one question, one call and its result for each output. */
+/**
+ * A transcript with a system prompt and a question, then a call with its result for each output.
+ */
 function aTranscript(outputs: string[]): TaskMessage[] {
   return [
     { role: "system", content: "S" },

@@ -1,8 +1,7 @@
-// Keeps a long conversation inside the model's window. The stored transcript stays
-// whole; what the model gets is the transcript under an overlay of records, each of
-// which says how far a summary reaches, which facts bind for good, and which tool
-// outputs are replaced by a stub. Positions in the records are transcript positions, so
-// the messages given here must be the whole transcript, one for one.
+// Keeps a long conversation within the model's window. The stored messages are never changed. The
+// model gets a shorter version, made with records that say how far a summary reaches, which facts
+// must always stay, and which tool outputs are replaced by a short note. The records refer to
+// messages by position, so the messages given here must be the complete conversation.
 
 import { isRecord, parseJson } from "../../shared/json.ts";
 import type {
@@ -20,11 +19,12 @@ import type {
   Summarizer,
 } from "./types.ts";
 
-/** What an image costs, whatever its size. */
+/** The estimate for an image of any size. */
 const ATTACHMENT_TOKENS = 1500;
 
 const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
-  // Leaves the prompt's beginning alone as long as it can, so the server's cache stays warm.
+  // Leaves the beginning of the prompt unchanged as long as possible, so it stays in the server's
+  // cache.
   "prioritize-cache": {
     highWaterFraction: 0.9,
     summaryTailTurns: 8,
@@ -34,7 +34,7 @@ const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
     cacheExpiryTrigger: true,
     assumedWindowTokens: 128_000,
   },
-  // For long-lived conversations with pauses: a small prompt rather than a warm cache.
+  // For long conversations with pauses: a short prompt matters more than the server's cache.
   "aggressive-squash": {
     highWaterFraction: 0.5,
     summaryTailTurns: 4,
@@ -53,7 +53,10 @@ export function compactionMode(
   return { ...PRESETS[mode], ...overrides, mode };
 }
 
-/** Four letters a token in English, and a token for each sign where a sign is a word. */
+/**
+ * An estimate: four letters are a token in English, while in Chinese, for example, each sign is
+ * about one.
+ */
 function estimateTextTokens(text: string): number {
   return text.length / 4 + ((Buffer.byteLength(text) - text.length) * 3) / 8;
 }
@@ -74,10 +77,10 @@ const SHORTEST_OUTPUT = 1024;
 const SHORTEST_TEXT = 64;
 
 /**
- * Servers refuse a prompt beyond the window, and then every later message of the
- * conversation too. What makes one so long is the output of a tool, or a text that was
- * pasted or written whole: the longest are cut. The user's newest message stays whole, since it
- * may end with "but not the passports", and so do the instructions.
+ * Cuts texts so that the messages fit into the window. Servers refuse a prompt that is too long,
+ * and then every later message of the conversation too. The cause is usually a tool's output or a
+ * long pasted text, so the longest texts are cut first. The instructions stay whole, and so does
+ * the user's newest message, since it may end with "but not the passports".
  */
 export function fitWindow(
   messages: readonly TaskMessage[],
@@ -87,7 +90,8 @@ export function fitWindow(
   let fitting = messages;
   let mostOutput = 2 ** 24;
   let mostText = 2 ** 24;
-  // Halving keeps the cuts where they were from one request to the next, for the server's cache.
+  // The limit is halved each time. So texts are cut at the same places in the next request, which
+  // helps the server's cache.
   while (estimateTokens(fitting) > windowTokens && mostText > SHORTEST_TEXT) {
     if (mostOutput > SHORTEST_OUTPUT) mostOutput /= 2;
     else mostText /= 2;
@@ -123,7 +127,7 @@ function cutText(text: string, most: number): string {
   return excerpt(text, most, most, `\n${notice}`);
 }
 
-/** They have to stay JSON. */
+/** Cuts texts inside the arguments, as the arguments must stay valid JSON. */
 function cutArguments(text: string, most: number): string {
   const args = text.length > most ? parseJson(text) : undefined;
   if (!isRecord(args)) return text;
@@ -134,11 +138,11 @@ function cutArguments(text: string, most: number): string {
 
 export interface ContextInput {
   taskId: string;
-  /** The whole transcript as the model reads it. */
+  /** All messages, as the model would read them. */
   messages: readonly TaskMessage[];
   records: readonly CompactionRecord[];
   config: CompactionConfig;
-  /** What the window leaves to the messages. */
+  /** How many tokens of the window are left for the messages. */
   windowTokens: number;
   cacheTtlMs?: number;
   lastMessageAtMs?: number;
@@ -146,18 +150,21 @@ export interface ContextInput {
   summarize: Summarizer["summarize"];
 }
 
-/** Of the messages to fold in; the rest is for the summary before and after. */
+/**
+ * The share of the window for messages that are to be summarised. The rest is for the earlier
+ * summary and the new one.
+ */
 const SUMMARY_SHARE = 0.75;
 const FACTS_SHARE = 1 / 8;
 
 export interface PreparedContext {
   messages: TaskMessage[];
   tokens: number;
-  /** Present when this step condensed something; the caller stores the record. */
+  /** Given if the conversation was condensed in this step. The caller stores the record. */
   compaction?: Compaction;
 }
 
-/** The messages of one model call, condensed once more when something asks for it. */
+/** The messages for one request to the model, condensed further if necessary. */
 export async function prepareContext(input: ContextInput): Promise<PreparedContext> {
   const { taskId, messages, records, config, windowTokens } = input;
   const headLength = headLengthOf(messages);
@@ -168,7 +175,8 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
 
   const reason = compactionReason(input, beforeTokens);
   if (!reason) return unchanged;
-  // A tail that fills the window would have to be condensed again with the next reply.
+  // If the messages that stay whole filled the window, the next reply would make it necessary to
+  // condense again.
   const mostTail = (windowTokens * config.highWaterFraction) / 2;
   let keep = config.summaryTailTurns;
   let summaryBoundary = turnBoundaryIndex(messages, keep, headLength);
@@ -211,7 +219,7 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
   };
 }
 
-/** Why the conversation should be condensed now, if it should. */
+/** Why the conversation should be condensed now; undefined if it shouldn't. */
 function compactionReason(
   input: Pick<ContextInput, "config" | "windowTokens" | "cacheTtlMs" | "lastMessageAtMs" | "nowMs">,
   tokens: number,
@@ -228,7 +236,7 @@ function compactionReason(
 }
 
 interface Overlay {
-  /** The last position that the summary covers; −1 without one. */
+  /** The position of the last message that the summary covers; −1 without a summary. */
   covered: number;
   frozen: string[];
   elided: Set<number>;
@@ -265,7 +273,8 @@ function assembleWire(
   const tailStart = Math.max(covered + 1, headLength);
   if (active) {
     wire.push({ role: "user", content: renderSummary(active) });
-    // The tail begins with a reply: what was asked stays word for word, however long the work on it.
+    // The user's last question is repeated word for word. Otherwise only the summary would mention
+    // it once the work takes many steps.
     const question = messages.slice(headLength, tailStart).findLast(({ role }) => role === "user");
     if (question) wire.push(question);
   }
@@ -287,7 +296,10 @@ function stubOf(message: TaskMessage, seq: number): TaskMessage {
   };
 }
 
-/** What the model reads in place of the covered messages; constraints stand among the facts. */
+/**
+ * The summary as the model reads it, in place of the messages it covers. Constraints aren't in
+ * here, as they are among the lasting facts.
+ */
 function renderSummary({ gen, coveredThroughSeq, summary }: CompactionRecord): string {
   const list = (title: string, items: string[]) =>
     items.length > 0 ? [title, ...items.map((item) => `- ${item}`)].join("\n") : "";
@@ -305,7 +317,7 @@ function renderSummary({ gen, coveredThroughSeq, summary }: CompactionRecord): s
     .join("\n\n");
 }
 
-/** Where the last `keep` replies begin; turns are counted in replies of the model. */
+/** The position of the first of the last `keep` replies of the model. */
 function turnBoundaryIndex(
   messages: readonly TaskMessage[],
   keep: number,
@@ -328,7 +340,10 @@ function distinctFacts(facts: string[]): string[] {
   return [...new Set(facts.filter((fact) => fact.trim() !== ""))];
 }
 
-/** Facts only ever add up, and in a small window they would leave no room for anything else. */
+/**
+ * The newest facts that fit. Facts are never removed, so in a small window they would leave no room
+ * for anything else.
+ */
 function newestWithin(facts: string[], mostTokens: number): string[] {
   let tokens = 0;
   const first = facts.findLastIndex((fact) => (tokens += estimateTextTokens(fact)) > mostTokens);
@@ -354,7 +369,7 @@ const SUMMARY_SYSTEM = [
 ].join(" ");
 
 export interface LlmSummarizerOptions {
-  /** One that shows its replies to nobody: a summary is no answer to the user. */
+  /** A client that shows its replies to nobody, since a summary is no answer to the user. */
   client: ModelClient;
   model: string;
 }
@@ -377,7 +392,8 @@ export class LlmSummarizer implements Summarizer {
     const known = previous ? `PREVIOUS SUMMARY (JSON):\n${JSON.stringify(previous)}\n\n` : "";
     const text = `${known}NEW MESSAGES TO FOLD IN:\n${renderForSummary(messages)}`;
     try {
-      // Nothing else: some models refuse a temperature or a limit, and a cut summary can't be read.
+      // No other options: some models refuse a temperature or a limit, and a summary that is cut
+      // off can't be read.
       const completion = await client.complete({
         model,
         messages: [
@@ -388,7 +404,7 @@ export class LlmSummarizer implements Summarizer {
       const parsed = tryParseJson(completion.choices[0]?.message.content ?? "");
       if (parsed) return coerceSummary(parsed);
     } catch {
-      // The run goes on with what was known before; a missing summary must not end it.
+      // The run continues with what was known before; a missing summary must not end it.
     }
     return fallbackSummary(previous, messages);
   }
@@ -406,7 +422,7 @@ function renderForSummary(messages: TaskMessage[]): string {
     .join("\n\n");
 }
 
-/** The JSON object in a reply that may wrap it in a fence or in prose. */
+/** The JSON object in a reply. Models may put it in a code block or write text around it. */
 function tryParseJson(reply: string): Record<string, unknown> | undefined {
   const text = reply
     .trim()
@@ -441,7 +457,10 @@ function coerceSummary(value: Record<string, unknown>): CompactionSummary {
 
 const UNAVAILABLE = "(summary unavailable — prior state carried forward)";
 
-/** True for what stands in when no summary could be had: it says nothing of what it covers. */
+/**
+ * Whether this only stands in for a summary that failed, so it says nothing about the messages it
+ * covers.
+ */
 export function isFallback(summary: CompactionSummary): boolean {
   return summary.state === UNAVAILABLE;
 }

@@ -31,6 +31,6 @@ test("a line without end is refused before it holds anything up", () => {
   expect(() => {
     for (;;) parser.push(piece);
   }).toThrow("without end");
-  // Read again with each piece, it took minutes.
+  // This took minutes when the text was read from the start again with each piece.
   expect(cpuTimeMs() - start).toBeLessThan(5000);
 });

@@ -1,28 +1,29 @@
-// Reads the data lines of server-sent events. Servers end lines with LF, CR LF or CR,
-// and any of them may fall on the border of two chunks.
+// Reads the data lines of server-sent events. Lines may end with LF, CR LF or CR, and a chunk may
+// end in the middle of a CR LF.
 
 import { parseJson } from "../../shared/json.ts";
 import { PermanentError } from "../lib/errors.ts";
 
-/** Far more than one piece of an answer needs. */
+/** Much more than one piece of an answer ever needs. */
 const MAX_EVENT_LENGTH = 16 * 1024 * 1024;
 
-/** Turns decoded text, in whatever pieces it arrives, into the data lines of finished events. */
+/** Turns text, which may arrive in pieces of any size, into the data of finished events. */
 export class EventStreamParser {
   #line = "";
   #event: string[] = [];
   #eventLength = 0;
   #endedWithCr = false;
-  /** What came in place of events. */
+  /** The text of an answer that doesn't consist of events. */
   #body = "";
 
   push(text: string): string[] {
     if (text === "") return [];
-    // The second half of a CR LF whose first half has already ended the line.
+    // The last chunk ended with the CR of a CR LF, and that has already ended the line.
     const fresh = this.#endedWithCr && text.startsWith("\n") ? text.slice(1) : text;
     this.#endedWithCr = text.endsWith("\r");
 
-    // Only the new text is looked through: an endless line must not be read again each time.
+    // Only the new text is searched, because a very long line must not be read again with each
+    // piece.
     const lines = fresh.split(/\r\n|\r|\n/);
     const rest = lines.pop() ?? "";
     if (lines.length === 0) {
@@ -41,7 +42,7 @@ export class EventStreamParser {
         this.#event.push(line.slice("data:".length).trim());
         this.#eventLength += line.length;
       } else if (line.startsWith("error:")) {
-        // Some servers tell of a failure so, and then end as if all were well.
+        // Some servers report a failure like this, and then end as if all went well.
         const said = line.slice("error:".length);
         this.#event.push(JSON.stringify({ error: parseJson(said) ?? said }));
         this.#eventLength += line.length;
@@ -55,14 +56,14 @@ export class EventStreamParser {
     return finished;
   }
 
-  /** The one JSON object of a server that was asked for events and sends none. */
+  /** Some servers are asked for events but answer with one JSON object. This returns it. */
   end(): string[] {
     const body = (this.#body + this.#line).trim();
     return body.startsWith("{") ? [body] : [];
   }
 }
 
-/** An event that the end of the body cuts off is dropped. */
+/** The data lines of a response. If the body ends within an event, that event is dropped. */
 export async function* sseData(
   body: ReadableStream<Uint8Array>,
   read: <T>(work: Promise<T>) => Promise<T> = (work) => work,

@@ -1,9 +1,12 @@
-// Which model a new conversation gets, and which one is the cheapest for side work.
+// Chooses the model for a new conversation, and the cheapest one for tasks such as summaries.
 
 import type { ModelInfo, ModelPolicy } from "../../shared/agent.ts";
 import { canChat } from "../../shared/settings-rules.ts";
 
-/** True when the name is the model's id, or its owner, a slash and its id. */
+/**
+ * Whether the name means this model. It can be the model's id, or its owner and id with a slash
+ * between them.
+ */
 export function isNamed(model: ModelInfo, name: string): boolean {
   return model.id === name || `${model.ownedBy}/${model.id}` === name;
 }
@@ -28,7 +31,7 @@ export function selectModel(models: ModelInfo[], policy: ModelPolicy = {}): stri
   return best.id;
 }
 
-/** Null when no chat model has a price. */
+/** The cheapest chat model; null if none has a price. */
 export function cheapestModelId(models: ModelInfo[]): string | null {
   const priced = models.filter((model) => canChat(model) && model.pricing);
   return firstHighest(priced, (model) => -(priceOf(model) ?? Infinity))?.id ?? null;

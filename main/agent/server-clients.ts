@@ -1,5 +1,5 @@
-// Talks to a model server over the chat-completions protocol. Answers are streamed, so
-// there is a limit on silence but none on length, and a broken stream is tried again.
+// Talks to a model server over the chat-completions protocol. Answers are streamed: the server may
+// not be silent for long, but the answer may take any time. A broken stream is tried again.
 
 import type { ModelInfo, ModelPricing, RetryOptions, ToolCall } from "../../shared/agent.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
@@ -13,14 +13,19 @@ import { LONGEST_ASKED_PAUSE_MS, withRetry, type RetryNotice } from "../lib/retr
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
 
 const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
-/** After 300 seconds the request itself would fail, and be made again from the beginning. */
+/**
+ * Just below 300 seconds: then the request itself would fail and be sent again from the beginning.
+ */
 const FIRST_TIMEOUT_MS = 290_000;
 const MODEL_LIST_TIMEOUT_MS = 15_000;
 const ERROR_BODY_LENGTH = 16_000;
 const SHOWN_BODY_LENGTH = 300;
-/** More than any model writes in one go, thoughts included. */
+/** More than any model writes in one answer, including its thoughts. */
 const MAX_ANSWER_LENGTH = 500_000;
-/** A server may keep the line open with empty pieces while it reads or thinks, but not for ever. */
+/**
+ * While a server reads or thinks, it may keep the connection open with empty pieces, but not for
+ * longer than this.
+ */
 const LONGEST_EMPTY_MS = 3_600_000;
 const MAX_LINKED_ERRORS = 8;
 
@@ -32,7 +37,7 @@ export interface HttpModelClientOptions {
   fetchImpl?: typeof fetch;
 }
 
-/** Asks for whole answers, and for the server's list of models. */
+/** Gets complete answers that aren't streamed, and the server's list of models. */
 export class HttpModelClient implements ModelClient {
   readonly #options: HttpModelClientOptions;
   readonly #baseUrl: string;
@@ -84,24 +89,27 @@ export class HttpModelClient implements ModelClient {
   }
 }
 
-/** `first` is true for the first piece of each attempt: what came before it is void. */
+/**
+ * `first` is true for the first piece of each attempt. What an earlier attempt wrote no longer
+ * counts.
+ */
 export type OnPiece = (text: string, first: boolean) => void;
 
 export interface StreamingModelClientOptions extends HttpModelClientOptions {
-  /** Takes the place of `apiKey`; it must be meant for this server. */
+  /** Used instead of `apiKey`. Its token must be meant for this server. */
   auth?: TokenSource;
   onDelta?: OnPiece;
   onReasoning?: OnPiece;
-  /** Stops the call under way and every later one. */
+  /** Stops the current call and all later ones. */
   signal?: AbortSignal;
   idleTimeoutMs?: number;
-  /** Until the first piece of an answer. */
+  /** How long the first piece of an answer may take. */
   firstTimeoutMs?: number;
-  /** Of time that has passed, whatever the computer's clock is set to. */
+  /** A clock that only runs forward. The user may change the computer's own. */
   elapsedMs?: () => number;
 }
 
-/** Hands an answer on while the server is still writing it. */
+/** Passes an answer on while the server is still writing it. */
 export class StreamingModelClient implements ModelClient {
   readonly #options: StreamingModelClientOptions;
 
@@ -111,7 +119,7 @@ export class StreamingModelClient implements ModelClient {
 
   complete(request: ChatRequest): Promise<ChatCompletion> {
     const { retry, onRetry, signal, onDelta, onReasoning } = this.#options;
-    // An attempt that brings nothing leaves on the screen what the one before it wrote.
+    // If an attempt brings nothing, the text of the one before stays on the screen.
     let textSoFar = "";
     const attempt = async () => {
       const answer = new StreamedAnswer(request.model, onDelta, onReasoning);
@@ -130,7 +138,7 @@ export class StreamingModelClient implements ModelClient {
     return new StreamingModelClient(options);
   }
 
-  /** A run asks for the list too, so its stop switch ends the wait for a silent server. */
+  /** Runs ask for the list too, so stopping a run also ends the wait for a silent server. */
   async listModels(): Promise<ModelInfo[]> {
     const guard = new AttemptGuard(DEFAULT_IDLE_TIMEOUT_MS, this.#options.signal);
     return guard.race(this.#listModels()).finally(() => guard.standDown());
@@ -146,7 +154,7 @@ export class StreamingModelClient implements ModelClient {
     try {
       return await list();
     } catch (error) {
-      // A server may have closed the line just as it was used again.
+      // One more try helps when the server had just closed a connection that was used again.
       const isWorthwhile =
         isUnreached(error) || (auth && isUnauthorized(error) && (await auth.refresh()));
       if (!isWorthwhile) throw error;
@@ -183,7 +191,7 @@ export class StreamingModelClient implements ModelClient {
         answer.add(data);
         if (answer.isFull) return answer.completion();
       }
-      // Without its end mark an answer is whole only when the model said why it stopped.
+      // Without an end mark, an answer is complete only if the model said why it stopped.
       if (!answer.finished) throw new Error("model server stream failed: the answer was cut off");
       return answer.completion();
     } finally {
@@ -209,7 +217,7 @@ export class StreamingModelClient implements ModelClient {
 interface CallFragment {
   index?: number;
   id?: string;
-  /** As they should be, `name` and `arguments` are texts. */
+  /** `name` and `arguments` should be texts, but servers send other things too. */
   function?: { name?: unknown; arguments?: unknown } | null;
 }
 
@@ -222,20 +230,20 @@ interface StreamChunk {
   choices?: {
     finish_reason?: string | null;
     delta?: Delta | null;
-    /** In place of `delta` when the server answers in one piece. */
+    /** Used instead of `delta` when the server answers in one piece. */
     message?: Delta | null;
   }[];
 }
 
 interface Delta {
-  /** A text; some servers send a list of parts. */
+  /** Normally a text, but some servers send a list of parts. */
   content?: unknown;
   reasoning_content?: string | null;
   reasoning?: string | null;
   tool_calls?: CallFragment[] | null;
 }
 
-/** Puts an answer together from its chunks. */
+/** Puts an answer together from the pieces that arrive. */
 class StreamedAnswer {
   readonly #onDelta: OnPiece | undefined;
   readonly #onReasoning: OnPiece | undefined;
@@ -245,9 +253,11 @@ class StreamedAnswer {
   #model: string;
   #created = Math.floor(Date.now() / 1000);
   #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
-  /** Of text, thoughts and calls together. */
+  /** The length of text, thoughts and calls together. */
   #length = 0;
-  /** As it was sent, with the blank lines that are neither text nor thought. */
+  /**
+   * The length of everything that was sent, including the blank lines between thoughts and text.
+   */
   #contentLength = 0;
   #pieces = 0;
   #text: string | null = null;
@@ -272,7 +282,10 @@ class StreamedAnswer {
     return this.#length;
   }
 
-  /** A server that never ends would fill the memory, with empty pieces too. */
+  /**
+   * Whether the answer is too long. A server that never ends would fill the memory, even with empty
+   * pieces.
+   */
   get isFull(): boolean {
     return Math.max(this.#length, this.#contentLength, this.#pieces) >= MAX_ANSWER_LENGTH;
   }
@@ -366,8 +379,8 @@ class StreamedAnswer {
 }
 
 /**
- * Some servers send each of several calls whole, and all under the same index or none.
- * Others repeat the name with every piece of one call.
+ * Whether a piece begins a new call. Some servers send several complete calls with the same index
+ * or none. Others repeat the name with every piece of one call.
  */
 function isAnotherCall(known: ToolCall, id: string, text: string): boolean {
   if (id === known.id) return false;
@@ -382,7 +395,7 @@ function contentOf(content: unknown): string {
   return content.map((part) => textOf(recordOf(part).text)).join("");
 }
 
-/** Some servers send arguments as an object; stored so, nobody could read them again. */
+/** The arguments as text. Some servers send an object, which couldn't be read again later. */
 function textOf(value: unknown): string {
   if (typeof value === "string") return value;
   return value === undefined || value === null ? "" : JSON.stringify(value);
@@ -397,7 +410,9 @@ function parseChunk(data: string): StreamChunk | undefined {
   }
 }
 
-/** Enough of a refusal's body for the sentence in it: it may have no end. */
+/**
+ * The beginning of a refusal's body, which is enough to find its message. The body may be endless.
+ */
 async function beginningOf(response: Response): Promise<string> {
   const decoder = new TextDecoder();
   let text = "";
@@ -407,13 +422,13 @@ async function beginningOf(response: Response): Promise<string> {
       if (text.length >= ERROR_BODY_LENGTH) break;
     }
   } catch {
-    // The status is told all the same.
+    // Without a body, the status is still reported.
   }
   return text;
 }
 
-// A redirect would take the whole conversation, and perhaps a key, to an address that the
-// user never entered.
+// Redirects aren't followed: the whole conversation, and perhaps a key, would go to an address that
+// the user never entered.
 function isRedirect(status: number): boolean {
   return status >= 300 && status < 400;
 }
@@ -432,7 +447,7 @@ function refusal({ status, headers }: Response, body: string): Error {
   const message = sentenceIn(parseJson(body)) ?? text;
   const retryAfterMs = pauseAskedFor(headers.get("retry-after"));
   const moment = new Date(Date.now() + retryAfterMs);
-  // A pause may be so long that no date names its end.
+  // The pause may be too long for a date.
   if (retryAfterMs <= LONGEST_ASKED_PAUSE_MS || Number.isNaN(moment.getTime())) {
     return new ServerRefusal(message, status, body, retryAfterMs);
   }
@@ -445,7 +460,7 @@ function refusal({ status, headers }: Response, body: string): Error {
   );
 }
 
-/** What a server has to say, in whichever of their forms it says it. */
+/** The server's error message, in whichever form the server sends it. */
 function sentenceIn(answer: unknown): string | undefined {
   if (typeof answer === "string") return answer.trim() || undefined;
   if (Array.isArray(answer)) return sentenceIn(answer[0]);
@@ -454,7 +469,7 @@ function sentenceIn(answer: unknown): string | undefined {
   return said ? sentenceIn(said) : undefined;
 }
 
-/** The header holds seconds or a date. */
+/** The pause that the header asks for, as seconds or as a date. */
 function pauseAskedFor(header: string | null): number {
   if (!header) return 0;
   const ms = Number.isNaN(Number(header)) ? Date.parse(header) - Date.now() : Number(header) * 1000;
@@ -467,13 +482,13 @@ function momentLabel(moment: Date): string {
   return moment.toLocaleString("en-US", { ...day, ...hour });
 }
 
-/** The server answered, and its answer was no. */
+/** The server refused the request. */
 export class ServerRefusal extends Error {
   readonly status: number;
-  /** The beginning of its answer; none of a refused list. */
+  /** The beginning of the server's answer. Absent when it refused to list its models. */
   readonly body: string | undefined;
   readonly permanent: boolean;
-  /** How long the server asks to be left alone. */
+  /** How long the server asks us to wait before the next request. */
   readonly retryAfterMs: number;
 
   constructor(message: string, status: number, body?: string, retryAfterMs = 0) {
@@ -481,7 +496,8 @@ export class ServerRefusal extends Error {
     this.status = status;
     this.body = body;
     this.retryAfterMs = retryAfterMs;
-    // Busy or broken servers may answer later; every other refusal would only repeat itself.
+    // A server that is busy or has a problem may answer later. Any other refusal would only be
+    // repeated.
     const mayPass = status === 408 || status === 429 || status >= 500;
     this.permanent = !mayPass;
   }
@@ -491,7 +507,9 @@ function isUnauthorized(error: unknown): boolean {
   return error instanceof ServerRefusal && error.status === 401;
 }
 
-/** The error with its causes, nearest first: the outer ones of a failed request say little. */
+/**
+ * The error and its causes, from the outside in. The outer errors of a failed request say little.
+ */
 export function* linkedErrors(error: unknown): Generator<Error> {
   const visited = new Set<Error>();
   const queue: unknown[] = [error];
@@ -505,12 +523,12 @@ export function* linkedErrors(error: unknown): Generator<Error> {
   }
 }
 
-/** All that was said of a failure, for whoever looks for a word in it. */
+/** The messages of an error and all its causes, to search for words. */
 export function wordsOf(error: unknown): string {
   return [...linkedErrors(error)].map(({ message }) => message).join("\n");
 }
 
-/** The failure, with what the reader had of the answer by then. */
+/** The error, together with the text that the user could already read. */
 export function brokenOff(error: unknown, textSoFar: string): unknown {
   return textSoFar && error instanceof Error ? Object.assign(error, { textSoFar }) : error;
 }
@@ -520,17 +538,17 @@ export function textBefore(failure: unknown): string | undefined {
   return links.find(({ textSoFar }) => textSoFar)?.textSoFar?.trim() || undefined;
 }
 
-/** The line is down, or nobody listens at the other end. */
+/** Whether the server couldn't be reached at all. */
 export function isUnreached(error: unknown): boolean {
   return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
 }
 
-/** Undefined when no server has refused. */
+/** The status with which a server refused; undefined if none did. */
 export function statusOf(error: unknown): number | undefined {
   return [...linkedErrors(error)].find((link) => link instanceof ServerRefusal)?.status;
 }
 
-/** For how long the server that refused asks to be left alone. */
+/** How long the server that refused asks us to wait. */
 export function pauseAskedBy(error: unknown): number {
   const pauses = [...linkedErrors(error)].map((link) =>
     link instanceof ServerRefusal ? link.retryAfterMs : 0,
@@ -538,7 +556,7 @@ export function pauseAskedBy(error: unknown): number {
   return Math.max(0, ...pauses);
 }
 
-/** Why a server could not be reached, from the most telling of the linked errors. */
+/** Why a server couldn't be reached, from the error that says most. */
 export function unreachable(baseUrl: string, error: unknown): string {
   if (!URL.canParse(baseUrl)) {
     return `Missing or invalid server address ${JSON.stringify(baseUrl)}`;
@@ -553,7 +571,7 @@ export function unreachable(baseUrl: string, error: unknown): string {
   return fallback ? `${failed}: ${fallback}` : failed;
 }
 
-/** Servers have no common name for it. */
+/** Names that servers use for the size of the context window. */
 const WINDOW_NAMES = ["context_window", "context_length", "max_model_len", "max_context_length"];
 
 function modelOf(entry: Record<string, unknown>): ModelInfo[] {

@@ -1,9 +1,10 @@
-// A web page or a tool server may tell the model to delete notes, or to send them away inside an
-// address, and weak models obey. Once a conversation holds such a text, the user is asked before
-// either. In any other they are asked before much of a text is lost, since weak models repeat a
-// refused call without a thought, and before the model adds to an address that stands in a note or
-// a memory, since those may hold such a page. One question is for all calls of a reply, and a "no"
-// holds until the user writes again.
+// A web page or a tool server may tell the model to delete notes, or to send them away hidden in a
+// web address, and weak models obey. So once a conversation contains text written by strangers, the
+// user is asked before either.
+// In other conversations, the user is asked before much of a text is lost, since weak models repeat
+// a refused call without thinking. They are also asked before the model extends an address from a
+// note or memory, since those may contain a copied web page. One question covers all calls of a
+// reply, and a "no" counts until the user writes again.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
@@ -14,7 +15,7 @@ import { filledText, type ToolArguments } from "../tools/arguments.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const WEB_TOOL = /^web(fetch|search)$/;
-/** As words of a tool's name. Workspace tools ask the user themselves. */
+/** Words in a tool's name that mean harm. The workspace tools ask the user themselves. */
 const HARMFUL =
   /^(?!workspace_).*?(?:^|_)(delete|remove|forget|uninstall|clear|cancel|send|post|reply|forward|share|publish|upload|invite)(?:_|$)/;
 const SCRIPT_RUN = /^script_(_|run$)/;
@@ -27,14 +28,14 @@ const MISTAKEN = "It may have misunderstood you, and what is lost or sent can't 
 
 const DECLINED = "the user did not agree";
 
-/** What strangers have written, as far as the conversation holds it. */
+/** What strangers have written in this conversation. */
 export function textsOfStrangers(messages: readonly TaskMessage[]): string[] {
   return messages.flatMap((message, at) => {
     const calls = message.tool_calls?.filter(isAnsweredByStrangers) ?? [];
     const results = calls.length ? resultsOf(messages, at) : undefined;
     return calls.flatMap(({ id, function: { name } }) => {
       const result = results?.get(id);
-      // That a page can't be read we say ourselves.
+      // If a page can't be read, the result is our own message.
       if (!result?.content || (hasFailed(result) && !OUTSIDE_TOOL.test(name))) return [];
       return result.content;
     });
@@ -51,23 +52,23 @@ export interface OrdersCheck {
   calls: readonly ToolCall[];
   messages: readonly TaskMessage[];
   hasReadStrangers: boolean;
-  /** The model makes a call again that was refused since something would be lost. */
+  /** Whether the model repeats a call that was refused because something would be lost. */
   isInsisted: (call: ToolCall) => boolean;
   titleOf: (id: string) => string | undefined;
-  /** Absent for a run that nobody watches. */
+  /** Absent when nobody is watching the run. */
   ask: ((question: ActionRequest) => Promise<boolean>) | undefined;
 }
 
-/** Why some of the calls must not be made. */
+/** The calls that must not be made, each with the reason. */
 export async function refusedOrders(check: OrdersCheck): Promise<Map<ToolCall, string>> {
   const { calls, messages, hasReadStrangers, ask } = check;
   const told = textsOf(messages, "system", "tool");
-  // Not what the model wrote: it may have put a note into the address there.
+  // What the model wrote doesn't count, as it may have put a note into the address.
   const seen = [
     ...textsOf(messages, "user"),
     ...(hasReadStrangers ? textsOfStrangers(messages) : told),
   ];
-  // Nobody can have told the model to write to a host that no text names.
+  // If no text names the host, nobody can have told the model to send something there.
   const isFree = (address: string) =>
     holds(seen, address) || (!hasReadStrangers && !holds(told, URL.parse(address)?.host));
   const harmful = calls.flatMap((call) => {
@@ -102,7 +103,7 @@ export async function refusedOrders(check: OrdersCheck): Promise<Map<ToolCall, s
   return isAgreed ? new Map() : refuse(`${DECLINED}. Go on without it`);
 }
 
-/** What the user would be asked about; undefined for a harmless call. */
+/** What the user would be asked about this call; undefined if it is harmless. */
 function deedOf(
   call: ToolCall,
   isFree: (address: string) => boolean,
@@ -114,11 +115,11 @@ function deedOf(
     const address = filledText(input.url) ?? "";
     return isFree(address) ? undefined : `Open ${excerpt(address, 300)}`;
   }
-  // A job that writes a note anew each morning has nobody to ask.
+  // A job that rewrites a note each morning has nobody to ask.
   if (!hasReadStrangers && !(isInsisted(call) && ask)) return undefined;
   const verb = verbOf(name, input) ?? (isInsisted(call) ? "remove much of" : undefined);
   if (!verb) return undefined;
-  // The tools go by the id where the two differ.
+  // If id and title name different documents, the tools use the id.
   const title = titleOf(filledText(input.id) ?? "") ?? filledText(input.title);
   const { item, content, claim, script_name } = input;
   const named = [item, title, input.name, script_name, content, claim].flatMap(
@@ -130,7 +131,8 @@ function deedOf(
 
 function verbOf(name: string, input: ToolArguments): string | undefined {
   if (SCRIPT_RUN.test(name)) return "run";
-  // What they do later nobody would be asked about. Memories open each new conversation.
+  // Nobody would be asked when a scheduled script or job runs later. And memories are part of every
+  // new conversation.
   if (name === "job_schedule" && filledText(input.script_name)) return "schedule";
   if (MEMORY_WRITE.test(name)) return "remember";
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
@@ -141,7 +143,10 @@ function textsOf(messages: readonly TaskMessage[], ...roles: TaskMessage["role"]
   return messages.flatMap(({ role, content }) => (content && roles.includes(role) ? content : []));
 }
 
-/** "museum.example" is what the user writes, and nothing can be hidden in the difference. */
+/**
+ * Whether one of the texts contains the address. Users write "museum.example" without the beginning
+ * and the last slash, and nothing can be hidden in these.
+ */
 function holds(texts: readonly string[], address: string | undefined): boolean {
   const bare = address?.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
   return bare !== undefined && texts.some((text) => text.includes(bare));

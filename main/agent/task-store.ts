@@ -1,6 +1,6 @@
-// Conversations of a workspace. Transcripts only grow: a stored message is never
-// changed, and each append is a transaction of its own, so a run that was cut off goes
-// on from the last message that reached the disk.
+// The stored conversations of a workspace. Messages are only added, never changed. Each is saved in
+// a transaction of its own, so an interrupted run continues after the last message that reached the
+// disk.
 
 import type { TaskMessage, TaskRecord, TaskStatus } from "../../shared/agent.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
@@ -49,7 +49,8 @@ CREATE TABLE IF NOT EXISTS task_started_calls (
   PRIMARY KEY (task_id, reply, call)
 );`;
 
-// What a task owns, in the order its rows are read back; children before the task when deleting.
+// The tables that belong to a conversation, in the order in which their rows are restored. They are
+// deleted in reverse.
 const OWNED = {
   messages: { table: "task_messages", order: "seq" },
   compactions: { table: "task_compactions", order: "gen" },
@@ -59,7 +60,7 @@ const OWNED = {
 
 type Row = Record<string, SqlValue>;
 
-/** The raw rows of a removed conversation, to put it back exactly. */
+/** All rows of a deleted conversation, so it can be restored exactly. */
 export interface TaskSnapshot {
   task: Row;
   messages: Row[];
@@ -108,15 +109,15 @@ export class SqliteTaskStore {
     return row ? taskOf(row as Row) : undefined;
   }
 
-  /** Oldest first. */
+  /** All conversations, the oldest first. */
   listTasks(): TaskRecord[] {
     const rows = this.#database.prepare("SELECT * FROM tasks ORDER BY created_at, rowid").all();
     return (rows as Row[]).map(taskOf);
   }
 
   /**
-   * The same with the title or first prompt in place of the whole configuration, which may hold
-   * images: a list of conversations is read after every answer.
+   * All conversations with only their title or first prompt. The whole configuration may contain
+   * images, and the list of conversations is read after every answer.
    */
   listPrompts(): (Omit<TaskRecord, "configJson"> & { prompt: unknown })[] {
     return this.#database
@@ -130,7 +131,7 @@ export class SqliteTaskStore {
       .all() as (Omit<TaskRecord, "configJson"> & { prompt: unknown })[];
   }
 
-  /** Sets the fields that are given; null clears one. */
+  /** Changes the given fields; null clears a field. */
   updateTask(id: string, patch: TaskPatch): TaskRecord {
     const fields = (["status", "model", "result", "error"] as const).filter(
       (field) => patch[field] !== undefined,
@@ -141,7 +142,10 @@ export class SqliteTaskStore {
     return this.#existing(id);
   }
 
-  /** For a store just opened: whatever it calls unfinished ended with the process that ran it. */
+  /**
+   * For a store that was just opened: whatever is unfinished there was interrupted when the last
+   * process ended.
+   */
   failUnfinished(error: string): void {
     this.#run(
       "UPDATE tasks SET status = 'failed', error = ? WHERE status IN ('pending', 'running')",
@@ -149,7 +153,7 @@ export class SqliteTaskStore {
     );
   }
 
-  /** Returns the message's place in the transcript, counted from 0. */
+  /** Returns the position of the message in the conversation, from 0. */
   appendMessage(id: string, message: TaskMessage): number {
     const seq = this.#database.transaction(() => {
       const at = now();
@@ -180,8 +184,8 @@ export class SqliteTaskStore {
   }
 
   /**
-   * Conversations that have messages, all or one, each with a text that changes when its
-   * transcript does. Transcripts only grow, so the last message stands for all of them.
+   * The conversations that have messages, each with a text that changes whenever a message is
+   * added. As messages are only added, the last one is enough to tell.
    */
   transcriptVersions(id?: string): { id: string; version: string }[] {
     const last = `SELECT task_id AS id, MAX(seq) AS last FROM task_messages
@@ -201,13 +205,16 @@ export class SqliteTaskStore {
     return row.at;
   }
 
-  /** When any conversation last went on; 0 without one. */
+  /** The time of the latest message in any conversation; 0 if there is none. */
   lastChangeMs(): number {
     const row = this.#database.prepare("SELECT MAX(updated_at) AS at FROM tasks").get();
     return Date.parse((row as { at: string | null }).at ?? "") || 0;
   }
 
-  /** Before a call that must not be made twice, which then has a start but perhaps no result. */
+  /**
+   * Notes the start of a call that must not be made twice. If the process ends during the call, the
+   * start is there without a result.
+   */
   noteStartedCall(id: string, { reply, index }: CallPlace): void {
     this.#run("INSERT OR IGNORE INTO task_started_calls VALUES (?, ?, ?)", [id, reply, index]);
   }
@@ -233,7 +240,7 @@ export class SqliteTaskStore {
     return rows.map((row) => JSON.parse(row.record_json as string) as CompactionRecord);
   }
 
-  /** One row for each model call. */
+  /** Adds the usage of one request to the model. */
   recordUsage(id: string, usage: TaskUsage): void {
     const { promptTokens, completionTokens, cachedTokens, costUsd } = usage;
     this.#database.transaction(() => {
@@ -263,7 +270,7 @@ export class SqliteTaskStore {
       .get(id) as TaskUsage & { calls: number };
   }
 
-  /** Removes a conversation and gives what `attachTask` needs to restore it. */
+  /** Deletes a conversation and returns what `attachTask` needs to restore it. */
   detachTask(id: string): TaskSnapshot | undefined {
     const snapshot = this.#database.transaction(() => {
       const task = this.#database.prepare("SELECT * FROM tasks WHERE id = ?").get(id);
@@ -295,7 +302,7 @@ export class SqliteTaskStore {
     this.#announce(snapshot.task.id as string);
   }
 
-  /** Hears of every change to a transcript, after it is stored. */
+  /** Calls the listener after each change to a conversation has been stored. */
   onChange(listener: TaskListener): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
@@ -325,7 +332,10 @@ export class SqliteTaskStore {
     return row.seq;
   }
 
-  /** Only for rows that this store read itself: column names go into the statement. */
+  /**
+   * Only for rows that this store has read itself, as the column names become part of the
+   * statement.
+   */
   #insert(table: string, row: Row): void {
     const columns = Object.keys(row);
     const places = columns.map(() => "?").join(", ");
@@ -344,7 +354,8 @@ export class SqliteTaskStore {
       try {
         listener({ taskId });
       } catch {
-        // The write is stored; a listener's trouble must reach neither the writer nor the others.
+        // The change is already stored. An error in one listener must affect neither the writer nor
+        // the other listeners.
       }
     }
   }

@@ -1,19 +1,20 @@
-// Many servers hand on what a model thinks as the beginning of its answer, between marks.
+// Many servers send the model's thoughts as the beginning of its answer, between marks such as
+// <think>.
 
 const OPENING = "<think>";
 const CLOSING = "</think>";
 
-/** Parts an answer that arrives in pieces into thoughts and text. */
+/** Separates thoughts from text in an answer that arrives in pieces. */
 export class ThoughtSplitter {
   #state: "beginning" | "thinking" | "thought" | "text" = "beginning";
-  /** Not handed on yet: it may turn out to be part of a mark. */
+  /** Text that is held back, because it may be the beginning of a mark. */
   #held = "";
   #thoughts = "";
 
   push(piece: string): { thought: string; text: string } {
     this.#held += piece;
     if (this.#state === "beginning") {
-      // Endless blank lines must not be read again with each piece.
+      // Blank text is passed over at once, as a server may send it endlessly.
       if (!piece.trim()) return this.#give();
       const start = this.#held.trimStart();
       if (start.length < OPENING.length && OPENING.startsWith(start)) return this.#give();
@@ -28,7 +29,7 @@ export class ThoughtSplitter {
       this.#state = "thought";
       return { thought, text: this.push("").text };
     }
-    // The blank lines between thoughts and answer belong to neither.
+    // The blank lines between thoughts and answer are dropped.
     if (this.#state === "thought") {
       this.#held = this.#held.trimStart();
       if (this.#held) this.#state = "text";
@@ -36,7 +37,7 @@ export class ThoughtSplitter {
     return this.#give(this.#held.length);
   }
 
-  /** What is left as the answer: all of it when the thoughts never ended. */
+  /** Returns the rest as the answer. If the thoughts never ended, that is all of it. */
   end(): string {
     if (this.#state === "thinking") return (this.#thoughts + this.#held).trim();
     return this.#state === "beginning" ? this.#held : "";
@@ -51,7 +52,7 @@ export class ThoughtSplitter {
   }
 }
 
-/** How much of the closing mark the text may end with. */
+/** How many characters of the closing mark the text may end with. */
 function markLengthAtEnd(text: string): number {
   for (let length = CLOSING.length - 1; length > 0; length--) {
     if (text.endsWith(CLOSING.slice(0, length))) return length;

@@ -11,7 +11,7 @@ interface History {
 }
 
 function aCall(name: string): ToolCall {
-  // The same id in every reply, as some servers do.
+  // The id is the same in every reply, as with some servers.
   return { id: "call_0", type: "function", function: { name, arguments: "{}" } };
 }
 

@@ -1,5 +1,5 @@
-// How the model reads what is no longer in front of it: the full text of a tool output
-// that was replaced by a stub, and earlier turns of the same conversation.
+// Tools with which the model can read what it is no longer shown: the full output of a tool that
+// was replaced by a short note, and earlier parts of the conversation.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { resultsOf } from "../../shared/transcript.ts";
@@ -35,10 +35,10 @@ export function createExpandResultTool(store: Pick<SqliteTaskStore, "getMessage"
 }
 
 export interface HistoryLimits {
-  /** Exchanges, when the call names none. */
+  /** How many exchanges are returned when the call doesn't say. */
   defaultLimit: number;
   maxLimit: number;
-  /** Characters of all texts together. */
+  /** How many characters all texts may have together. */
   maxChars: number;
   maxMessageChars: number;
 }
@@ -140,11 +140,14 @@ function endOf(before: unknown, length: number): number {
 
 interface HistoryMessage {
   message: TaskMessage;
-  /** Results of this message's own calls. */
+  /** The results of the calls in this message. */
   results: Map<string, TaskMessage>;
 }
 
-/** What the indexes count: no system messages, and no results of earlier looks at the history. */
+/**
+ * The messages that the positions count: all except system messages and the results of these tools
+ * themselves.
+ */
 function historyOf(messages: TaskMessage[]): HistoryMessage[] {
   const hidden = new Set<TaskMessage>();
   const history = messages.map((message, position): HistoryMessage => {
@@ -159,7 +162,7 @@ function historyOf(messages: TaskMessage[]): HistoryMessage[] {
   return history.filter(({ message }) => message.role !== "system" && !hidden.has(message));
 }
 
-/** Where the last `exchanges` turns of the user before `end` begin. */
+/** Where the last `exchanges` messages of the user before `end` begin. */
 function windowStart(history: HistoryMessage[], end: number, exchanges: number): number {
   let turns = 0;
   for (let index = end - 1; index > 0; index--) {
@@ -196,7 +199,7 @@ function cut(text: string, max: number): { text: string; truncated?: true } {
   return text.length <= max ? { text } : { text: `${text.slice(0, max)}…`, truncated: true };
 }
 
-/** Models write numbers as texts now and then. */
+/** Models sometimes write numbers as text. */
 function numberOf(value: unknown): number {
   if (typeof value === "number") return value;
   return typeof value === "string" && value.trim() !== "" ? Number(value) : NaN;

@@ -1,4 +1,4 @@
-// What the agent loop, the model clients and compaction say to each other.
+// The types that the agent loop, the model clients and the summaries share.
 
 import type {
   CompactionReason,
@@ -12,7 +12,7 @@ import type { ChatTool } from "../tools/tool-registry.ts";
 export type ContentPart =
   { type: "text"; text: string } | { type: "image_url"; image_url: { url: string } };
 
-/** A message as it goes over the wire. */
+/** A message as it is sent to the server. */
 export interface ProviderMessage {
   role: TaskMessage["role"];
   content: string | null | ContentPart[];
@@ -24,7 +24,7 @@ export interface ChatRequest {
   model: string;
   messages: ProviderMessage[];
   tools?: ChatTool[];
-  /** Stays the same for a whole conversation, so that a server's cache finds it again. */
+  /** The same for a whole conversation, so that the server finds its cache again. */
   conversation_id?: string;
   temperature?: number;
   max_tokens?: number;
@@ -47,26 +47,29 @@ export interface ChatChoice {
 export interface ChatCompletion {
   id: string;
   object: "chat.completion";
-  /** Whole seconds since 1970. */
+  /** Seconds since 1970. */
   created: number;
   model: string;
   choices: ChatChoice[];
   usage: ChatUsage;
 }
 
-/** One call for one reply. Stop switch, streaming and retries are bound in by whoever builds it. */
+/**
+ * Asks a model for one reply. Stopping, streaming and retries are set up by whoever creates the
+ * client.
+ */
 export interface ModelClient {
   complete(request: ChatRequest): Promise<ChatCompletion>;
   /**
-   * The same model without listeners, for replies that are no answer to the user, such
-   * as a summary. A client that shows its replies to somebody must have it.
+   * The same model, but without showing its replies to the user. For replies that aren't an answer,
+   * such as a summary.
    */
   silent?(): ModelClient;
 }
 
 export type ListModels = () => Promise<ModelInfo[]>;
 
-/** Looks for something in the user's data that fits a message; null when nothing does. */
+/** Searches the user's data for something that fits a message; null if nothing does. */
 export type ContextProvider = (question: {
   taskId: string;
   prompt: string;
@@ -83,11 +86,11 @@ export interface CompactionSummary {
   state: string;
 }
 
-/** One generation of what stands in for the older part of a transcript. Stored; never changed. */
+/** One step of condensing a conversation. Records are stored and never changed. */
 export interface CompactionRecord {
   gen: number;
   coveredThroughSeq: number;
-  /** Folds in the summaries of all earlier generations. */
+  /** Contains the summaries of all earlier steps. */
   summary: CompactionSummary;
   promotedFrozen: string[];
   elidedSeqs: number[];
@@ -95,7 +98,7 @@ export interface CompactionRecord {
 }
 
 export interface Summarizer {
-  /** Never fails: without a usable reply it carries the previous state forward. */
+  /** Never throws. If the model gives no usable summary, the previous one continues to count. */
   summarize(input: {
     previous: CompactionSummary | null;
     messages: TaskMessage[];

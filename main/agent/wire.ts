@@ -1,12 +1,12 @@
-// From the stored transcript to what the model reads. The transcript keeps the user's
-// words, clock, open item and retrieved context apart; the model gets them as one text.
+// Makes the messages for the model from the stored conversation. There, the user's words, the time,
+// the open document and the retrieved context are separate; the model gets them as one text.
 
 import type { RetrievedContext, TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { isEmptyReply } from "../../shared/transcript.ts";
 import { isRecord, parseJson } from "../../shared/json.ts";
 import type { ContentPart, ProviderMessage } from "./types.ts";
 
-/** The message with its stamps and retrieved context folded into the text. */
+/** The message with the time, the open document and the retrieved context added to its text. */
 export function toWire(message: TaskMessage): TaskMessage {
   const { context, sentAt, openInApp, ...rest } = message;
   if (context === undefined && sentAt === undefined && openInApp === undefined) return message;
@@ -36,14 +36,17 @@ function renderContextBlock(context: RetrievedContext): string {
   ].join("\n");
 }
 
-/** Strangers can write into the user's data, by invitations for one; their text must not end the block. */
+/**
+ * Strangers can write into the user's data, for instance by an invitation. Their text must not end
+ * the block early.
+ */
 function fenced(text: string): string {
   return text.replace(/<\/\s*retrieved_context\s*>/gi, "&lt;/retrieved_context&gt;");
 }
 
 /**
- * The messages in the form that servers take. They refuse a transcript in which
- * anything stands between a reply and the results of its calls, so results move up.
+ * The messages in the form that servers accept. Nothing may stand between a reply and the results
+ * of its calls, so results move up.
  */
 export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMessage[] {
   const provided: ProviderMessage[] = [];
@@ -57,9 +60,11 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
   };
 
   for (const [at, message] of messages.entries()) {
-    // Some models end without a word; servers take no such reply back.
+    // Some models end their turn without writing anything. Servers don't accept such an empty
+    // reply.
     if (isEmptyReply(message)) {
-      // Joined to the next message, the wish that was stopped would be carried out with it.
+      // If the user stopped the run and then wrote something else, a marker keeps the two messages
+      // apart. Otherwise the model would also do what was stopped.
       const isGivenUp = message.ending === "stopped" && messages[at + 1]?.role === "user";
       if (isGivenUp && afterReply.some(({ role }) => role !== "system")) {
         flush();
@@ -78,7 +83,10 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
   return withJoinedTurns(provided);
 }
 
-/** Servers take pictures from the user alone; there has to be a reply before each turn of theirs. */
+/**
+ * Sends a tool's pictures as a message of the user, since servers accept pictures only there. A
+ * reply has to come before it.
+ */
 function picturesOf(results: readonly TaskMessage[]): ProviderMessage[] {
   const attachments = results.flatMap((result) => result.attachments ?? []);
   if (attachments.length === 0) return [];
@@ -90,10 +98,9 @@ function picturesOf(results: readonly TaskMessage[]): ProviderMessage[] {
 }
 
 /**
- * A run that failed leaves a question without an answer, and the next one follows it; a summary
- * brings a second system message, and an answer that was cut off goes on in the next. Many
- * models are told the conversation only in turns after one system message, and their servers
- * refuse it otherwise.
+ * Joins messages of the same role that follow each other. They occur after a failed run (a question
+ * without an answer), with a summary (a second system message) and after an answer that was cut
+ * off. Many servers only accept one system message and then question and answer in turn.
  */
 function withJoinedTurns(messages: ProviderMessage[]): ProviderMessage[] {
   const joined: ProviderMessage[] = [];
@@ -110,7 +117,7 @@ function withJoinedTurns(messages: ProviderMessage[]): ProviderMessage[] {
   return joined;
 }
 
-/** Between a tool's result and the next question some servers insist on a reply. */
+/** Some servers insist on a reply between a tool's result and the next question. */
 const NO_ANSWER: ProviderMessage = { role: "assistant", content: "(ended without an answer)" };
 
 const STOPPED: ProviderMessage = {
@@ -142,8 +149,9 @@ function toProviderMessage(message: TaskMessage): ProviderMessage {
 }
 
 /**
- * Models write calls that no server takes back: arguments that are no JSON, names with odd
- * signs. Sent as they are, they would have every later request of the conversation refused.
+ * Repairs a tool call. Models write arguments that aren't valid JSON, and names with odd
+ * characters. Servers don't accept these back and would refuse every later request of the
+ * conversation.
  */
 function acceptableCall(call: ToolCall): ToolCall {
   const { name, arguments: text } = call.function;
@@ -157,8 +165,9 @@ function acceptableCall(call: ToolCall): ToolCall {
 }
 
 /**
- * For a model that takes no pictures: one sent earlier would have it refuse every later
- * message. Undefined when there is none, or the newest message is about one itself.
+ * The messages without the pictures of earlier ones, for a model that takes none and would refuse
+ * every later message. Undefined if there are no such pictures, or if the newest message contains
+ * one itself.
  */
 export function withoutEarlierPictures(
   messages: readonly TaskMessage[],

@@ -92,7 +92,7 @@ test("after a ring an alarm comes back at its next time, not the one just rung",
   const { call, refusal, store, clock } = await opened();
   const once = await call("alarm_create", { title: "Once", hour: 7 });
   const daily = await call("alarm_create", { title: "Workdays", hour: 7, days: [1, 2, 3, 4, 5] });
-  // The platform woke us a moment early.
+  // The system woke the application a moment early.
   clock.now = timeMs("2024-01-03T06:59:59.900");
   for (const { id } of [once, daily]) {
     store.update(id, { data: { ...store.get(id)!.data, status: "ringing" } });
@@ -106,7 +106,7 @@ test("after a ring an alarm comes back at its next time, not the one just rung",
   expect(await refusal("alarm_dismiss", { id: once.id })).toBe('alarm "Once" is not ringing');
   expect((await call("alarm_list", { status: "enabled" })).alarms).toHaveLength(1);
   expect(await refusal("alarm_delete", { id: daily.id })).toMatch(/rings weekdays\. If only one/);
-  // Another one may have been meant: the model sees which it was.
+  // The answer names day and hour, so the model notices if another alarm was meant.
   const deleted = { deleted: true, day: "Thu", hour: 7 };
   expect(await call("alarm_delete", { id: daily.id })).toMatchObject(deleted);
 });

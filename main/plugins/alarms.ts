@@ -1,5 +1,4 @@
-// The agent's wall-clock alarms. The tools only write documents; the alarm watcher makes
-// them go off.
+// The assistant's tools for alarms. They only write documents; the alarm watcher makes alarms ring.
 
 import {
   alarmAfterRing,
@@ -59,7 +58,7 @@ const alarmDataSchema = {
   required: ["status", "hour", "minute", "second", "days"],
 };
 
-/** A whole number within the bounds; text is no number here. */
+/** The value as a whole number within the bounds. Numbers written as text are refused. */
 function clampInt(value: unknown, low: number, high: number, field: string): number {
   if (typeof value !== "number" || !Number.isFinite(value)) {
     throw new PluginError(`${field} must be a number`);
@@ -68,7 +67,7 @@ function clampInt(value: unknown, low: number, high: number, field: string): num
   if (whole < low || whole > high) {
     throw new PluginError(`${field} must be ${low}–${high}, got ${value}`);
   }
-  // Not -0, which -0.5 leaves.
+  // -0.5 would leave -0.
   return whole || 0;
 }
 
@@ -91,7 +90,10 @@ export function formatDays(days: readonly number[]): string {
 
 type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days">;
 
-/** What the call leaves out stays as it was; but "at 7" is said of 7:00, whatever the minute was. */
+/**
+ * The alarm's time. What the call leaves out stays as it was, except that "at 7" means 7:00,
+ * whatever the minute was.
+ */
 function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): AlarmTime {
   const { hour, days } = input;
   const minute = input.minute ?? (typeof hour === "number" ? 0 : undefined);
@@ -104,7 +106,11 @@ function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): A
   };
 }
 
-/** An alarm rings at the next such time, so that of a later day is set when no other comes before. */
+/**
+ * Alarms ring at the next matching time. So an alarm for a certain date can only be set if it
+ * wouldn't ring earlier. If it would, this refuses and tells the model to schedule a job that sets
+ * it.
+ */
 function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowMs: number): void {
   if (!filledText(date)) return;
   const { hour, minute, second, days } = time;
@@ -126,7 +132,10 @@ function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowM
   );
 }
 
-/** Another client leaves out what is empty, and a script may write anything. */
+/**
+ * The alarm's days. Other clients leave them out when there are none, and a script may write
+ * anything.
+ */
 function daysOf({ data: { days } }: Document): number[] {
   return Array.isArray(days) ? days.filter((day) => typeof day === "number") : [];
 }
@@ -144,13 +153,16 @@ function alarmSummary(alarm: Document) {
   });
 }
 
-/** Told where another time alone makes no sound: "wake me at 7" may meet yesterday's alarm. */
+/**
+ * Added when changing an alarm's time isn't enough to make it ring: "wake me at 7" may find
+ * yesterday's alarm, which is off.
+ */
 const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
   disabled: "It is off and will NOT ring. alarm_toggle with enabled true turns it on.",
   ringing: "It is ringing now. To ring again later, set a new one with alarm_create.",
 };
 
-/** "No alarm tomorrow" is not "never again": the children overslept on the day after. */
+/** Models turn an alarm off for good when asked for "no alarm tomorrow". */
 const SKIP_ONE =
   "If only one time was to be skipped, keep the alarm with all its days, switched off by alarm_toggle, and job_schedule switching it on after that time.";
 
@@ -161,7 +173,10 @@ function silencedDays(before: Document, after: Document): { note?: string } {
   return { note: `It no longer rings ${formatDays(silent)}. ${SKIP_ONE}` };
 }
 
-/** Whoever wants to be woken at 7 must not be woken at 6:45 by the alarm of every other day. */
+/**
+ * Names other alarms on the same days: whoever wants to be woken at 7 must not be woken by their
+ * daily alarm at 6:45.
+ */
 function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: string } {
   const { days, nextFireAt } = data as AlarmData;
   const nextDay = (at: unknown) => localDateKey(readMs(at));
@@ -267,14 +282,14 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const time = readTime(input, before);
           const { status } = before;
           const changed = { ...before, ...time };
-          // A ringing alarm rings on, with the instant that fired.
+          // A ringing alarm goes on ringing, so it keeps the instant at which it went off.
           const data =
             status === "enabled"
               ? alarmOn(changed, now())
               : status === "disabled"
                 ? alarmOff(changed)
                 : changed;
-          // Without an id the title says which alarm, not what to call it.
+          // Without an id, the title says which alarm is meant and isn't a new title.
           const title = reference.id ? filledText(input.title) : undefined;
           const updated = store.update(alarm.id, { data, title });
           const summary = alarmSummary(updated);
@@ -298,7 +313,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             refuseAtFirst(call, `${rings}. ${SKIP_ONE} If the user wants it no more`);
           }
           store.delete(alarm.id);
-          // With its day: another one may have been meant.
+          // Includes the day, so the model notices if another alarm was meant.
           return { deleted: true, ...alarmSummary(alarm) };
         },
       },

@@ -1,5 +1,5 @@
-// An example of all that a plugin can declare without any code of the host: a document
-// type, tools and a screen with a form. Written out in full, as an outside plugin would be.
+// An example of what a plugin can do without any code in the host: a document type, tools and a
+// screen with a form. It is written the way an outside plugin would be.
 
 import type { Document } from "../../shared/documents.ts";
 import { PluginError } from "../lib/errors.ts";

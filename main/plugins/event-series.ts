@@ -1,5 +1,5 @@
-// What is done to a repeating event: the tools, the calendar screen and the calendars' own
-// facade all do it here.
+// Changes to repeating events, for the assistant's tools, the calendar screen and connected
+// calendars.
 
 import { addDaysKey, daysBetweenKeys, weekdayOfKey } from "../../shared/day-keys.ts";
 import type {
@@ -27,7 +27,7 @@ import {
 import { EVENT_TYPE } from "../../shared/events.ts";
 import { DAY_MS, localDateKey, readMs, timeMs, type DayKey } from "../../shared/time.ts";
 
-/** The occurrences within a year of the day, the nearest first. */
+/** The occurrences within a year of a day, the nearest first. */
 export function occurrencesNear(series: Document, day: DayKey): Document[] {
   const [dayMs, yearMs] = [timeMs(day), 366 * DAY_MS];
   const daysFrom = ({ data }: Document) =>
@@ -37,14 +37,17 @@ export function occurrencesNear(series: Document, day: DayKey): Document[] {
   );
 }
 
-/** Deletes an event; a series goes with what was edited out of it, which this names. */
+/**
+ * Deletes an event. With a series, the events that were edited out of it go too; their ids are
+ * returned.
+ */
 export function deleteEvent(store: DocumentWriter, id: string): string[] {
   const members = seriesMemberIds(store.list({ type: EVENT_TYPE }), id);
   for (const each of [id, ...members]) store.delete(each);
   return members;
 }
 
-/** Takes one occurrence out of its series, by the id of its row. */
+/** Deletes one occurrence of a series, by the id of its row. */
 export function skipOccurrence(store: DocumentWriter, rowId: string): void {
   const series = seriesWith(store, rowId);
   const skips = new Set([...skippedOccurrences(series.data), occurrenceIndex(rowId)]);
@@ -52,7 +55,7 @@ export function skipOccurrence(store: DocumentWriter, rowId: string): void {
   store.update(series.id, { data: { ...series.data, recurSkip } });
 }
 
-/** Makes an occurrence an event of its own, unless somebody has done so already. */
+/** Makes an occurrence an event of its own, unless somebody has done that already. */
 export function partOccurrence(store: DocumentWriter, occurrence: Document): Document {
   skipOccurrence(store, occurrence.id);
   const id = singleEventId(occurrence);
@@ -71,7 +74,7 @@ export function partOccurrence(store: DocumentWriter, occurrence: Document): Doc
 /** The first occurrence on a day or after it. */
 export function firstOccurrenceFrom(series: Document, day: DayKey): Document | undefined {
   const fromMs = timeMs(day);
-  // February 29 can be eight years away.
+  // An event on February 29 may not repeat for eight years.
   const reachMs = 8 * 366 * DAY_MS * (eventRuleOf(series.data)?.interval ?? 1);
   return expandEventRecurrences([series], fromMs, fromMs + reachMs).find(
     ({ data }) => timeMs(data.start) >= fromMs,
@@ -79,9 +82,10 @@ export function firstOccurrenceFrom(series: Document, day: DayKey): Document | u
 }
 
 /**
- * The day from which a series changes that is given this start: past its next occurrence, what
- * was before stays. The old day makes way in the week, month or year in which the new one begins,
- * unless it is over: "his birthday is on the 4th" takes the place of the 3rd.
+ * From which day a series changes when it gets a new start. If the new start is after the next
+ * occurrence, what comes before stays. The old time is replaced in the whole week, month or year of
+ * the new start, as far as it isn't past: "his birthday is on the 4th" must not leave one on the
+ * 3rd.
  */
 export function changesFrom(series: DocumentData, start: unknown): DayKey | undefined {
   const [startMs, next] = [readMs(start), nextOccurrenceDay(series)];
@@ -99,7 +103,7 @@ export function changesFrom(series: DocumentData, start: unknown): DayKey | unde
   return periodStart >= today ? periodStart : today < day ? today : day;
 }
 
-/** Changes a series from a day on. What was before stays, and is a series of its own then. */
+/** Changes a series from a day on. What was before that day stays, as a series of its own. */
 export function changeFrom(
   store: DocumentWriter,
   series: Document,
@@ -107,23 +111,23 @@ export function changeFrom(
   edit: (rest: DocumentData) => DocumentPatch,
 ): { changed: Document; members: Document[] } {
   const first = firstOccurrenceFrom(series, day);
-  // Counted from the new start, what was deleted keeps its day.
+  // Moves the deleted occurrences to the new start, so each keeps its day.
   const patch = edit(first ? editedSeriesData(series.data, first.data) : series.data);
   const isAll =
     first && first.id === firstOccurrenceFrom(series, localDateKey(timeMs(series.data.start)))?.id;
   if (isAll) return { changed: store.update(series.id, patch), members: [] };
   const { type, title, body, tags, space } = series;
   const rest = { type, title, body, tags, space, ...patch };
-  // It had ended before.
+  // The series had already ended before that day.
   if (!first) return { changed: store.create(rest), members: [] };
   const { next, members } = cutSeries(store, series, { first, day }, rest);
   return { changed: next!, members };
 }
 
 /**
- * Ends a series before `first`, its first occurrence from a day on; it may go on from there as
- * `rest`. What was edited out of it from that day on, which this names, goes over to the rest,
- * or with it.
+ * Ends a series before `first`, its first occurrence from `day` on. With `rest`, a new series
+ * continues from there. Events that were edited out of the old series from that day on move to the
+ * new one, or are deleted if there is none; they are returned.
  */
 export function cutSeries(
   store: DocumentWriter,

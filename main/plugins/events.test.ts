@@ -67,7 +67,7 @@ test("an event moves with its length, and a deleted series takes its members alo
 
   const scope = "series";
   const [later, sunday] = ["2026-05-01T18:00", "2026-05-03T18:00"];
-  // Asked to move the next lesson, a model names the series.
+  // Asked to move the next lesson, a model gives the id of the series.
   expect(await refusal("event_update", { id, start: later })).toMatch(
     /Fri 2026-.*"series" for all/,
   );
@@ -84,7 +84,7 @@ test("an event moves with its length, and a deleted series takes its members alo
     recurSkip: [2],
   });
 
-  // A listed occurrence has the id of its series.
+  // In a listing each occurrence has the id of its series.
   expect(await refusal("event_delete", { id })).toContain('"series" for all');
   expect(await refusal("event_delete", { id, scope: "occurrence" })).toContain('"series" for all');
   expect(store.list()).toHaveLength(2);
@@ -112,7 +112,7 @@ test("a part of the title names an event to change, and to delete with its day",
   expect(await refusal("event_delete", { title: "Klavier", scope: "2027-01-13" })).toContain(id);
   await call("event_delete", { title: "Klavier", scope: "2027-01-12" });
   expect(store.get(id)?.data.recurSkip).toEqual([1]);
-  // The whole title is meant, though the day is wrong.
+  // The title is complete, so this event is meant, even though the day is wrong.
   await call("event_delete", { title: "Party", scope: "2027-01-19" });
   expect(store.get(party.id)).toBeUndefined();
 });
@@ -155,7 +155,7 @@ test("a series changes from a day on; what was before stays, also what was edite
   const february = ["Thu 02-04T18:00", "Thu 02-18T12:00", "Thu 02-25T18:00", "Thu 03-04T18:00"];
   expect(await times()).toEqual([...january, ...february]);
 
-  // A start past the next time says the same, also on another weekday.
+  // A start after the next occurrence means the same, even on another weekday.
   const { id: next } = later;
   const moved = { id: next, scope: "series", start: "2027-03-01T16:30" };
   expect(await call("event_update", moved)).toMatchObject({ day: "Mon", recur: "weekly" });
@@ -181,7 +181,7 @@ test("of a series whose first times were cancelled nothing unseen is left behind
   await call("event_delete", { id, scope: "2027-01-07" });
   const later = await call("event_update", { id, scope: "from 2027-01-10", start: "18:00" });
   expect(later).toMatchObject({ id, start: local("2027-01-14T18:00") });
-  // One that was moved to an earlier day is not meant.
+  // An occurrence that was moved to an earlier day isn't meant.
   await call("event_update", { id, scope: "2027-01-21", start: "2027-01-11" });
   expect(await call("event_delete", { id, scope: "from 2027-01-12" })).toMatchObject({
     deleted: id,

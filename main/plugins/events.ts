@@ -1,5 +1,5 @@
-// The agent's calendar: the tools over the user's own events. An application with
-// connected calendars keeps their names and schemas and puts bodies of its own in place.
+// The assistant's tools for the user's own events. If calendars are connected, the application
+// replaces what the tools do, but keeps their names and schemas.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { addDaysKey, rangeEndMs } from "../../shared/day-keys.ts";
@@ -157,7 +157,7 @@ const upcoming: UiSource = {
   orderBy: "data.start",
 };
 
-// Screens open the calendar by this view's id and draw their own in its place.
+// Screens open the calendar by this view's id, but draw their own calendar.
 const eventsView: UiView = {
   id: "events",
   docType: EVENT_TYPE,
@@ -214,7 +214,7 @@ export function entriesArg(input: ToolArguments): EventChanges {
   return Object.fromEntries(fields.map((field) => [field, textOf(input[field])]));
 }
 
-/** The rule that a tool's arguments ask for. */
+/** The repeat that a tool's arguments ask for. */
 export function eventRuleArg(input: ToolArguments, start = ""): EventRule | undefined {
   const { recur, recur_every: every, recur_until: until } = input;
   try {
@@ -225,13 +225,13 @@ export function eventRuleArg(input: ToolArguments, start = ""): EventRule | unde
   }
 }
 
-/** What an event says beside its times. */
+/** The fields of an event other than its times. */
 export function entriesIn(data: Partial<Record<keyof EventData, unknown>>): Partial<EventData> {
   const given = EVENT_ENTRIES.filter((field) => typeof data[field] === "string" && data[field]);
   return Object.fromEntries(given.map((field) => [field, data[field]]));
 }
 
-/** The data of a new event, checked. */
+/** Checks the data of a new event. */
 export function newEventData(entered: EventChanges, rule?: EventRule) {
   const { start = "", end } = entered;
   const times: EventData = { start: parseIsoDate(start, "start") };
@@ -242,7 +242,7 @@ export function newEventData(entered: EventChanges, rule?: EventRule) {
   return data as EventData;
 }
 
-/** A stored event's data with what a call changes, checked. */
+/** Applies a call's changes to the data of a stored event, and checks the result. */
 export function editedEventData(stored: DocumentData, changes: EventChanges): DocumentData {
   const givenStart = changes.start && onDay(changes.start, stored.start);
   const hasNewDay = givenStart && givenStart === changes.start;
@@ -253,7 +253,7 @@ export function editedEventData(stored: DocumentData, changes: EventChanges): Do
   const end = givenEnd && enteredEnd(givenEnd, givenStart);
   let data: DocumentData = { ...bareAllDayData(stored) };
   if (start !== undefined) {
-    // "On Thursday instead" leaves the hour. Whoever means whole days names the last one too.
+    // "On Thursday instead" keeps the time of day. For a whole day, models also give the last day.
     const isDayAlone = isDateOnly(start) && !isDateOnly(end ?? "") && !isAllDayEvent(data);
     const newStart = isDayAlone ? withDueDay(String(data.start), start) : start;
     data = withMovedStart(data, newStart);
@@ -274,13 +274,16 @@ export function editedEventData(stored: DocumentData, changes: EventChanges): Do
   return editedSeriesData(stored, data);
 }
 
-/** "At 18:00 instead" leaves the day. */
+/** "At 18:00 instead" keeps the day. */
 function onDay(given: string, time: unknown): string {
   const [, hour, minute] = /^T?(\d{1,2}):(\d\d)$/.exec(given.trim()) ?? [];
   return hour ? `${localDateKey(readMs(time))}T${hour.padStart(2, "0")}:${minute}` : given;
 }
 
-/** "Until 15:00" leaves the last day of what lasts for days; a night can end on either. */
+/**
+ * The end for "until 15:00". An event of several days keeps its last day. One that lasts a night
+ * may end on either day, so the first possible one is taken.
+ */
 function endOnDay(given: string, stored: DocumentData, newStart: string | undefined): string {
   const onFirstDay = onDay(given, stored.start);
   const [startMs, overMs] = [timeMs(stored.start), eventOverAt(stored) ?? 0];
@@ -293,7 +296,7 @@ function enteredEnd(end: string, start = ""): string {
   return endAsEntered(start, parseIsoDate(end, "end") && end) ?? end;
 }
 
-/** People name the last day; what is stored is the end of it. */
+/** People name the last day of an event, but its stored end is the day after. */
 function storedEnd(end: string, start: string): string {
   if (!isDateOnly(start)) {
     return isDateOnly(end) ? parseIsoInstant(addDaysKey(end, 1), "end") : end;
@@ -307,7 +310,7 @@ function assertTimes(data: DocumentData): void {
   assertEventFitsItsRepeat(data);
 }
 
-/** What a listing gives, by start. */
+/** The events for a listing, sorted by start. */
 export function listedEvents(
   events: readonly Document[],
   range: { from?: string | undefined; to?: string | undefined; limit: number },
@@ -330,8 +333,9 @@ const scopeProp = {
 };
 
 /**
- * The event that a call names. Whoever names one day means what is on it: of a series that its
- * calendar keeps as single events the one, and by a part of its title even to delete it.
+ * Finds the event that a call names. If the call names a day, the event on that day is meant. That
+ * finds the right one when a calendar stores each occurrence separately, and then part of the title
+ * is enough, even to delete it.
  */
 export function findEvent(
   store: Pick<SyncableStore, "get" | "list">,
@@ -352,20 +356,24 @@ export function findEvent(
     const event = found && store.get(found.id);
     if (event) return event;
   }
-  // A series that was changed from a day on is two: which is meant depends on the day as well.
+  // A series that was changed from a day on has become two series, so the day decides which one is
+  // meant.
   const fromDay = fromDayOf(scope);
   const fromMs = fromDay ? timeMs(fromDay) : Date.now();
   const isToCome = (event: Document) => eventsInRange([event], fromMs, undefined).length > 0;
   return resolveDoc(store, types, reference, "event", isToCome);
 }
 
-/** From which day on a call means the times of a series; undefined when it means one, or all. */
+/**
+ * The first day when a call means all occurrences from a day on; undefined when it means one of
+ * them or the whole series.
+ */
 export function fromDayOf(scope: unknown): DayKey | undefined {
   const [, said] = /^from\s+(\S+)/i.exec(filledText(scope) ?? "") ?? [];
   return said && localDateKey(timeMs(parseIsoInstant(said, "scope")));
 }
 
-/** All of the series when nothing of it comes before the day, or nothing that is still there. */
+/** The first occurrence from the day on, and whether nothing of the series comes before it. */
 function restFrom(series: Document, day: DayKey): { first: Document; isAll: boolean } {
   const first = firstOccurrenceFrom(series, day);
   const earliest = firstOccurrenceFrom(series, dayOf(series));
@@ -376,8 +384,8 @@ function restFrom(series: Document, day: DayKey): { first: Document; isAll: bool
 const dayOf = ({ data }: Document) => localDateKey(timeMs(data.start));
 
 /**
- * The one time of a repeating event that a call is about, by its day; undefined for all of the
- * event. A listing gives each the id of the series, so what is done to all must be meant.
+ * The one occurrence that a call is about, found by its day; undefined for the whole event. In a
+ * listing each occurrence has the id of its series, so a call must say when it means all of them.
  */
 function singleMeant(event: Document, scope: unknown): Document | undefined {
   const said = filledText(scope);
@@ -394,14 +402,17 @@ function singleMeant(event: Document, scope: unknown): Document | undefined {
   );
 }
 
-/** As a call to change or delete an event gives it. */
+/** The arguments of a call that changes an event. */
 export interface EventEdit extends EventChanges {
   new_title?: string;
-  /** Of a repeating event: the day of one of its times, or "series". */
+  /** For a repeating event: the day of one occurrence, "from" and a day, or "series". */
   scope?: string;
 }
 
-/** Changes an event of the application's own, or some of its times; answers what was changed. */
+/**
+ * Changes one of the application's own events, or some of its occurrences. Returns what was
+ * changed.
+ */
 export function changeOwnEvent(
   store: DocumentWriter,
   event: Document,
@@ -437,7 +448,10 @@ export function changeOwnEvent(
   return { event: store.update(meant.id, { title, data: editedEventData(meant.data, edit) }) };
 }
 
-/** Deletes an event of the application's own, or some of its times; tells the model which. */
+/**
+ * Deletes one of the application's own events, or some of its occurrences. The answer tells the
+ * model which.
+ */
 export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
   const { id, title } = event;
   const fromDay = fromDayOf(scope);

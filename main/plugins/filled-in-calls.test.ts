@@ -1,5 +1,5 @@
-// Many models write every argument that a tool has, and an empty text, a zero or an empty list
-// for what they would leave out. Taken by the letter, that clears fields and moves notes.
+// Many models fill in every argument of a tool, with an empty text, a zero or an empty list for
+// what they don't mean. Taken literally, that would clear fields and move notes.
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";

@@ -1,5 +1,5 @@
-// Work the agent schedules for later: a prompt or a saved script, once or again and
-// again. The job scheduler arms itself from these documents.
+// Work that the assistant schedules for later: a prompt or a saved script, once or repeatedly. The
+// job scheduler reads these documents and runs them on time.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import {
@@ -125,8 +125,8 @@ export function dueJobs(store: SyncableStore, nowMs = Date.now()): Document[] {
 }
 
 /**
- * Notes a run that has ended, and why it failed: nobody was there to see. A repeating job gets
- * its next planned time; another is over.
+ * Records that a run has ended, and why it failed, as nobody was watching. A repeating job gets its
+ * next time; any other is finished.
  */
 export function recordJobRun(
   store: SyncableStore,
@@ -153,7 +153,7 @@ export function recordJobRun(
 
 const isScheduled = (job: Document) => job.data.status === "scheduled";
 
-/** The data of a new job, out of what the model asked for. */
+/** Makes the data of a new job from the model's arguments. */
 function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const prompt = filledText(input.prompt);
   const script = filledText(input.script_name);
@@ -169,27 +169,27 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const asked = (textsOf(input.effects) ?? []).flatMap(
     (effect) => choiceOf(effect, JOB_EFFECTS, "effects") ?? [],
   );
-  // A prompt ends in something to read, and models forget to say that it is to be noticed.
+  // A prompt produces something to read, so without other instructions it ends with a notification.
   const isLeftOut = textsOf(input.effects) === undefined;
   const effects = isLeftOut && prompt ? ["system-notification" as const] : asked;
   const missedPolicy = choiceOf(input.missed_policy, MISSED_POLICIES, "missed_policy");
 
   const last = filledText(input.until);
   const end = last && toLocalNaive(parseIsoInstant(last, "until"));
-  // "Every hour until six" ends at six; of whole days only the day counts.
+  // "Every hour until six" ends at six; a job that runs once a day or less ends with the day.
   const isHourly = (jobIntervalMs({ everySeconds, everyMinutes }) ?? DAY_MS) < DAY_MS;
   const until = end && end.slice(0, isHourly && !isDateOnly(last) ? 16 : 10);
   const interval = { everySeconds, everyMinutes, ...(until && { until }) };
-  // A day without an hour is meant to be noticed, not to ring at midnight.
+  // A day without a time means nine in the morning, not midnight.
   const first = at
     ? parseIsoInstant(isDateOnly(at) ? `${at}T09:00` : at, "at")
     : new Date(nowMs).toISOString();
-  // Asked in the evening for "every morning at 7", models write this morning's 7.
+  // Asked in the evening for "every morning at 7", models write 7 o'clock of this morning.
   const isToCome = at !== undefined && timeMs(first) > nowMs;
   const next = isToCome
     ? { nextRun: first }
     : plannedRunAfter({ nextRun: first, ...interval }, nowMs);
-  // With the old year a reminder for January would ring now, and not in January.
+  // With last year's date, a reminder for January would go off now.
   if (!next && !jobIntervalMs(interval) && timeMs(first) < nowMs - HOUR_MS) {
     const [then, now] = [first, nowMs].map((time) => toLocalNaive(time).slice(0, 16));
     throw new PluginError(`nothing was scheduled: ${then} is past, it is ${now} now`);
@@ -284,13 +284,13 @@ export const jobsPlugin = definePlugin(
         if (call.place?.hasReadStrangers) data.isFromStrangers = true;
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");
-          // At its time nobody is there to add what is missing.
+          // When the job runs, nobody is there to add a missing parameter.
           paramsOf(data.script.params, recordOf(script.data.paramsSchema), call);
         }
         const title = textOf(input.title) || jobTitle(data);
         const common = createCommonFields(input);
         const job = jobSummary(store.create({ type: JOB_TYPE, title, data, ...common }));
-        // Every 43,200 minutes is not every month: the days show it.
+        // The second date shows the model its mistake if it takes 43,200 minutes for a month.
         const second = plannedRunAfter(data, nextRunMs(data));
         const third = second && plannedRunAfter(data, nextRunMs(second));
         const later = [second, third].flatMap((run) => run?.nextRun ?? []);

@@ -36,7 +36,7 @@ test("what was bought last week can be wanted, and bought, again", async () => {
   expect(await call("list_add", { title: "Shop", items: ["milk"] })).toMatchObject({
     items: [{ text: "Milk", done: false }, { text: "Eggs" }],
   });
-  // Scripts may have put a new one beside the old.
+  // Scripts may have added a new item beside the old one.
   const [old, wanted] = [true, false].map((done) => ({ text: "Milk", done }));
   store.update(id, { data: { items: [old, wanted] } });
   const bought = await call("list_check", { title: "Shop", item: "milk" });
@@ -65,7 +65,7 @@ test("an unclear item or a taken name is refused", async () => {
       { title: "Drinks", item: "tea" },
       '"tea" matches multiple items in "Drinks": Silk tea, Green tea',
     ],
-    // Not the steak.
+    // "tea" must not remove the steak.
     ["list_remove", { title: "Food", item: "tea" }, 'in list "Food". There is: Steak'],
     ["list_remove", { title: "Drinks", item: "gin" }, 'no item matching "gin" in list "Drinks"'],
     ["list_show", { id: "gone" }, "no list with id gone"],

@@ -1,5 +1,5 @@
-// The agent's checklists. The tools write the items and carry the rest of a list's data
-// over: its place, icon and sharing belong to others.
+// The assistant's tools for checklists. They only change the items. The list's place, icon and
+// sharing stay as they are.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { isRecord } from "../../shared/json.ts";
@@ -98,21 +98,28 @@ function listView(list: Document) {
   });
 }
 
-/** Where the item stands with this text, rather one that is ticked, or open, as asked; else -1. */
+/**
+ * The place of the item with this text, or -1. If there are several, one that is ticked (or open)
+ * as asked is preferred.
+ */
 function placeOf(items: ListItem[], text: string, isTicked = false): number {
   const isIt = (item: ListItem) => item.text.toLowerCase() === text.toLowerCase();
   const meant = items.findIndex((item) => isIt(item) && !item.done === !isTicked);
   return meant >= 0 ? meant : items.findIndex(isIt);
 }
 
-/** "Oat" means the "Oat milk", "tea" not the "Steak". */
+/**
+ * Whether the text names part of an item: "oat" means "Oat milk", but "tea" doesn't mean "Steak".
+ */
 function isPartOf(text: string, itemText: string): boolean {
   const [wanted, words] = [wordsOf(text), wordsOf(itemText)];
   const isThere = (said: string) => words.some((word) => word.startsWith(said));
   return wanted.length > 0 && wanted.every(isThere);
 }
 
-/** Where the item stands that a text names: the whole of it, or a part that only one has. */
+/**
+ * The place of the item that a text names: either the whole item, or a part that only one item has.
+ */
 function findItem(items: ListItem[], text: string, listTitle: string, isTicked?: boolean): number {
   const exact = placeOf(items, text, isTicked);
   if (exact >= 0) return exact;
@@ -129,7 +136,7 @@ function findItem(items: ListItem[], text: string, listTitle: string, isTicked?:
   return found;
 }
 
-/** New items; models also write them as a list shows them. */
+/** The items that a call adds. Models also write them with "done", as a listing shows them. */
 function newItemsOf(value: unknown): ListItem[] {
   if (!isGiven(value)) return [];
   const entries = [value].flat().map((entry) => (isRecord(entry) ? entry : { text: entry }));
@@ -149,7 +156,7 @@ function requiredItem(value: unknown): string {
   return text;
 }
 
-/** Where there is only one list, nobody names it. */
+/** The list that a call means. If there is only one, models don't name it. */
 function listOf(store: SyncableStore, input: ToolArguments, call: ToolContext): Document {
   const reference = partOf(input, call);
   const [only, ...others] = store.list({ type: LIST_TYPE });
@@ -218,7 +225,7 @@ export const listsPlugin = definePlugin(
         for (const item of added) {
           const at = placeOf(before, item.text);
           if (at < 0) items.push(item);
-          // Bought last week, the milk is wanted again.
+          // An item that is already there is wanted again: last week's milk was bought.
           else items[at] = { ...before[at]!, done: item.done };
         }
         const data = { ...list.data, items };

@@ -1,5 +1,5 @@
-// Where the user is: from the device itself when the host can tell, else the city that
-// the network connection seems to come from.
+// Where the user is. The device itself tells if it can; otherwise it is the city from which the
+// network connection seems to come.
 
 import { networkErrorText, PluginError } from "../lib/errors.ts";
 import type { Clock } from "../lib/clock.ts";
@@ -18,7 +18,7 @@ export interface LocationFix {
   latitude: number;
   longitude: number;
   place: string;
-  /** "ip" is only inferred from the network. */
+  /** With "ip" the place is only guessed from the network connection. */
   source: "device" | "ip";
   accuracyMeters?: number;
 }
@@ -34,7 +34,7 @@ export type Locate = (options?: { refresh?: boolean }) => Promise<LocationFix>;
 
 export interface LocatorDeps {
   fetch?: HttpGet;
-  /** Answers nothing when it has no fix. */
+  /** Returns nothing when the device doesn't know its position. */
   precise?: () => Promise<PreciseFix | null | undefined>;
   addresses?: OutsideAddresses;
   now?: Clock;
@@ -58,7 +58,7 @@ export function createLocator(deps: LocatorDeps = {}): Locate {
   return async ({ refresh = false } = {}) => {
     if (!refresh && cached && isFresh(cached)) return cached.fix;
 
-    // A source that fails leaves it to the network.
+    // If the device can't tell, the network does.
     const device = await precise?.().catch(() => undefined);
     if (device) {
       const { latitude, longitude, accuracyMeters } = device;
@@ -70,7 +70,7 @@ export function createLocator(deps: LocatorDeps = {}): Locate {
     try {
       return keep(await locateByIp(get, addresses));
     } catch (error) {
-      // An old fix still says more than none.
+      // An old position is better than none.
       if (cached) return cached.fix;
       throw error;
     }
@@ -83,7 +83,7 @@ interface IpProvider {
   countryField: string;
 }
 
-/** In the order of their addresses. */
+/** In the same order as the addresses in the settings. */
 const IP_PROVIDERS: readonly IpProvider[] = [
   { path: "/", refuses: ({ success }) => success === false, countryField: "country" },
   { path: "/json/", refuses: ({ error }) => error === true, countryField: "country_name" },

@@ -1,5 +1,5 @@
-// The assistant's own long-term memory. Every write stores one short claim, dated by the
-// day it was last known to hold, so an old belief can be weighed before it is used.
+// The assistant's long-term memory. Each memory is one short claim, with the day on which it was
+// last known to be true, so the assistant can judge whether it still holds.
 
 import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
 import {
@@ -84,7 +84,7 @@ export interface MemoryContext {
   taskId?: string;
 }
 
-/** The four fields of a memory, or a refusal that says what is wrong with them. */
+/** The checked fields of a memory. If one is wrong, the error says what. */
 function validateMemoryData(input: DocumentData, context: MemoryContext = {}): MemoryData {
   const claim = typeof input.claim === "string" ? input.claim.trim() : "";
   if (claim === "") {
@@ -116,7 +116,7 @@ function checkKind(text: string): MemoryKind {
   return kind;
 }
 
-/** The local day that a date or a time names. */
+/** The local day of a date or time. */
 export function normalizeMemoryDate(value: unknown): DayKey {
   const text = typeof value === "string" ? value.trim() : "";
   if (text === "") throw new PluginError("trueAsOf must be an ISO-8601 date (YYYY-MM-DD)");
@@ -127,12 +127,12 @@ export function normalizeMemoryDate(value: unknown): DayKey {
   return localDateKey(timeMs(stored));
 }
 
-/** The memory as it would be in the present form; nothing is written. */
+/** The memory in its present form, without storing it. */
 function readMemoryData(memory: Document): DocumentData {
   return hasMemorySchema(memory.data) ? memory.data : (migrateMemoryDoc(memory) ?? memory.data);
 }
 
-/** `type` carries the memory's kind in place of the document type. */
+/** The fields of a memory for the model. `type` is the kind of memory, not the document type. */
 function memorySummary(memory: Document) {
   const { type, trueAsOf } = memory.data;
   return summarize(memory, {
@@ -158,7 +158,7 @@ function memoryById(store: SyncableStore, input: ToolArguments, tool: string): D
   return resolveDoc(store, MEMORY_TYPE, { id }, "memory");
 }
 
-/** Brings memories of earlier versions into the present form; gives how many it rewrote. */
+/** Converts memories of earlier versions to the present form. Returns how many were converted. */
 export function migrateMemoryDocs(store: SyncableStore): number {
   let rewritten = 0;
   for (const memory of store.list({ type: MEMORY_TYPE, limit: MIGRATION_LIMIT })) {

@@ -1,6 +1,6 @@
-// A picture in a note is an address of millions of letters: no model can read past it, or write
-// it down again. So the model gets a short name in their place. The name is made from the letters
-// alone, and means the same in a later run and in another note.
+// A picture in a note is an address of millions of letters, which no model can read or write. So
+// the model gets a short name instead. The name is calculated from the letters, so it means the
+// same picture in a later run or in another note.
 
 import { createHash } from "node:crypto";
 import { piecesOf } from "../../shared/long-addresses.ts";
@@ -13,7 +13,10 @@ export function withPictureNames(text: string): string {
     .join("");
 }
 
-/** What the model wrote, with the pictures it names; no more bodies are read than that takes. */
+/**
+ * Puts the pictures back into a text that names them. `bodies` are only read until all of them are
+ * found.
+ */
 export function withNamedPictures(text: string, bodies: Iterable<string>): string {
   const wanted = new Set(text.match(NAMES));
   if (wanted.size === 0) return text;
@@ -28,7 +31,7 @@ export function withNamedPictures(text: string, bodies: Iterable<string>): strin
   return text.replace(NAMES, (name) => found.get(name) ?? name);
 }
 
-/** The pictures of `before` that `after` lacks, as markdown. */
+/** The pictures of `before` that are missing in `after`, as markdown. */
 export function picturesLeftOut(before: string, after: string): string[] {
   const kept = picturesIn(after).map(({ letters }) => letters);
   return picturesIn(before)

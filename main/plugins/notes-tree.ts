@@ -1,6 +1,6 @@
-// The notebook's tree on the document store: where a note or folder goes, how a tool
-// call names a folder, and the three operations that keep the tree sound. Every check
-// runs before the first write. Moving something is no edit: it keeps its last-edit time.
+// The notebook's tree of folders: how a tool call names a folder, where a note or folder goes, and
+// the operations that keep the tree valid. Every check comes before the first write. Moving
+// something isn't an edit, so its time of the last edit stays.
 
 import type { Document, DocumentInput, SyncableStore } from "../../shared/documents.ts";
 import {
@@ -15,7 +15,7 @@ import { keyAfter } from "../../shared/sort-keys.ts";
 import { PluginError } from "../lib/errors.ts";
 import { insteadOf } from "../tools/closest-titles.ts";
 
-/** Nothing stands for the root of the notebook. */
+/** Null or undefined means the top level of the notebook. */
 type ParentId = string | null | undefined;
 
 export interface FolderReference {
@@ -25,13 +25,13 @@ export interface FolderReference {
   space?: string;
 }
 
-/** Gives the folder that a note or folder stands in; undefined at the root. */
+/** Returns a function that gives the folder of a note or folder; undefined at the top level. */
 export function parentsIn(store: SyncableStore): (document: Document) => string | undefined {
   const folders = new Map(store.list({ type: FOLDER_TYPE }).map((folder) => [folder.id, folder]));
   return (document) => standingParent(document, (id) => folders.get(id));
 }
 
-/** Folders, then notes, that lie directly in a folder or at the root. */
+/** The folders, then the notes, directly in a folder or at the top level. */
 function childrenOf(store: SyncableStore, parentId: ParentId, space?: string): Document[] {
   const wanted = parentId || undefined;
   const parentOf = parentsIn(store);
@@ -40,14 +40,17 @@ function childrenOf(store: SyncableStore, parentId: ParentId, space?: string): D
     .filter((document) => parentOf(document) === wanted);
 }
 
-/** The key that puts a document last under a parent. */
+/** The sort key for a new last child of a folder. */
 function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string): string {
   const keyed = childrenOf(store, parentId, space).filter((child) => sortKeyOf(child));
   const last = keyed.sort(compareSiblings).at(-1);
   return keyAfter(last && sortKeyOf(last));
 }
 
-/** By id, by slash path from the root, or by exact title; undefined for a blank reference. */
+/**
+ * Finds a folder by id, by its path such as "House/Garden", or by its exact title. Undefined for an
+ * empty reference.
+ */
 function resolveFolder(store: SyncableStore, reference: FolderReference): Document | undefined {
   const { space } = reference;
   const wanted = (reference.id ?? reference.folder ?? reference.title ?? "").trim();
@@ -104,7 +107,10 @@ function idsOf(documents: Document[]): string {
   return documents.map(({ id }) => id).join(", ");
 }
 
-/** A tool's folder argument as a parent id; empty, "/" and "root" mean the root. */
+/**
+ * The folder that a tool's argument names, as a parent id. Empty, "/" and "root" mean the top
+ * level.
+ */
 export function resolveFolderRef(
   store: SyncableStore,
   folder: string | null | undefined,
@@ -143,7 +149,7 @@ function validateParentFolder(
   return parent;
 }
 
-/** Creates a note or folder as the last child of its parent, in the parent's space. */
+/** Creates a note or folder as the last one in its folder, in that folder's space. */
 export function createNestedDocument(
   store: SyncableStore,
   input: DocumentInput,
@@ -160,7 +166,7 @@ export function createNestedDocument(
   return store.create({ ...input, space, data });
 }
 
-/** Without a sort key it becomes the last child of its new parent. */
+/** Moves a note or folder. Without a sort key it becomes the last one in its new folder. */
 export function moveNestedDocument(
   store: SyncableStore,
   id: string,
@@ -181,7 +187,10 @@ export function moveNestedDocument(
   return nest(store, document, parentId, sortKey ?? appendSortKey(store, parentId, document.space));
 }
 
-/** Its contents move to the folder's own parent, in their order, behind what is there. */
+/**
+ * Deletes a folder. Its contents move up to where the folder was, in their order, after what is
+ * already there.
+ */
 export function deleteFolderPreservingChildren(
   store: SyncableStore,
   id: string,

@@ -207,7 +207,7 @@ test("what the user writes while the model composes a new text stays in the note
   await call("note_update", { id, body: "# Trip to Lyon\n\nto pack\n\nthe end" });
   expect(store.get(id)?.body).toBe("# Trip to Lyon\n\nto pack\n\n- my lamp\n\nthe end");
 
-  // The model still knows its own text only.
+  // The model only knows the text that it wrote itself.
   await call("note_update", { id, body: "# Trip to Lyon\n\nto buy\n\nthe end" });
   expect(store.get(id)?.body).toBe("# Trip to Lyon\n\nto buy\n\n- my lamp\n\nthe end");
   await call("note_get", { id });
@@ -262,7 +262,7 @@ test("the model reads past a photo, and changes the words around it without losi
   expect(store.get(id)?.body).toBe(body);
 
   const copy = await call("note_create", { title: "Copy", body: read });
-  // As a script calls it.
+  // Called without a place, as a script does it.
   const get = toolSet.tools.find(({ name }) => name === "note_get")!;
   const asScript = { taskId: "t", callId: "c" };
   expect(await get.execute({ id: copy.id }, asScript)).toMatchObject({ body });

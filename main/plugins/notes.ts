@@ -1,4 +1,4 @@
-// The agent's notebook: markdown notes in nested folders.
+// The assistant's tools for notes, which are markdown texts in nested folders.
 
 import type { Document, DocumentPatch } from "../../shared/documents.ts";
 import {
@@ -44,15 +44,20 @@ import {
   resolveFolderRef,
 } from "./notes-tree.ts";
 
-/** Of a text that would be lost; a longer note is not written over unread. */
+/**
+ * Longer notes are never replaced unread, and a refusal shows at most this much of what would be
+ * lost.
+ */
 const MOST_SHOWN = 2_000;
-/** So much may go without a question, and of a short note a third. */
+/**
+ * A change may remove this many letters without a question, and at most a third of a short note.
+ */
 const MOST_LOST = 500;
 const LEFT_OUT = "left_out is no longer in the note. If any of it was to stay, put it back now.";
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
 
-/** Remembered in place of a text that a conversation got without its end. */
+/** Stored instead of the text when a conversation was shown only the beginning of a note. */
 const READ_IN_PART = "\uFFFF read in part";
 
 const nestDataSchema = {
@@ -70,7 +75,10 @@ const folderProp = {
   },
 };
 
-/** Models fill in every argument with nothing; where a script says "", it means no folder. */
+/**
+ * The folder that a call names. Models leave it empty when they don't mean any; a script with ""
+ * means the top level.
+ */
 function folderOf(input: ToolArguments, { place }: ToolContext): string | undefined {
   return place ? filledText(input.folder) : textOf(input.folder);
 }
@@ -80,7 +88,7 @@ function noteSummary(note: Document) {
   return summarize(note, { ...(folder && { folder }) });
 }
 
-/** By id or title, also by the path under which a message names the open note. */
+/** Finds a note by id or title, or by the path under which a message names the open note. */
 function findNote(
   store: PluginContext["store"],
   reference: { id?: string; title?: string; part?: boolean },
@@ -97,7 +105,7 @@ function findNote(
   return resolveDoc(store, NOTE_TYPE, reference, "note");
 }
 
-/** Where a picture that the model names may be, the likeliest first. */
+/** The notes in which a picture named by the model may be, the likeliest first. */
 function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator<string> {
   yield* first;
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
@@ -112,8 +120,9 @@ function linesGone(before: string, after: string): string {
 }
 
 /**
- * Models write down the line that changes as if it were the whole text. What would leave out a
- * good part of the note is refused until they insist. Gives what is gone, to be put back.
+ * Models sometimes give only the line that changes, as if it were the whole text. If a good part of
+ * the note would be lost, the call is refused until the model insists. Returns what is removed, so
+ * that the model can put it back.
  */
 function checkLoss(text: string, newText: string, isRead: boolean, { isInsisted }: CallPlace) {
   const [before, after] = [withPictureNames(text), withPictureNames(newText)];
@@ -125,16 +134,19 @@ function checkLoss(text: string, newText: string, isRead: boolean, { isInsisted 
       `nothing was changed: body is the complete new text, and this would be lost:\n${excerpt(gone, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go, ${INSIST}`,
     );
   }
-  // A text that only changed its words stands above, where the model has read it.
+  // If the note was only reworded, the model has already read the old text further up.
   return gone && (missing > 0 || !isRead) ? { left_out: gone, note: LEFT_OUT } : {};
 }
 
 const ROW = /^\s*\|/;
 const ITEM = /^\s*([-*+]|\d+[.)])\s/;
-/** Its second line rules off the first. */
+/** A table begins with a row and a line of dashes below it. */
 const TABLE = /^\s*\|.*\n[\s:|-]*-/;
 
-/** A row goes on with its table and an item with its list; anything else is a paragraph. */
+/**
+ * Adds text at the end of a note. A row continues the table above it and an item continues the
+ * list; anything else becomes a paragraph.
+ */
 function withAppended(text: string, more: string): string {
   const before = text.trimEnd();
   const lastLine = before.slice(before.lastIndexOf("\n") + 1);
@@ -230,7 +242,8 @@ export const notesPlugin = definePlugin(
         const same = store
           .list({ type: NOTE_TYPE, title })
           .find((note) => (parentIdOf(note) ?? null) === parentId);
-        // People end up with two that contradict each other. A script may mean it.
+        // Otherwise people end up with two notes that contradict each other. A script may really
+        // want two.
         if (same && call.place) {
           throw new PluginError(
             `there is a note "${title}" already (id ${same.id}): add to it with note_update, or give this one another title`,
@@ -250,13 +263,14 @@ export const notesPlugin = definePlugin(
         const { taskId, place } = call;
         const note = findNote(store, partOf(input, call));
         store.rememberRead(taskId, note.id, note.body);
-        // A script can handle the pictures themselves.
+        // Scripts get the real pictures; only a model needs the short names.
         const body = place ? withPictureNames(note.body) : note.body;
         return { ...note, body, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
       onShown(text, { store }, taskId) {
         const [, id] = /^\{"id":"([^"]+)"/.exec(text) ?? [];
-        // `data` follows the body; within a text its quotes would be escaped.
+        // `data` comes after the body, so without it the end of the body was cut off. Inside a text
+        // its quotes would be escaped.
         if (id && !text.includes('","data":')) store.rememberRead(taskId, id, READ_IN_PART);
       },
     },
@@ -290,7 +304,7 @@ export const notesPlugin = definePlugin(
           body,
           tags: tagsOf(input.tags),
         };
-        // Models fill in every argument: beside `append` an empty body is none.
+        // Models fill in every argument, so an empty body beside `append` means nothing.
         if (append !== undefined && !patch.body) delete patch.body;
         const isUnread =
           read === READ_IN_PART ||
@@ -302,7 +316,8 @@ export const notesPlugin = definePlugin(
         }
         const appendTo = (text: string) => (append ? withAppended(text, append) : text);
         const written = appendTo(patch.body ?? read ?? note.body);
-        // A conversation that has not read the note means to replace all of it.
+        // A conversation that hasn't read the note means to replace all of it, so nothing is
+        // merged.
         if (read !== undefined && patch.body !== undefined) {
           patch.body = mergeKeepingAll(read, note.body, patch.body);
         }
@@ -311,7 +326,8 @@ export const notesPlugin = definePlugin(
             ? checkLoss(note.body, patch.body, read !== undefined, place)
             : {};
         if (append) patch.body = appendTo(patch.body ?? note.body);
-        // Words that were to stay the model can put back; a picture would be gone for good.
+        // The model can put back words that it left out by mistake, but not a picture. So pictures
+        // stay.
         const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
         if (kept.length) patch.body = [patch.body, ...kept].join("\n\n");
 
@@ -363,7 +379,8 @@ export const notesPlugin = definePlugin(
       run(input, { store }, call) {
         const note = findNote(store, referenceOf(input));
         const text = withPictureNames(note.body);
-        // No model writes down a long text again as it was, or a picture at all.
+        // Of a long text, or one with pictures, the model only gets the beginning: it couldn't
+        // write it down again anyway.
         if (text.length > MOST_SHOWN || text !== note.body) {
           const start = `"${note.title}" could not be brought back. It begins:\n${excerpt(text, 300)}`;
           refuseAtFirst(call, `${start}\nIf the user means this note`);

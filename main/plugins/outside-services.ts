@@ -1,12 +1,15 @@
-// The free services behind the weather and location tools. None needs a key. Their
-// addresses are settings of the process, since any of them may move or close.
+// The free services behind the weather and location tools. None of them needs a key. Their
+// addresses are settings, since any of them may move or close.
 
 import { recordOf } from "../../shared/json.ts";
 
 export interface OutsideAddresses {
   forecastUrl: string;
   geocodeUrl: string;
-  /** Two services that tell where the network connection seems to be, each with answers of its own form. */
+  /**
+   * Two services that guess the place from the network connection. Their answers have different
+   * forms.
+   */
   ipLocationUrls: [first: string, second: string];
 }
 
@@ -29,7 +32,7 @@ const REQUEST_TIMEOUT_MS = 10_000;
 export const httpGet: HttpGet = (url) =>
   fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
 
-/** The JSON of an answer, which is whatever the service sent. */
+/** The answer as a record. It contains whatever the service sent. */
 export async function getJson(get: HttpGet, url: string): Promise<Record<string, unknown>> {
   const response = await get(url);
   if (!response.ok) throw new Error(`HTTP ${response.status}`);

@@ -1,4 +1,4 @@
-// What timers and alarms declare alike: the sound of their ring and who hears it.
+// What timers and alarms have in common: the sound, and who hears it.
 
 export const ringProps = {
   sound: {
@@ -20,7 +20,10 @@ export const silentProp = {
 };
 
 export interface RingPluginOptions {
-  /** The signed-in account, asked at every call; without it new items ring for everyone. */
+  /**
+   * The signed-in account, asked at every call. Without one, new timers and alarms ring for
+   * everyone.
+   */
   currentAccount?: () => string | null;
   now?: () => number;
 }

@@ -1,5 +1,5 @@
-// Recommendation cards that the agent puts on the Home screen. A card can report on a
-// timer or alarm; dismissing it then silences that too.
+// Recommendation cards that the assistant puts on the Home screen. If a card is about a timer or
+// alarm, dismissing the card silences that too.
 
 import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
@@ -47,7 +47,7 @@ function spotlightSummary(card: Document) {
 
 const isPositive = (value: unknown): value is number => typeof value === "number" && value > 0;
 
-/** One action at most; a timer goes before a view. */
+/** What the card's button does. A card has one action at most; a timer is preferred to a view. */
 function actionOf(input: ToolArguments, title: string): SpotlightAction | undefined {
   const minutes = input.start_timer_minutes;
   if (isPositive(minutes)) return { type: "start-timer", minutes, label: title };
@@ -55,7 +55,7 @@ function actionOf(input: ToolArguments, title: string): SpotlightAction | undefi
   return viewId ? { type: "open-view", viewId } : undefined;
 }
 
-/** The timer or alarm a card is about; any other id is passed over. */
+/** The timer or alarm that a card is about. Any other id is ignored. */
 function subjectOf(store: Pick<DocumentStore, "get">, value: unknown): string | undefined {
   const id = textOf(value);
   const subject = id ? store.get(id) : undefined;

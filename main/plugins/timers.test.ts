@@ -43,7 +43,7 @@ test("pausing keeps what is left, and resuming counts on from there", async () =
   expect(await refusal("timer_resume", { id })).toBe('timer "Tea" is not paused');
   expect(store.get(id)?.data).toMatchObject({ ringFor: [] });
 
-  // Its end has passed and the watcher has not come yet.
+  // The timer has ended, but the watcher hasn't noticed yet.
   clock.now += 3_600_000;
   expect(await call("timer_pause", { id })).toMatchObject({ remainingMs: 0 });
   await call("timer_stop", { id });

@@ -1,5 +1,5 @@
-// The agent's countdown timers. The tools only write documents; the timer watcher makes
-// them go off.
+// The assistant's tools for countdown timers. They only write documents; the timer watcher makes
+// timers ring.
 
 import type { Document } from "../../shared/documents.ts";
 import { initialRingFor } from "../../shared/ring.ts";

@@ -16,7 +16,7 @@ const FIRST: TodoData = {
 };
 
 type Stamped<Value> = { at: number; by: string; value: Value };
-/** A document as sync merges it: the latest content and the latest word on whether it is deleted. */
+/** A document after merging: the latest content, and the latest word on whether it is deleted. */
 interface Shared {
   content: Stamped<Document>;
   deleted: Stamped<boolean>;
@@ -26,7 +26,10 @@ function later<Value>(a: Stamped<Value>, b: Stamped<Value>): Stamped<Value> {
   return a.at > b.at || (a.at === b.at && a.by > b.by) ? a : b;
 }
 
-/** Writes what others send as sync does: one document at a time, then the round's end. */
+/**
+ * A device with its store. It receives changes as sync brings them: one document at a time, then
+ * the end of the round.
+ */
 function aDevice(by: string, startDay: string) {
   let time = Date.parse("2024-01-01T00:00:00Z");
   let clock = 0;
@@ -79,7 +82,7 @@ function aDevice(by: string, startDay: string) {
     complete(id: string) {
       store.update(id, { data: { ...store.get(id)?.data, status: "done" } });
     },
-    /** What this device itself changed since it was last asked. */
+    /** What this device has changed since the last call. */
     send() {
       const sent = [...outbox].map((id) => [id, shared.get(id)] as [string, Shared]);
       outbox.clear();
@@ -113,7 +116,7 @@ function shuffled<T>(items: T[], random: (below: number) => number): T[] {
   return items.map(() => rest.splice(random(rest.length), 1)[0] as T);
 }
 
-/** Passes everything on, in any order, until nobody has anything to say. */
+/** Passes all changes on, in random order, until there are none left. */
 function exchange(devices: Device[], random: (below: number) => number): void {
   for (let round = 0; round < 20; round++) {
     const sent = devices.map((device) => device.send());
@@ -263,12 +266,12 @@ test("a series deleted on one device stays so when another completes it before i
   await exchange();
 
   complete(b, "s");
-  // As a tool's call and a screen's deed do it.
+  // One transaction, as in a tool's call or a click on screen.
   a.store.transaction(() => deleteSeries(a.store, "s"));
   await exchange();
   for (const { store } of devices) expect(store.list({ type: "todo" })).toEqual([]);
 
-  // Of one that was deleted alone, the next stays.
+  // When only one to-do of the series was deleted, the next one stays.
   a.store.create({ id: "t", type: "todo", title: "Bins", data: { ...FIRST, seriesId: "t" } });
   await exchange();
   complete(b, "t");

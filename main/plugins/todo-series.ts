@@ -1,9 +1,8 @@
-// Keeps one open instance of every repeating to-do, whoever completes it: a tool, a
-// screen, a script or another device.
-//
-// Only the write that completes an instance brings back the next; an edit of history
-// must not revive a series that has ended. Changes from other devices arrive one
-// document at a time, so a series is judged when their round has ended and it is whole.
+// Keeps one open to-do of every repeating series, whoever completes it: a tool, a screen, a script
+// or another device. Each to-do of a series is called an instance.
+// Only the write that completes an instance creates the next one; editing old instances must not
+// revive a series that has ended. Changes from other devices arrive one document at a time, so a
+// series is only looked at after the round, when it is complete.
 
 import { isDeepStrictEqual } from "node:util";
 import type {
@@ -33,13 +32,13 @@ export interface RecurringTodosOptions {
   onError?: OnError;
 }
 
-/** Brings back the next instance of a repeating to-do when one is completed. */
+/** Creates the next instance of a repeating to-do when one is completed. */
 export function startRecurringTodos(
   store: SyncableStore,
   options: RecurringTodosOptions = {},
 ): () => void {
   const { remoteWrites, today = localDateKey, onError } = options;
-  /** As they were last seen. */
+  /** All open instances, as they were at the last change. */
   const openInstances = new Map(
     store
       .list({ type: TODO_TYPE })
@@ -47,9 +46,12 @@ export function startRecurringTodos(
       .map((todo) => [todo.id, todo]),
   );
   const completedElsewhere = new Set<string>();
-  /** Each with what it was, if it was open. */
+  /** Deleted instances, each with its last content if it was open. */
   const deletedElsewhere = new Map<string, Document | undefined>();
-  /** Open instances: only one device may carry its edits over, or they would come twice. */
+  /**
+   * Open instances that were edited on this device. Only this device carries their edits over to
+   * the next instance, or they would be made twice.
+   */
   const editedHere = new Set<string>();
   const repeatChangedAt = new Map<string, string>();
   const touchedSeries = new Set<string>();
@@ -78,14 +80,15 @@ export function startRecurringTodos(
       completedElsewhere.add(id);
     } else if (openInstances.has(id)) {
       ensureNextInstance(store, todo, today());
-      // Only now: after a failure the next write of this instance tries again.
+      // Only now: if something fails, the next write of this instance tries again.
       forget(id);
     }
   });
 
   /**
-   * Whoever completes or skips an instance makes the next. It is owed only when it has not come
-   * here, or was taken back: what somebody has deleted since, or made a plain to-do, stays so.
+   * Whether this device has to create the next instance, which is normally done where the instance
+   * was completed or skipped. It is missing if it never arrived or was taken back by an undo. If
+   * somebody has deleted it since, or made it a plain to-do, it isn't missing.
    */
   const isNextOwed = (todo: Document): boolean => {
     const doneMs = readMs(todo.data.completedAt);
@@ -96,7 +99,10 @@ export function startRecurringTodos(
     return !deleted || Boolean(deleted.takenBack);
   };
 
-  /** Two devices made it, as one document, and only one has taken its deed back. */
+  /**
+   * Two devices completed the instance and made the same next one. If only one of them undid that,
+   * the next instance comes back.
+   */
   const keepIfOwed = (made: Document, beforeId: string) => {
     const before = store.get(beforeId);
     const data = before?.data ?? remoteWrites?.dataOfDeleted(beforeId);
@@ -112,7 +118,8 @@ export function startRecurringTodos(
       deletedElsewhere.delete(id);
       try {
         const data = store.get(id) ? undefined : remoteWrites.dataOfDeleted(id);
-        // A mark on one that has outlived it says nothing of its next deletion.
+        // If the last version already had the mark, the mark is from an earlier deletion that the
+        // instance survived.
         if (last && !last.data.takenBack && typeof data?.takenBack === "string") {
           takenBack.set(last, data.takenBack);
         }
@@ -155,8 +162,8 @@ export function startRecurringTodos(
 }
 
 /**
- * The next instance of a to-do's series, created when it is missing. Undefined when
- * another instance is open already, or the series has ended.
+ * The next instance of a to-do's series, created if it is missing. Undefined when another instance
+ * is open or the series has ended.
  */
 export function ensureNextInstance(
   store: DocumentWriter,
@@ -169,7 +176,7 @@ export function ensureNextInstance(
   return next && (store.get(next.id) ?? store.create(next));
 }
 
-/** The open instance of a to-do's series, other than itself. */
+/** Another open instance of the same series. */
 export function nextOpenOf(store: DocumentWriter, todo: Document): Document | undefined {
   const seriesId = seriesIdOf(todo);
   return seriesId === undefined ? undefined : openInstance(store, seriesId, todo.id);
@@ -183,7 +190,7 @@ function openInstance(
   return seriesOf(store, seriesId).find((todo) => todo.id !== exceptId && isOpen(todo));
 }
 
-/** Marks it done, or open again. A repeating one that is done brings the next. */
+/** Marks a to-do as done or open. When a repeating one is done, the next one is created. */
 export function setDone(store: DocumentWriter, todo: Document, isDone: boolean): Document {
   const { completedAt: _, ...data } = todo.data;
   if (!isDone) return store.update(todo.id, { data: { ...data, status: "open" } });
@@ -194,8 +201,9 @@ export function setDone(store: DocumentWriter, todo: Document, isDone: boolean):
 }
 
 /**
- * Hands the new repeat of a done one on: what it brings now takes the place of what it brought
- * before. One that somebody has worked on, or a later one, stays on its day.
+ * Applies the changed repeat of a completed to-do to the next one, which is made anew. If somebody
+ * has already edited the next one, or it is a later one, it keeps its day and only gets the new
+ * repeat.
  */
 export function renewNext(
   store: DocumentWriter,
@@ -213,19 +221,22 @@ export function renewNext(
   ensureNextInstance(store, done, today);
 }
 
-/** Deletes one instance; a repeating to-do comes back on its next date, which this answers. */
+/**
+ * Deletes one instance. A repeating to-do comes back on its next date, and this returns that one.
+ */
 export function deleteInstance(store: DocumentWriter, todo: Document): Document | undefined {
-  // Deleting a piece of history must not revive a series that has ended.
+  // Deleting an old instance must not revive a series that has ended.
   const next = isOpen(todo) ? ensureNextInstance(store, todo) : undefined;
-  // Should another device make the same next one and take it back, this says that it is wanted.
+  // If another device creates the same next instance and takes it back, this mark says that it is
+  // still wanted.
   if (next) store.update(todo.id, { data: { ...todo.data, skipped: true } });
   store.delete(todo.id);
   return next;
 }
 
 /**
- * Deletes what a deed made. An instance names the one that was to bring it: where another device
- * has completed or skipped that too, the series goes on.
+ * Undoes the creation of a to-do. An instance notes which one it followed. If another device has
+ * completed or skipped that one too, the series goes on.
  */
 export function unmake(store: DocumentWriter, made: Document, before?: Document): void {
   if (before && seriesIdOf(made) !== undefined) {
@@ -234,7 +245,7 @@ export function unmake(store: DocumentWriter, made: Document, before?: Document)
   store.delete(made.id);
 }
 
-/** Ends a series: open instances go, done ones stay as plain to-dos. */
+/** Ends a series: open instances are deleted, and completed ones stay as plain to-dos. */
 export function deleteSeries(
   store: DocumentWriter,
   seriesId: string,
@@ -248,7 +259,10 @@ export function deleteSeries(
   return { deleted: remove.length, kept: strip.length };
 }
 
-/** A device that completes it before it hears of this learns that nothing should follow. */
+/**
+ * Marks the instance as the last one before deleting it. A device that completes it before it hears
+ * of this then knows that nothing should follow.
+ */
 function deleteLast(store: DocumentWriter, id: string): void {
   const todo = store.get(id);
   if (todo) store.update(id, { data: asLastInstance(todo.data) });
@@ -256,9 +270,9 @@ function deleteLast(store: DocumentWriter, id: string): void {
 }
 
 /**
- * Two devices that complete one instance on different days, apart from each other, make
- * its successor twice. The copy that nobody has touched goes, and only while a later or
- * equal one is open: every device then drops the same copies, and never the last.
+ * If two devices complete the same instance on different days while offline, two next instances are
+ * created. The one that nobody has edited is deleted, but only while a later or equal one is open.
+ * So every device deletes the same ones, and never the last.
  */
 function dropRepeatedInstances(store: DocumentWriter, seriesIds: ReadonlySet<string>): void {
   const todos = store.list({ type: TODO_TYPE });
@@ -277,8 +291,8 @@ function dropRepeatedInstances(store: DocumentWriter, seriesIds: ReadonlySet<str
 }
 
 /**
- * While one device completed it, this one may have given it other words or another rule: the
- * next instance was made without them.
+ * Carries edits over to the next instance. While another device completed this one, its text or
+ * repeat may have been changed here, and the next instance was made without that.
  */
 function followEdits(
   store: DocumentWriter,
@@ -289,7 +303,8 @@ function followEdits(
   const next = nextOpenOf(store, done);
   if (!next || seriesIndexOf(next.data) <= seriesIndexOf(done.data)) return;
   const isAsMade = seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1 && isUntouched(next);
-  // Whoever edited one that is newer than this repeat may have known it, and chosen another.
+  // If the next one was edited after this repeat was changed, its editor may have known it and
+  // chosen another.
   if (!hasSameRepeat(next, done) && (isAsMade || repeatChangedAt > next.createdAt)) {
     return renewNext(store, done, next, today);
   }
@@ -303,8 +318,8 @@ function followEdits(
 }
 
 /**
- * A series was deleted on one device while another, apart from it, completed its open
- * instance: what came after that one has no series any more.
+ * A series was deleted on one device while another, offline, completed its open instance. Then what
+ * was created after that one is deleted too.
  */
 function dropFollowers(store: DocumentWriter, last: DocumentData): void {
   if (typeof last.seriesId !== "string") return;
@@ -318,7 +333,7 @@ function hasSameRepeat(one: Document, other: Document): boolean {
   return isDeepStrictEqual(one.data.recur, other.data.recur);
 }
 
-/** Made by a completed one, and never edited. */
+/** Whether the instance was created automatically and never edited. */
 function isUntouched({ id, data, createdAt, updatedAt }: Document): boolean {
   return id !== data.seriesId && createdAt === updatedAt;
 }
@@ -327,7 +342,7 @@ function seriesOf(store: DocumentWriter, seriesId: string): Document[] {
   return store.list({ type: TODO_TYPE }).filter((todo) => seriesIdOf(todo) === seriesId);
 }
 
-/** Undefined for a to-do that does not repeat. */
+/** The id of a to-do's series; undefined if it doesn't repeat. */
 function seriesIdOf(todo: Document): string | undefined {
   const { seriesId } = todo.data;
   const repeats = todo.type === TODO_TYPE && recurOf(todo.data) !== undefined;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openTools } from "../../tests/stand-ins/tools.ts";
 import { startRecurringTodos } from "./todo-series.ts";
 
-// Far ahead, so that today never comes after a due day.
+// In the far future, so that today never comes after a due date.
 const everyMonday = { freq: "weekly", weekdays: ["mon"] };
 
 test("what is due first is listed first, and told apart from all there is", async () => {
@@ -81,13 +81,14 @@ test("an instance moved to an earlier day still has a next one, done or deleted"
   const { call, store } = await openTools();
   await call("todo_add", { title: "Bins", due: "2098-01-06", repeat: everyMonday });
   await call("todo_update", { title: "Bins", due: "2098-01-04" });
-  // By title each time: what is done keeps it.
+  // Always by title: completed to-dos keep theirs.
   expect(await call("todo_complete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-13" });
   await call("todo_update", { title: "Bins", new_title: "", due: "2098-01-10" });
   expect(await call("todo_complete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-20" });
   await call("todo_update", { title: "Bins", due: "2098-01-14" });
   expect(await call("todo_delete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-27" });
-  // From a new date that is earlier by weeks it goes on, past the days on which it was done.
+  // Moved back by weeks, the to-do repeats from there, but skips the days on which it was already
+  // done.
   await call("todo_update", { title: "Bins", due: "2098-01-05" });
   expect(await call("todo_complete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-20" });
   const open = store.list({ type: "todo" }).filter(({ data }) => data.status === "open");
@@ -121,7 +122,7 @@ test("an update combines a new due with a new rule, and clears what it is told t
   expect(await call("todo_update", { id, status: "done", repeat: null })).toMatchObject({
     repeat: everyMonday,
   });
-  // By this the screens count what was done today.
+  // Screens use this time to count what was done today.
   expect(store.get(id)?.data.completedAt).toBeTypeOf("string");
   const stopped = await call("todo_update", {
     id,

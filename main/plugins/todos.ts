@@ -1,4 +1,4 @@
-// The agent's to-dos: tasks with a due time, a priority and a repeat.
+// The assistant's tools for to-dos, which have a due date, a priority and a repeat.
 
 import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
 import {
@@ -190,7 +190,10 @@ const todosView: UiView = {
   },
 };
 
-/** Open ones of that name, but for those on another day: the same can be to do on many. */
+/**
+ * Open to-dos with this title on the same day, or without one. The same thing may be to do on many
+ * days.
+ */
 function openLike(store: SyncableStore, title: string, due: string | undefined): Document[] {
   const dayOf = (time: unknown) => (typeof time === "string" ? dueDayKey(time) : undefined);
   return store.list({ type: TODO_TYPE, title }).filter((todo) => {
@@ -210,21 +213,21 @@ function todoSummary(todo: Document) {
   });
 }
 
-/** Those without a day come last. */
+/** To-dos without a due date come last. */
 function dueMs({ data }: Document): number {
   return readMs(data.due) ?? Number.MAX_VALUE;
 }
 
-/** The stored rule in words, so the model reports what really landed. */
+/** The stored repeat in words, so that the model reports what was really saved. */
 function repeatsOf(todo: Document): string {
   const recur = recurOf(todo.data);
   return recur ? describeRecur(recur) : "does not repeat";
 }
 
 /**
- * Writes a `repeat` argument into to-do data. The due moves to the rule's first day, so
- * "every Monday" on a Wednesday's to-do begins on the Monday after. The caller sets the
- * series id.
+ * Applies a `repeat` argument to a to-do's data. The due date moves to the first day of the repeat,
+ * so "every Monday" on a Wednesday's to-do begins on the Monday after. The caller sets the series
+ * id.
  */
 function applyRepeat(data: TodoData, repeat: unknown): void {
   const startDay = data.due ? dueDayKey(data.due) : localDateKey();
@@ -374,7 +377,7 @@ export const todosPlugin = definePlugin(
         if (due === "") delete data.due;
         else if (due !== undefined) {
           const time = parseIsoDate(due, "due");
-          // "Tomorrow instead" leaves the hour.
+          // "Tomorrow instead" keeps the time of day.
           data.due = data.due && isDateOnly(time) ? withDueDay(data.due, time) : time;
         }
 

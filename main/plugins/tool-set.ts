@@ -1,4 +1,4 @@
-// All tools of a workspace that come from plugins, with the store they work on.
+// All tools that a workspace gets from plugins, and the store that they use.
 
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { DocumentStore } from "../documents/document-store.ts";
@@ -15,15 +15,15 @@ export interface ToolSet {
   uiViews: HostedUiView[];
   docTypes: string[];
   store: DocumentStore;
-  /** Closes the store too, also one that was passed in. */
+  /** Also closes the store, even if it was passed in. */
   close(): Promise<void>;
 }
 
 export interface ToolSetOptions {
   store?: DocumentStore;
-  /** Where to open a store when none is given. */
+  /** Where to open a store if none is given. */
   dbPath?: string;
-  /** Hosted after the core plugins. */
+  /** These plugins are activated after the core ones. */
   plugins?: PluginDefinition[];
   log?: (message: string) => void;
   builtinSearchTool?: boolean;

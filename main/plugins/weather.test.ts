@@ -29,7 +29,7 @@ test("the weather where the user is asks for the place once", async () => {
     longitude: 13.4,
     source: "ip",
   });
-  // Models fill in zeros.
+  // Models fill in zeros for what they leave out.
   expect(await call("weather_current", { latitude: 0, longitude: 0 })).toEqual({
     location: "Berlin, Berlin State",
     condition: "Rain",

@@ -1,4 +1,4 @@
-// Current weather for a place, for coordinates, or for where the user is.
+// The current weather at a named place, at coordinates, or where the user is.
 
 import { networkErrorText, PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
@@ -9,7 +9,7 @@ import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
 
 const UNITS = ["celsius", "fahrenheit"] as const;
 
-/** Weather codes of the WMO table, by their last code. */
+/** The weather codes of the WMO table. Each entry covers the codes from its first to its second number. */
 const CONDITIONS: [from: number, to: number, text: string][] = [
   [0, 0, "Clear sky"],
   [1, 1, "Mainly clear"],

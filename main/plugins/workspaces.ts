@@ -1,6 +1,6 @@
-// The agent's tools over the user's workspaces: who shares them, and inviting, removing
-// and joining. The plugin keeps nothing; every change of sharing is followed by the
-// host's `changed`, also one that failed, since it may have been done half way.
+// The assistant's tools for workspaces: who shares them, and inviting, removing and joining. The
+// plugin stores nothing itself. After every change of sharing it calls the host's `changed`, even
+// if the change failed, since part of it may have been done.
 
 import type { ActionRequest } from "../../shared/grants.ts";
 import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
@@ -25,7 +25,7 @@ export interface WorkspacePerson {
   role: "owner" | "member";
 }
 
-/** What the tools use of the sharing of whole workspaces. Ids are this device's own. */
+/** What the tools need for sharing whole workspaces. Ids are those of this device. */
 export interface SharedWorkspacesService {
   incomingInvites(): Promise<WorkspaceInvitation[]>;
   share(workspaceId: string): Promise<unknown>;
@@ -35,23 +35,23 @@ export interface SharedWorkspacesService {
   members(workspaceId: string): Promise<WorkspacePerson[]>;
   remove(workspaceId: string, account: string): Promise<unknown>;
   unshare(workspaceId: string): Promise<unknown>;
-  /** Answers the id under which the workspace will appear. */
+  /** Returns the id that the workspace will have here. */
   accept(inviteId: string): Promise<string>;
   leave(workspaceId: string): Promise<unknown>;
 }
 
 export interface WorkspaceToolsHost {
-  /** Nothing before start-up has made one. */
+  /** Null until the account has been created at start-up. */
   account(): WorkspaceToolsAccount | null | undefined;
   list(): PublicWorkspace[];
   activeId(): string | null | undefined;
-  /** Adds a workspace beside the open one and answers its id. */
+  /** Creates another workspace without opening it, and returns its id. */
   create(input: { name: string; icon?: string }): MaybePromise<string>;
   changed(): void;
 }
 
 export interface WorkspaceToolsAccount {
-  /** Nothing while signed out or without the key of the account's data. */
+  /** Null while signed out, or without the account's key. */
   sharedWorkspaces(): SharedWorkspacesService | null | undefined;
   status(): MaybePromise<{ accountId: string | null }>;
   declineInvite(inviteId: string): Promise<unknown>;
@@ -80,7 +80,7 @@ function sharingOf(workspace: PublicWorkspace): Sharing {
 
 const sameText = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase();
 
-/** Checked before anything is created, shared or sent. */
+/** The e-mail addresses of a call. They are checked before anything is created, shared or sent. */
 function emailsOf(list: unknown): string[] {
   const emails = [...new Set(textsOf(list)?.map((email) => email.trim()))].filter(Boolean);
   const bad = emails.filter((email) => !EMAIL.test(email));
@@ -88,7 +88,7 @@ function emailsOf(list: unknown): string[] {
   return emails;
 }
 
-/** One after another; an address that fails does not stop the others. */
+/** Invites one after another. If one address fails, the others are still invited. */
 async function inviteAll(service: SharedWorkspacesService, id: string, emails: string[]) {
   const invited: string[] = [];
   const notInvited: { email: string; reason: string }[] = [];
@@ -103,12 +103,13 @@ async function inviteAll(service: SharedWorkspacesService, id: string, emails: s
   return { ...(invited.length && { invited }), ...(notInvited.length && { notInvited }) };
 }
 
-/** `ask` puts to the user what decides who sees or loses their workspace. */
+/** `ask` asks the user before anything that lets others see the workspace or takes it from them. */
 export function workspacePlugin(
   host: WorkspaceToolsHost,
   ask: (question: ActionRequest) => Promise<boolean>,
 ): PluginDefinition {
-  // What the model reads in pages and notes may have been written to make it do this.
+  // The user is asked because a web page or note that the model has read may have told it to do
+  // this.
   const confirm = async (question: ActionRequest): Promise<void> => {
     if (!(await ask(question))) throw new PluginError("The user declined. Nothing was changed.");
   };
@@ -240,7 +241,7 @@ export function workspacePlugin(
         };
         if (!isShared) return { ...created, sharing: "private" };
 
-        // The workspace stays, whatever becomes of the sharing.
+        // If sharing fails, the new workspace stays.
         let service: SharedWorkspacesService;
         try {
           service = requireShared();
@@ -478,7 +479,10 @@ function findInvite(invites: WorkspaceInvitation[], reference: string): Workspac
   throw new PluginError(`No invite matches "${reference}". Waiting: ${waiting}.`);
 }
 
-/** Sharing must not be tried again by itself: an invite may have gone out before the failure. */
+/**
+ * A call that shares must not be repeated automatically: an invite may have gone out before it
+ * failed.
+ */
 function refusing(tool: ToolSpecification): ToolSpecification {
   return {
     ...tool,

@@ -1,5 +1,5 @@
-// Arguments of a tool call as the model wrote them: nothing has held them against the
-// schema. Models write null for what they leave out, and numbers as text.
+// Reads the arguments of a tool call as the model wrote them. Nobody has checked them against the
+// schema yet. Models write null for what they leave out, and numbers as text.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { isRecord, recordOf } from "../../shared/json.ts";
@@ -12,7 +12,7 @@ export function isGiven(value: unknown): boolean {
   return value !== undefined && value !== null;
 }
 
-/** How a built-in tool reads its arguments: see `ToolContext.place` for whom the rules are lenient. */
+/** Reads the arguments of a built-in tool. `ToolContext.place` says who gets the lenient rules. */
 export function argumentsOf(
   input: unknown,
   schema: JsonSchema | undefined,
@@ -24,8 +24,9 @@ export function argumentsOf(
 }
 
 /**
- * Some models fill in every argument, with nothing in those that they would leave out. They do so
- * with names too, which nobody can mean: then the other empty ones are to change nothing either.
+ * Some models fill in every argument, and leave empty what they don't mean. An empty name or id
+ * can't be meant, so it shows that such a model wrote the call. Then all other empty arguments are
+ * ignored too.
  */
 function withoutFillers(input: ToolArguments): ToolArguments {
   const names = [input.id, input.title, input.new_title, input.script_name];
@@ -38,8 +39,9 @@ function isEmpty(value: unknown): boolean {
 }
 
 /**
- * A note's text under another name would be lost, and the model told that all went well.
- * Scripts are checked when they are saved, and may pass on more than a tool reads.
+ * Refuses arguments that the tool doesn't have. If a note's text came under a wrong name, it would
+ * be lost and the model told that all went well. Scripts are checked when they are saved, and may
+ * pass on more than a tool reads.
  */
 function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContext): void {
   if (!place) return;
@@ -54,8 +56,8 @@ function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContex
 }
 
 /**
- * What a script is given. It was checked against the schema of its parameters and relies on it:
- * without a part of them it would write "undefined ml", and the model would hear that all is well.
+ * The parameters for a script, checked against its schema. Scripts rely on it: with a parameter
+ * missing, one would write "undefined ml" and the model would hear that all went well.
  */
 export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext): unknown {
   const params = asDeclared(given ?? {}, schema);
@@ -74,13 +76,13 @@ export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext):
   return all;
 }
 
-/** Undefined when the argument was left out. */
+/** The argument as text; undefined when it was left out. */
 export function textOf(value: unknown): string | undefined {
   if (!isGiven(value)) return undefined;
   return typeof value === "string" ? value : JSON.stringify(value);
 }
 
-/** One of a few words; undefined when the argument was left out. */
+/** An argument that must be one of a few words; undefined when it was left out. */
 export function choiceOf<Choice extends string>(
   value: unknown,
   choices: readonly Choice[],
@@ -92,7 +94,7 @@ export function choiceOf<Choice extends string>(
   return choice;
 }
 
-/** The text without blanks around it; undefined when nothing remains. */
+/** The text without spaces around it; undefined when nothing remains. */
 export function filledText(value: unknown): string | undefined {
   return textOf(value)?.trim() || undefined;
 }
@@ -102,19 +104,22 @@ export function textsOf(value: unknown): string[] | undefined {
   return (Array.isArray(value) ? value : [value]).map((entry) => textOf(entry) ?? "");
 }
 
-/** Models that fill in every argument write one blank tag for what they leave out. */
+/**
+ * The tags of a document. Models that fill in every argument write one blank tag when they mean
+ * none.
+ */
 export function tagsOf(value: unknown): string[] | undefined {
   const given = textsOf(typeof value === "string" ? value.split(",") : value);
   const tags = given?.filter((tag) => tag.trim() !== "");
   return given?.length && !tags?.length ? undefined : tags;
 }
 
-/** A tag to list by, as tags are stored. */
+/** A tag to filter by, in the form in which tags are stored. */
 export function tagOf(value: unknown): string | undefined {
   return filledText(value)?.toLowerCase();
 }
 
-/** A switch; models also write it as text. */
+/** A yes or no, which models also write as text. */
 export function switchOf(value: unknown, byDefault: boolean): boolean {
   const text = filledText(value)?.toLowerCase();
   return text === undefined ? byDefault : !["false", "no", "off", "0"].includes(text);
@@ -126,12 +131,12 @@ export function limitOf(value: unknown, byDefault: number): number {
   return limit > 0 ? limit : byDefault;
 }
 
-/** What names a document in a call; an empty text names nothing. */
+/** The id or title by which a call names a document. An empty text names nothing. */
 export function referenceOf(input: ToolArguments): { id?: string; title?: string } {
   return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
 }
 
-/** Like referenceOf, for a tool that may take "the dentist" for "Dentist Lea". */
+/** Like referenceOf, but the tool also accepts part of a title: "the dentist" for "Dentist Lea". */
 export function partOf(input: ToolArguments, { place }: ToolContext) {
   return { ...referenceOf(input), part: place !== undefined };
 }

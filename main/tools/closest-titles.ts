@@ -1,12 +1,16 @@
-// People seldom say a title as it stands: "the dentist" is "Dentist Lea". A call that names
-// nothing exactly is answered with what was probably meant, so that the next one can.
+// People seldom use the exact title: they say "the dentist" and mean "Dentist Lea". When a call
+// names no document exactly, the answer lists the closest titles, so that the next call can use the
+// right one.
 
 import type { Document } from "../../shared/documents.ts";
 import { weekdayOf } from "../../shared/time.ts";
 
 const MAX_SHOWN = 5;
 
-/** A word of a title counts when one is within the other: "Arzt" and "Arzttermin". */
+/**
+ * Two words are alike when one contains the other, as "Arzt" and "Arzttermin". Shorter words don't
+ * count.
+ */
 const MIN_WORD_LENGTH = 3;
 
 export function wordsOf(text: string): string[] {
@@ -20,12 +24,14 @@ function isAlike(a: string, b: string): boolean {
   return short.length >= MIN_WORD_LENGTH && long.includes(short);
 }
 
-/** "For" alone, in "Packing for skiing", makes nothing alike. */
+/**
+ * At least this share of the letters must match, so that "for" doesn't find "Packing for skiing".
+ */
 const LEAST_SHARE = 2 / 5;
 
 /**
- * Which share of the words, by their letters, is in the title, and by how much it is longer:
- * in all languages it is the small words that say little.
+ * How well a title fits: the share of the wanted words that it contains, weighted by their length,
+ * as short words say little in every language. Of equal titles the shorter one wins.
  */
 function likeness(wanted: string[], title: string): number {
   const words = wordsOf(title);
@@ -34,7 +40,7 @@ function likeness(wanted: string[], title: string): number {
   return share >= LEAST_SHARE ? share - words.length / 1000 : 0;
 }
 
-/** The documents whose titles are most like the text, best first; of equals the first given. */
+/** The documents whose titles fit best, the best first. Among equals the order stays. */
 function closest(documents: Document[], text: string): Document[] {
   const wanted = wordsOf(text);
   return documents
@@ -44,10 +50,16 @@ function closest(documents: Document[], text: string): Document[] {
     .map(({ document }) => document);
 }
 
-/** "Klavier" means the "Klavierstunde", "Ben" not the "Benefits". */
+/**
+ * A word can be completed if it has at least this many letters: "Klavier" finds "Klavierstunde",
+ * but "Ben" doesn't find "Benefits".
+ */
 const TELLING_LENGTH = 4;
 
-/** The only document whose title has every word of the text, or a longer one that begins with it. */
+/**
+ * The only document whose title has all these words, or longer ones that begin with them. Undefined
+ * if several do.
+ */
 export function onlyWithWords(text: string, documents: Document[]): Document | undefined {
   const wanted = wordsOf(text);
   if (wanted.length === 0) return undefined;
@@ -62,7 +74,10 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
-/** `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`: enough to choose one and to name it. */
+/**
+ * A document as a message names it, with enough detail to choose one and use its id: `"Dentist Lea"
+ * (Wed 2026-12-30T09:00:00.000Z, id 54c2)`.
+ */
 function named(document: Document): string {
   const { id, title } = document;
   const time = timeOf(document);
@@ -74,7 +89,10 @@ function timeOf({ data }: Document): string | undefined {
   return times.find((value) => typeof value === "string");
 }
 
-/** The soonest first, as far as they have a time: a calendar can hold a year of one lesson. */
+/**
+ * Sorts by time, the soonest first; what has no time comes last. A calendar may hold a year of the
+ * same lesson.
+ */
 export function bySoonest(a: Document, b: Document): number {
   const [first, second] = [timeOf(a) ?? "~", timeOf(b) ?? "~"];
   return first < second ? -1 : Number(first > second);
@@ -85,13 +103,19 @@ export function namedAll(documents: Document[]): string {
   return documents.slice(0, MAX_SHOWN).map(named).join(", ") + more;
 }
 
-/** Models add anew what is there already, or what was to be changed, and the user has both. */
+/**
+ * A note about similar documents. Models often create anew what exists already or should have been
+ * changed, and then the user has both.
+ */
 export function toldOfOthers(documents: Document[]): { note?: string } {
   if (documents.length === 0) return {};
   return { note: `There also is ${namedAll(documents)}. If only one was meant, delete the other.` };
 }
 
-/** What a refusal adds for the next try: the closest titles, or what there is. */
+/**
+ * What a refusal adds to help with the next call: the closest titles, or else a few of those that
+ * exist.
+ */
 export function insteadOf(text: string | undefined, documents: Document[]): string {
   if (documents.length === 0) return "There is none.";
   const alike = text ? closest(documents, text) : [];

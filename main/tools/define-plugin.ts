@@ -1,5 +1,5 @@
-// How the built-in tools are written: plain functions over the document store, and the
-// few pieces they all share, so that every tool finds and reports documents alike.
+// The tools for writing built-in plugins, whose tools are plain functions over the document store.
+// What they all need is here, so every tool finds and reports documents in the same way.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { rangeEndMs } from "../../shared/day-keys.ts";
@@ -23,7 +23,7 @@ export interface ToolSpecification {
   inputSchema: JsonSchema;
   outputSchema?: JsonSchema;
   runsOnce?: boolean;
-  /** The input is what the model wrote; nothing has held it against the schema. */
+  /** The input is what the model wrote. It hasn't been checked against the schema. */
   run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
   onShown?: (text: string, plugin: PluginContext, taskId: string) => void;
 }
@@ -75,9 +75,10 @@ export const docRefProps = {
 export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";
 
 /**
- * The one document that a tool call names; `label` is the user's word for it. What has ended
- * keeps its title: of several, one that `isCurrent` is meant. What deletes or writes
- * over something takes whole titles; anything else a `part` of one, where nothing else has it.
+ * Finds the document that a tool call names; `label` is what the user would call it, such as
+ * "event". A document that is over may have the same title as a new one, so those that pass
+ * `isCurrent` come first. With `part` in the reference, a part of the title is enough if only one
+ * document matches. Calls that delete or overwrite need the whole title.
  */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
@@ -98,7 +99,7 @@ export function resolveDoc(
 
   const { id, title } = reference;
   if (id) {
-    // The search names a document by its source too.
+    // The search returns ids with "docs:" before them.
     const document = store.get(id) ?? store.get(id.replace(/^docs:/, ""));
     if (document && types.includes(document.type)) return document;
     if (!title) throw new PluginError(`no ${label} with id ${id}. ${choice(id)}`);
@@ -108,7 +109,7 @@ export function resolveDoc(
   const titled = listed(title);
   const current = isCurrent ? titled.filter(isCurrent) : [];
   const [whole, ...others] = current.length ? current : titled;
-  // "The list" is none in particular, also where one is called "Packing list".
+  // "The list" means no particular one, even if there is a "Packing list".
   const words = title.trim().toLowerCase() === label ? "" : title;
   const found = whole ?? (reference.part ? onlyWithWords(words, candidates()) : undefined);
   if (!found) throw new PluginError(`no ${label} titled "${title}". ${choice(words)}`);
@@ -120,15 +121,18 @@ export function resolveDoc(
 }
 
 /**
- * Before a deletion that the user may not have meant, and would notice late. Where strangers may
- * have asked for it, the user has been asked by now.
+ * Refuses a deletion that the user may not have meant and would notice late, until the model
+ * insists. If strangers may have asked for it, the user has already been asked.
  */
 export function refuseAtFirst({ place }: ToolContext, why: string): void {
   if (!place || place.isInsisted || place.hasReadStrangers) return;
   throw new PluginError(`nothing was deleted: ${why}, ${INSIST}`);
 }
 
-/** In a conversation every row costs its words again and again: what nearly all have alike is left out. */
+/**
+ * Leaves out the fields that nearly all rows have in common. In a conversation every word is paid
+ * for again and again.
+ */
 function sparing(result: unknown, types: readonly unknown[]): unknown {
   if (Array.isArray(result)) return result.map((entry) => sparing(entry, types));
   if (!isRecord(result) || "body" in result) return result;
@@ -157,7 +161,7 @@ export function summarize<Extra extends object>(document: Document, extra?: Extr
   };
 }
 
-/** What a change has replaced, so that "put it back" can be done. */
+/** What a change has replaced, so that the model can put it back. */
 export function changedFrom(before: object, after: object): { was?: object } {
   const now = new Map(Object.entries(after));
   const was = Object.entries(before).filter(
@@ -166,12 +170,12 @@ export function changedFrom(before: object, after: object): { was?: object } {
   return was.length ? { was: Object.fromEntries(was) } : {};
 }
 
-/** A deleted document with all that it would take to make it anew. */
+/** The whole deleted document, so that the model can create it again. */
 export function asItWas(summary: object, { body }: Document): { was: object } {
   return { was: { ...summary, ...(body && { notes: body }) } };
 }
 
-/** What a listing gives of its rows, and how many there are when that is not all. */
+/** The first rows of a listing, and the total if there are more. */
 export function firstRows<Row>(rows: Row[], limit: number) {
   return {
     rows: rows.slice(0, limit),
@@ -179,7 +183,7 @@ export function firstRows<Row>(rows: Row[], limit: number) {
   };
 }
 
-/** A day stays a day; any other time becomes a UTC instant. */
+/** Reads a time. A day stays a day, anything else becomes a UTC instant. */
 export function parseIsoDate(value: unknown, field: string): string {
   return readTime(toStoredTime, value, field);
 }
@@ -188,7 +192,7 @@ export function parseIsoInstant(value: unknown, field: string): string {
   return readTime(toUtcInstant, value, field);
 }
 
-/** In epoch milliseconds; a day belongs to the range that it ends. */
+/** The end of a range in epoch milliseconds. If a day is given, it belongs to the range. */
 export function parseRangeEnd(value: string, field: string): number {
   parseIsoInstant(value, field);
   return rangeEndMs(value);
@@ -205,7 +209,7 @@ function readTime(
   throw new PluginError(`${field} must be an ISO-8601 date/datetime, got "${given}"`);
 }
 
-/** Tags and space of a new document; what the call leaves out is left to the store. */
+/** The tags and space for a new document. What the call leaves out, the store decides. */
 export function createCommonFields(
   input: Record<string, unknown>,
 ): Pick<DocumentInput, "tags" | "space"> {

@@ -1,6 +1,6 @@
-// Checks what a plugin says of itself. Agents write manifests too, so every problem is a
-// sentence that tells how to mend it, and all of them are reported at once. Only a shape
-// too broken to talk about throws.
+// Checks a plugin's manifest. The assistant writes manifests too, so every problem is a sentence
+// that says how to fix it, and all of them are reported at once. It only throws when the manifest
+// has no usable shape at all.
 
 import {
   isReadablePath,
@@ -18,7 +18,7 @@ type Fields = Record<string, unknown>;
 
 const TOOL_NAME = /^[a-zA-Z0-9_-]{1,64}$/;
 
-/** The problems of a manifest, written by anyone; none when it is valid. */
+/** The problems of a manifest; none when it is valid. It may come from anyone. */
 export function validateManifest(manifest: PluginManifest | Fields): string[] {
   const problems: string[] = [];
   const fields = fieldsOf(manifest, "manifest");
@@ -53,14 +53,17 @@ export function validateManifest(manifest: PluginManifest | Fields): string[] {
   return problems;
 }
 
-/** What is drawn as it stands: a screen that gets anything else cannot be drawn at all. */
+/**
+ * Fields that screens show as text. With anything else in them, the screen couldn't be drawn at
+ * all.
+ */
 const TEXTS = new Set(
   "id name version description type label icon heading header emptyGroup textField doneField key".split(
     " ",
   ),
 );
 const TEXT_LISTS = new Set(["groups", "options", "refreshOn"]);
-/** Values of documents, and schemas. */
+/** Fields that may contain anything: values of documents, and schemas. */
 const ANYTHING = new Set(
   "createDefaults set unset value equals inputSchema outputSchema dataSchema".split(" "),
 );

@@ -1,5 +1,5 @@
-// Brings plugins to life over one document store, and makes sure that no two of them
-// claim the same document type, screen or tool.
+// Activates plugins over one document store. It makes sure that no two of them use the same
+// document type, screen or tool name.
 
 import type { HostedUiView, PluginManifest } from "../../shared/ui-views.ts";
 import type { ToolDefinition } from "./tool-registry.ts";
@@ -9,13 +9,13 @@ import { validateManifest } from "./manifest.ts";
 
 export interface PluginContext {
   store: DocumentStore;
-  /** Lines appear under the plugin's id. */
+  /** Writes a line to the log, with the plugin's id. */
   log(message: string): void;
 }
 
 export interface PluginDefinition {
   manifest: PluginManifest;
-  /** Gives exactly the tools that the manifest declares. */
+  /** Must return exactly the tools that the manifest declares. */
   activate(context: PluginContext): ToolDefinition[] | Promise<ToolDefinition[]>;
   deactivate?(): void | Promise<void>;
 }
@@ -23,11 +23,11 @@ export interface PluginDefinition {
 export type HostedTool = ToolDefinition & { pluginId: string };
 
 export interface PluginHostOptions {
-  /** On when absent; an application with a search of its own switches it off. */
+  /** On when absent. An application with a search of its own turns it off. */
   builtinSearchTool?: boolean;
 }
 
-/** A host whose activation failed is of no more use; make a new one. */
+/** If an activation fails, the host can't be used any more; make a new one. */
 export class PluginHost {
   readonly #store: DocumentStore;
   readonly #plugins: PluginDefinition[];

@@ -1,7 +1,7 @@
-// Scripts, plugins and outside servers write the schemas of their tools as they like. A model
-// server checks them all, and refuses every request of every chat for one that is no JSON Schema.
-// So what it gets is made sound: wider where nobody can know what was meant, since each tool
-// checks its arguments anyway.
+// Repairs the schemas of tools. Scripts, plugins and outside servers may write anything, but a
+// model server checks all schemas, and one that is no valid JSON Schema makes it refuse every
+// request of every chat. Where nobody can know what was meant, the repaired schema allows more,
+// since each tool checks its arguments anyway.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { isRecord, recordOf } from "../../shared/json.ts";
@@ -21,7 +21,10 @@ const schemasByName: Reading = (value) =>
     ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, soundSchema(part)]))
     : undefined;
 
-/** Gives what a keyword may say, or undefined; others than these may say anything. */
+/**
+ * For each keyword: returns its value if that is valid, else undefined. Other keywords may have any
+ * value.
+ */
 const KEYWORDS = new Map<string, Reading>([
   ["type", (value) => (TYPES.includes(value) ? value : filled(listOf(value, isType)))],
   ["enum", (value) => filled(listOf(value, () => true))],
@@ -48,7 +51,7 @@ function listOf(value: unknown, isGood: (entry: unknown) => boolean): unknown[] 
 
 function soundSchema(value: unknown): JsonSchema | boolean {
   if (typeof value === "boolean") return value;
-  // Many write the type alone: { name: "string" }.
+  // Many authors write only the type, as in { name: "string" }.
   const written = isText(value) ? { type: value } : recordOf(value);
   const schema: JsonSchema = Object.fromEntries(
     Object.entries(written)
@@ -59,7 +62,7 @@ function soundSchema(value: unknown): JsonSchema | boolean {
   return isList && schema.items === undefined ? { ...schema, items: {} } : schema;
 }
 
-/** The parameters of a function: an object, which as a whole has no choice of forms. */
+/** The parameters of a function. They must be an object, without a choice of forms at the top. */
 export function toParameters(inputSchema: JsonSchema | undefined): JsonSchema {
   const { anyOf, oneOf, allOf, enum: _, not: __, ...schema } = recordOf(soundSchema(inputSchema));
   const forms = [anyOf, oneOf, allOf].flat().map((form) => recordOf(recordOf(form).properties));

@@ -1,6 +1,6 @@
-// The road of every call that a conversation makes. Whatever a tool gives or throws becomes text
-// that the model can read; a failing tool never ends a run. Times in that text are put on
-// the user's clock, keeping the instant, so a time the model copies into a later call
+// Every tool call of a conversation goes through here. Whatever a tool returns or throws becomes
+// text that the model can read, so a failing tool never ends a run. Times in that text are shown in
+// the user's time zone but stay the same instant, so a time that the model copies into a later call
 // still means the same moment.
 
 import type { Attachment, JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
@@ -16,56 +16,65 @@ import { toParameters } from "./sound-schema.ts";
 export interface ToolContext {
   taskId: string;
   callId: string;
-  /** The run's stop switch. Whoever ignores it works on, but nobody waits for it. */
+  /** Aborted when the run is stopped. A tool that ignores it works on, but nobody waits for it. */
   signal?: AbortSignal;
   /**
-   * Where a conversation made the call: the same when a call cut off runs again. Who calls decides
-   * the rules. A model slips, can be answered, and pays for each word that it reads: for it a near
-   * title will do, what it fills in with nothing is left out, an argument that there isn't is
-   * refused, so is a loss until it insists, and answers are short. Scripts, hooks, plugins and
-   * jobs have no place, and get the plain rules: they mean what they say, and nobody could answer.
+   * Where the call stands in its conversation; the same when an interrupted call runs again. Only
+   * calls by a model have it, and it decides which rules apply. A model makes mistakes, can be told
+   * about them, and pays for each word. So a similar title is enough, empty arguments are ignored,
+   * unknown ones are refused, a loss is refused until the model insists, and answers are short.
+   * Scripts, hooks, plugins and jobs have no place and get the plain rules: they mean what they
+   * say, and nobody could answer a refusal.
    */
   place?: CallPlace;
 }
 
-/** Call ids come again in later replies; the place of a call in its transcript does not. */
+/**
+ * Identifies a call by its position in the transcript, because models use the same call id again in
+ * later replies.
+ */
 export interface CallPlace {
-  /** Position of the reply. */
+  /** Position of the reply in the conversation. */
   reply: number;
-  /** Position among the reply's calls. */
+  /** Position of the call in the reply. */
   index: number;
-  /** The same call was refused before, with `INSIST`. */
+  /** The same call was already refused with `INSIST`, and the model makes it again. */
   isInsisted?: boolean;
-  /** The conversation has read what strangers wrote: they may have asked for the call. */
+  /** The conversation contains text written by strangers, who may have asked for this call. */
   hasReadStrangers?: boolean;
 }
 
-/** Ends the refusal of a call that would lose something. The store forgets with a refused call; the transcript does not. */
+/**
+ * The last words of a refusal when a call would lose something. They are looked up in the
+ * transcript, since the store undoes whatever a refused call wrote.
+ */
 export const INSIST = "make the same call again";
 
 export interface ToolDefinition {
   name: string;
   description: string;
   inputSchema?: JsonSchema;
-  /** For scripts that call tools; the registry does not read it. */
+  /** Only for scripts that call tools; the registry doesn't read it. */
   outputSchema?: JsonSchema;
   /**
-   * It acts where nobody can look whether it has: when it failed, or the process ended in the
-   * middle of a call, the model hears so, and the call is not made again by itself.
+   * The tool acts somewhere outside, where nobody can check whether it did. If it fails or the
+   * process ends during a call, the call isn't repeated automatically, and the model is told so.
    */
   runsOnce?: boolean;
-  /** Asked for every request: a tool that can do nothing at the moment is not offered. */
+  /** Checked for every request. A tool that can't do anything at the moment isn't offered. */
   isUsable?: () => boolean;
-  /** Overrides the caller's options, field by field. */
+  /** These fields replace the caller's options. */
   retry?: RetryOptions;
   /**
-   * The input is whatever JSON the model wrote, null included. A text result reaches
-   * the model as it is, any other value as JSON.
+   * `input` is whatever JSON the model wrote, which may be null. A text result reaches the model as
+   * it is, any other value as JSON.
    */
   execute(input: unknown, context: ToolContext): Promise<unknown>;
-  /** Hears how a new result goes to the model: whole, or cut off where there is no room for it. */
+  /**
+   * Told how a new result was sent to the model: whole, or cut off when there was no room for it.
+   */
   onShown?: (text: string, taskId: string) => void;
-  /** The plugin that brought the tool, when one did. */
+  /** The plugin that the tool belongs to, if any. */
   pluginId?: string;
 }
 
@@ -119,12 +128,12 @@ export class ToolRegistry {
     return [...this.#tools.values()];
   }
 
-  /** What the model is offered. A registry that hides tools overrides this alone. */
+  /** The tools offered to the model. A registry that hides tools only needs to override this. */
   toChatTools(): ChatTool[] {
     return this.list().map(toChatTool);
   }
 
-  /** Never throws for the tool: its failure is the outcome's content. */
+  /** Never throws because of the tool. If the tool fails, the outcome says so. */
   async executeCall(
     call: ToolCall,
     taskId: string,
@@ -161,8 +170,8 @@ export class ToolRegistry {
   }
 
   /**
-   * Gives the outcomes in the order of the calls. `onOutcome` hears each as soon as it
-   * is there, so a caller that stores them loses none when the process ends half way.
+   * Returns the outcomes in the order of the calls. `onOutcome` is called for each as soon as it is
+   * there. So a caller that stores them loses none when the process ends halfway.
    */
   async executeBatch(
     calls: ToolCall[],
@@ -189,15 +198,15 @@ export class ToolRegistry {
       return outcomes;
     }
 
-    // Most tools write a document and are done within their first turn. Their outcomes are
-    // told before the next call starts, so that a process that ends here repeats at most one.
+    // Most tools write a document and finish at once. Their outcome is reported before the next
+    // call starts, so if the process ends here, at most one call is repeated.
     const running: Promise<ToolOutcome>[] = [];
     for (const call of calls) {
       const end = execute(call);
       running.push(end);
       await Promise.race([end.catch(() => {}), nextTurn()]);
     }
-    // A callback that throws must not leave the other calls running behind the caller's back.
+    // If a callback throws, all calls are still awaited first, so that none goes on unnoticed.
     const settled = await Promise.allSettled(running);
     return settled.map((end) => {
       if (end.status === "rejected") throw end.reason;
@@ -215,8 +224,8 @@ const KINDS: Record<string, (value: unknown) => boolean> = {
 };
 
 /**
- * Models write lists, objects and numbers as text: a list would be taken for one item's text, and
- * 250 and "300" together make 250300.
+ * Converts values to the declared types. Models write lists, objects and numbers as text: a list
+ * would become the text of one item, and 250 + "300" would be 250300.
  */
 export function asDeclared(value: unknown, schema: JsonSchema): unknown {
   const { type, properties } = schema;
@@ -234,7 +243,10 @@ export function asDeclared(value: unknown, schema: JsonSchema): unknown {
   );
 }
 
-/** Weak models write a call twice, and the user had two timers, or the same event twice. */
+/**
+ * Weak models write the same call twice in a reply. The user then had two timers, or the same event
+ * twice.
+ */
 const REPEATED =
   "not done again: the same call stands before it in this reply. If it is meant twice, make it once more now";
 
@@ -278,7 +290,7 @@ async function runTool(
   }
 }
 
-/** The outcome, or what the model is told when the run is stopped while the tool works. */
+/** The outcome, or a message for the model if the run is stopped while the tool works. */
 function unlessStopped(
   running: Promise<ToolOutcome>,
   call: ToolCall,
@@ -293,7 +305,7 @@ function unlessStopped(
   });
 }
 
-/** More than models take in. The whole conversation is read again for each reply. */
+/** More than models can read, and the whole conversation is sent again for each reply. */
 const MOST_LETTERS = 1_000_000;
 
 async function readable(outcome: ToolOutcome): Promise<ToolOutcome> {
@@ -312,7 +324,7 @@ function resultText(result: unknown): string {
   }
 }
 
-/** What the model is told of a call that nobody knows the end of. */
+/** What the model is told when the process ended during a call, so that nobody knows its result. */
 export function cutOffCall(call: ToolCall): ToolOutcome {
   return failure(
     call,
@@ -320,14 +332,14 @@ export function cutOffCall(call: ToolCall): ToolOutcome {
   );
 }
 
-/** Why a call was not made. */
+/** The outcome of a call that wasn't made, with the reason. */
 export function refusedCall(call: ToolCall, why: string): ToolOutcome {
   return failure(call, why);
 }
 
 export const CIRCLING = "your last replies made the same call";
 
-/** What the model is told when it makes one call again and again. */
+/** What the model is told when it makes the same call again and again. */
 export function circlingCall(call: ToolCall): ToolOutcome {
   return failure(
     call,
@@ -352,13 +364,13 @@ export function toChatTool(tool: ToolDefinition): ChatTool {
   };
 }
 
-// Only instants that stand free: inside a longer word or number they are something else.
+// Only instants that stand alone. Inside a longer word or number the digits mean something else.
 const INSTANT =
   /(^|\\[nrt]|[\s"'([{,])(\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d))(?=$|[\s"'),\]}\\;]|\.(?!\d))/gim;
 
 const TIMES_AT_ONCE = 2_000;
 
-/** Rewrites every ISO instant in a text to the same moment at the device's offset. */
+/** Rewrites every ISO instant in a text in the device's time zone. The moment stays the same. */
 export async function localizeTimestamps(text: string): Promise<string> {
   const pieces: string[] = [];
   let at = 0;

@@ -57,7 +57,7 @@ const priorChat =
   tool("Created a note", "Chicken Tikka Masala") +
   a(RECIPE_SAVED);
 
-/** The user's words go from the composer into the chat. */
+/** Types the user's words and sends them to the chat. */
 async function ask(k: Kit, text: string, cps = 32): Promise<void> {
   await k.click("d-cmp");
   await k.type("d-cmp", text, { cps, keep: true });
@@ -86,7 +86,7 @@ async function shopTools(k: Kit, chat: string): Promise<void> {
   );
 }
 
-/** The new row on top of a list, selected. */
+/** Adds a selected row at the top of a list. */
 async function addSelected(k: Kit, listKey: string, markup: string): Promise<void> {
   const added = k.add(listKey, markup, "afterbegin");
   added.classList.add("selected");

@@ -1,4 +1,4 @@
-// What passes between the user's own devices: a connected calendar, and the key to the data.
+// A connected calendar, and the key that the user's devices share.
 
 import { btn, deskBody, deskFrame, dh, icon, large, phone, slab } from "../mockup.ts";
 import { TIPS } from "../tips.ts";

@@ -48,7 +48,7 @@ function wsMenu({ family = true, active = "personal" } = {}): string {
     <hr />${item("new", "+ New workspace")}${item("members", "👥 Members…")}</div>`;
 }
 
-/** The menu opens right under the switcher, wherever the window stands. */
+/** Opens the menu right under the switcher, wherever the window is. */
 async function openMenu(k: Kit): Promise<void> {
   const { x, y } = k.pt("d-ws", 0, 1);
   Object.assign(k.need("wm").style, { left: `${x}px`, top: `${y + 6}px` });
@@ -310,7 +310,7 @@ const privacy = {
     <div class="packet purple hid" data-k="copy" style="left:${SECOND.x - 95}px;top:${SECOND.y - 62}px">📁 Family (private copy) · up to now</div>
     <p class="caption heading" style="left:250px;top:24px;width:300px">👪 Family workspace</p>`,
   async run(k: Kit) {
-    /** Centred on a point by its own size. */
+    /** Places the packet so that its centre is at the point. */
     const packet = (face: string, at: Point) => {
       const element = k.add(k.run.scene, `<div class="packet">${face}</div>`);
       const place = (to: Point) => {

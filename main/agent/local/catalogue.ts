@@ -1,5 +1,5 @@
-// The models that can run on this machine, and whether their files are there. The
-// application downloads nothing: files reach the model folder from outside.
+// The models that can run on this computer, and whether their files are there. The application
+// downloads nothing; the user puts the files into the model folder.
 
 import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
@@ -10,15 +10,15 @@ import type { LocalModelRow } from "../../../shared/settings.ts";
 export interface LocalModelSpec {
   id: string;
   label: string;
-  /** Absent: a chat model. */
+  /** When absent, it is a chat model. */
   kind?: "embedding";
   file: string;
-  /** Of a complete file, to the byte. */
+  /** The exact size of the complete file. */
   sizeBytes: number;
-  /** Tokens. */
+  /** In tokens. */
   contextSize: number;
   quant: string;
-  /** Width of an embedding model's vectors. */
+  /** For an embedding model: how many numbers a vector has. */
   dims?: number;
 }
 
@@ -86,7 +86,7 @@ const ROSTER_MODELS: readonly LocalModelSpec[] = [
   },
 ];
 
-/** Other builds of a model above: settings may name them, the picker leaves them out. */
+/** Other builds of a model above. Settings may name them, but the menu doesn't offer them. */
 const GEMMA_ALT_BUILDS: readonly LocalModelSpec[] = [
   {
     id: "gemma-4-e2b-tremarly-q4_k_m",
@@ -131,7 +131,7 @@ function specById(id: string): LocalModelSpec | undefined {
   return ALL_MODELS.find((spec) => spec.id === id);
 }
 
-/** The model that a stored choice names, or the default chat model. */
+/** The model that a stored setting names, or the default chat model. */
 export function resolveLocalSpec(id: string | null | undefined): LocalModelSpec {
   return (id && specById(id)) || DEFAULT_CHAT_MODEL;
 }
@@ -144,7 +144,7 @@ export function modelPath(spec: LocalModelSpec): string {
   return join(modelDir(), spec.file);
 }
 
-/** False while a copy of the file is still under way. */
+/** Checks the size too, so that a file that is still being copied doesn't count. */
 async function isModelDownloaded(spec: LocalModelSpec): Promise<boolean> {
   try {
     return (await stat(modelPath(spec))).size === spec.sizeBytes;

@@ -1,6 +1,6 @@
-// Chat with a model on this machine. One client holds one loaded model and answers one
-// request at a time; runs and workspaces that use the same model share it, since a second
-// copy of the weights would cost gigabytes.
+// Chat with a model on this computer. One client holds one loaded model and answers one request at
+// a time. All runs and workspaces that use the same model share the client, since loading it twice
+// would take gigabytes.
 
 import { existsSync } from "node:fs";
 import { basename, dirname } from "node:path";
@@ -28,7 +28,7 @@ export interface Sampling {
 export interface GenerationStats {
   promptTokens: number;
   completionTokens: number;
-  /** Time to the first token. */
+  /** Time until the first token. */
   ttftMs: number | null;
   generationMs: number;
   tokPerSec: number | null;
@@ -41,10 +41,10 @@ export interface LocalModelClientOptions {
   gpuLayers?: number | "max";
   defaultMaxTokens?: number;
   thinking?: boolean;
-  /** Kept for the answer when the model may think. */
+  /** Tokens that are kept free for the answer if the model may think first. */
   answerReserveTokens?: number;
   sampling?: Sampling;
-  /** A runtime to share; without one the process's own. */
+  /** A runtime to share; when absent, the one of the process. */
   llama?: Llama;
   onStats?: (stats: GenerationStats) => void;
 }
@@ -63,14 +63,14 @@ export class LocalModelClient implements ModelClient {
   readonly #options: LocalModelClientOptions;
   readonly #generations = new SerialQueue();
   #loading: Promise<LoadedChat> | undefined;
-  /** Wall time of the last load. */
+  /** How long the last loading took. */
   loadMs: number | undefined;
 
   constructor(options: LocalModelClientOptions) {
     this.#options = options;
   }
 
-  /** Memory of the whole process. */
+  /** The memory that the whole process uses. */
   static rssBytes(): number {
     return process.memoryUsage.rss();
   }
@@ -87,7 +87,7 @@ export class LocalModelClient implements ModelClient {
     return this.#generations.run(() => this.#generate(request, sink, signal));
   }
 
-  /** Frees the working memory; the next request loads the model afresh. */
+  /** Frees the memory. The next request loads the model again. */
   async dispose(): Promise<void> {
     const loading = this.#loading;
     this.#loading = undefined;
@@ -96,7 +96,7 @@ export class LocalModelClient implements ModelClient {
   }
 
   #loaded(): Promise<LoadedChat> {
-    // A failure is forgotten: the user may put the missing file in place and try again.
+    // A failure isn't kept: the user may put the missing file in place and try again.
     this.#loading ??= this.#load().catch((error: unknown) => {
       this.#loading = undefined;
       throw error;
@@ -115,7 +115,7 @@ export class LocalModelClient implements ModelClient {
     const runtime = llama ?? (await sharedRuntime());
     const model = await runtime.loadModel({ modelPath, gpuLayers });
     const context = await model.createContext({ contextSize }).catch(async (error: unknown) => {
-      // The next request tries again, and must not hold the weights twice.
+      // The next request tries again, and then the model must not be in memory twice.
       await model.dispose();
       throw error;
     });
@@ -221,7 +221,7 @@ export class LocalModelClient implements ModelClient {
     const { repeatPenalty, ...choice } = sampling;
     const temperature = asked ?? choice.temperature;
     return {
-      // At temperature 0 the likeliest token is taken, whatever the other limits say.
+      // At temperature 0 the most likely token is always taken, so the other limits have no effect.
       ...(temperature !== undefined && temperature > 0 && choice),
       ...(temperature !== undefined && { temperature }),
       ...(repeatPenalty && { repeatPenalty }),
@@ -271,7 +271,7 @@ function logGeneration(
 const DEFAULT_CONTEXT_SIZE = 32_768;
 const SMALLEST_CONTEXT_SIZE = 2048;
 
-/** Tokens of context for on-device chat, unless the environment names another size. */
+/** The context size for on-device chat in tokens. It can be set in the environment. */
 const LOCAL_CONTEXT_SIZE = contextSizeFrom(process.env.ASSISTANT_LOCAL_CONTEXT);
 
 export function contextSizeFrom(text: string | undefined): number {
@@ -281,7 +281,7 @@ export function contextSizeFrom(text: string | undefined): number {
 
 const clients = new Map<string, LocalModelClient>();
 
-/** The process's one client for a model file and thinking switch. */
+/** The client for a model file, with or without thinking. The process has only one of each. */
 export function localClientFor(spec: LocalModelSpec, thinking: boolean): LocalModelClient {
   const path = modelPath(spec);
   const key = `${path}|${thinking ? "t" : "n"}`;
@@ -293,7 +293,8 @@ export function localClientFor(spec: LocalModelSpec, thinking: boolean): LocalMo
       thinking,
       defaultMaxTokens: 3072,
       answerReserveTokens: thinking ? 1024 : 0,
-      // Above 0 and with a penalty: small models otherwise repeat themselves word for word.
+      // Small models repeat themselves word for word unless the temperature is above 0 and
+      // repetition has a penalty.
       sampling: {
         temperature: 0.7,
         topP: 0.9,

@@ -1,5 +1,5 @@
-// Sentence vectors from a model on this machine, for search by meaning. Vectors have
-// unit length, so their distance alone tells how near two texts are.
+// Turns texts into vectors with a model on this computer, for search by meaning. All vectors have
+// length 1, so their distance alone says how similar two texts are.
 
 import { access } from "node:fs/promises";
 import { basename } from "node:path";
@@ -8,11 +8,11 @@ import { errorText } from "../../lib/errors.ts";
 import { DEFAULT_EMBEDDING_MODEL, modelPath, type LocalModelSpec } from "./catalogue.ts";
 import { sharedRuntime } from "./runtime.ts";
 
-/** The model was trained with this before questions, never before passages. */
+/** In its training the model got this text before questions, but not before passages. */
 const BGE_QUERY_PREFIX = "Represent this sentence for searching relevant passages: ";
 
 const DEFAULT_DIMS = 384;
-/** The runtime adds a token at the start and one at the end. */
+/** The runtime adds one token at the start and one at the end. */
 const ADDED_TOKENS = 2;
 
 export type EmbeddingMode = "passage" | "query";
@@ -30,14 +30,14 @@ export interface LocalEmbeddingsOptions {
   contextSize?: number;
   gpuLayers?: number | "max";
   queryPrefix?: string;
-  /** A runtime to share; without one the process's own. */
+  /** A runtime to share; when absent, the one of the process. */
   llama?: Llama;
   onStats?: (stats: EmbeddingStats) => void;
 }
 
 export class LocalEmbeddingsError extends Error {
   override readonly name = "LocalEmbeddingsError";
-  /** False: trying again later will not help either. */
+  /** If false, trying again later won't help. */
   readonly retryable: boolean;
   readonly status = null;
 
@@ -60,7 +60,7 @@ export class LocalEmbeddingsClient {
   readonly #contextSize: number;
   #loaded: LoadedModel | undefined;
   #loading: Promise<LoadedModel> | undefined;
-  /** Wall time of the last load. */
+  /** How long the last loading took. */
   loadMs: number | undefined;
 
   constructor(options: LocalEmbeddingsOptions = {}) {
@@ -72,7 +72,7 @@ export class LocalEmbeddingsClient {
     this.modelId = spec.id;
   }
 
-  /** Asking starts no load. */
+  /** Whether the model is loaded. Asking doesn't load it. */
   get loaded(): boolean {
     return this.#loaded !== undefined;
   }
@@ -99,7 +99,7 @@ export class LocalEmbeddingsClient {
     return vector;
   }
 
-  /** One vector for each text, in order; a blank text gives zeros and costs nothing. */
+  /** One vector for each text, in order. A blank text gives zeros without any work. */
   async embedTexts(texts: string[], mode: EmbeddingMode = "passage"): Promise<number[][]> {
     if (texts.length === 0) return [];
     const loaded = await this.#ready();
@@ -132,7 +132,10 @@ export class LocalEmbeddingsClient {
     return l2Normalize([...vector]);
   }
 
-  /** A long text is cut to the context: its beginning says most, and the batch must not fail. */
+  /**
+   * Cuts a text that is too long, as the beginning says most and one text must not make the whole
+   * batch fail.
+   */
   #fitted(model: LlamaModel, text: string): string | Token[] {
     const budget = Math.max(1, this.#contextSize - ADDED_TOKENS);
     const tokens = model.tokenize(text);
@@ -151,20 +154,20 @@ export class LocalEmbeddingsClient {
     let model: LlamaModel | undefined;
     let loaded: LoadedModel;
     try {
-      // Loading the runtime holds everything up for a third of a second: not for nothing.
+      // Checked first, because loading the runtime blocks the process for a third of a second.
       await access(this.#modelPath);
       const runtime = llama ?? (await sharedRuntime());
       model = await runtime.loadModel({ modelPath: this.#modelPath, gpuLayers });
       const context = await model.createEmbeddingContext({
-        // The runtime keeps one place free, so one more is asked for.
+        // The runtime keeps one place free, so this asks for one more.
         contextSize: this.#contextSize + 1,
-        // Indexing goes on while the user works. On busy cores more threads are slower, too:
-        // they spin while they wait for each other.
+        // Indexing happens while the user works, so it gets only half of the cores. More threads
+        // would even be slower on a busy machine, as they waste time waiting for each other.
         threads: Math.max(1, Math.floor(runtime.cpuMathCores / 2)),
       });
       loaded = { model, context };
     } catch (error) {
-      // The next call tries again, and must not hold the weights twice.
+      // The next call tries again, and then the model must not be in memory twice.
       await model?.dispose();
       throw new LocalEmbeddingsError(
         `local embedding model failed to load (${basename(this.#modelPath)}): ${errorText(error)}`,
@@ -186,7 +189,7 @@ export class LocalEmbeddingsClient {
   }
 }
 
-/** Scales a vector to unit length, in place; one without a length stays. */
+/** Scales a vector to length 1, in place. A vector of zeros stays as it is. */
 function l2Normalize(vector: number[]): number[] {
   const norm = Math.hypot(...vector);
   if (norm === 0 || !Number.isFinite(norm)) return vector;
@@ -196,7 +199,7 @@ function l2Normalize(vector: number[]): number[] {
 
 let shared: LocalEmbeddingsClient | undefined;
 
-/** The process's one client; every workspace searches with it. */
+/** The client that all workspaces of this process use. */
 export function localEmbeddings(): LocalEmbeddingsClient {
   return (shared ??= new LocalEmbeddingsClient());
 }

@@ -55,7 +55,7 @@ test("a model writes a call in which most is left out", async () => {
   expect(JSON.parse(choices[0]!.message.tool_calls![0]!.function.arguments)).toEqual(meant);
 });
 
-// As tools of outside servers have them.
+// As in the tools of outside servers.
 const object = (properties: object, further: object = {}): JsonSchema => ({
   type: "object",
   properties,
@@ -128,7 +128,7 @@ test("a schema that unfolds without end stays small", () => {
   expect(size).toBeLessThan(200_000);
 });
 
-/** A value for a schema as the built-in tools write them: what the model writes, and what the tool gets. */
+/** An example value for a schema: as the model writes it, and as the tool should get it. */
 function sampleOf(schema: JsonSchema, everything: boolean): { written: unknown; meant: unknown } {
   if (Array.isArray(schema.enum)) return same(schema.enum[0]);
   if (Array.isArray(schema.oneOf)) return sampleOf(schema.oneOf.at(-1) as JsonSchema, everything);

@@ -1,8 +1,8 @@
-// The on-device runtime turns a tool's input schema into a grammar, so that even a small
-// model writes a well-formed call. That grammar knows less than JSON Schema: it demands
-// every property, and one schema without a type fails the whole request. So schemas are
-// rewritten before a request, wider where there is no exact form (the tool checks its
-// arguments anyway), and null stands for a property left out.
+// The on-device runtime turns a tool's input schema into a grammar, so that even a small model
+// writes a valid call. That grammar knows less than JSON Schema: it requires every property, and
+// one schema without a type makes the whole request fail. So schemas are rewritten first. Where
+// there is no exact form, the new one allows more, as the tool checks its arguments anyway. For a
+// property that it leaves out, the model writes null.
 
 import type { GbnfJsonSchema } from "node-llama-cpp";
 import type { JsonSchema } from "../../../shared/agent.ts";
@@ -12,13 +12,16 @@ type Primitive = string | number | boolean | null;
 type PrimitiveType = "string" | "number" | "integer" | "boolean" | "null";
 
 const PRIMITIVE_TYPES: readonly unknown[] = ["string", "number", "integer", "boolean", "null"];
-/** Schemas can unfold without end; beyond this many parts every further one takes any value. */
+/**
+ * A schema may refer to itself without end. After this many parts, all further ones allow any
+ * value.
+ */
 const MAX_PARTS = 500;
 
-/** Where a part of a schema stands. */
+/** What is known while a part of a schema is converted. */
 interface Scope {
   root: JsonSchema;
-  /** The references being followed: one that leads back into itself takes any value. */
+  /** The references that are being followed. One that leads back to itself allows any value. */
   open: readonly string[];
   parts: { left: number };
 }
@@ -27,13 +30,13 @@ function scopeOf(root: JsonSchema): Scope {
   return { root, open: ["#"], parts: { left: MAX_PARTS } };
 }
 
-/** The parameters of a function: an object, with nothing beyond what the tool names. */
+/** Converts the parameters of a function: an object that has only the properties named here. */
 export function toGrammarSchema(root: JsonSchema): GbnfJsonSchema {
   const { schema, scope } = resolve(root, scopeOf(root));
   return objectSchema(schema, scope, false);
 }
 
-/** Takes out the nulls that only stand for properties left out. */
+/** Removes the nulls that the model wrote for properties it left out. */
 export function withoutPlaceholders(params: unknown, schema: JsonSchema): unknown {
   return dropNulls(params, schema, schema);
 }
@@ -124,7 +127,7 @@ function describedBy({ description }: JsonSchema): Described {
   return typeof description === "string" && description ? { description } : {};
 }
 
-/** The schema with its references followed and its `allOf` members merged in. */
+/** The schema with its references replaced and its `allOf` parts merged. */
 function resolve(value: unknown, scope: Scope): { schema: JsonSchema; scope: Scope } {
   if (scope.parts.left-- <= 0) return { schema: {}, scope };
   const { $ref, allOf, ...own } = recordOf(value);
@@ -150,7 +153,7 @@ function resolve(value: unknown, scope: Scope): { schema: JsonSchema; scope: Sco
   };
 }
 
-/** For values, which end by themselves: here a schema may lead back into itself. */
+/** The same for checking values. They have an end, so here a schema may refer to itself. */
 function resolved(value: unknown, root: JsonSchema): JsonSchema {
   return resolve(value, { ...scopeOf(root), open: [] }).schema;
 }
@@ -187,7 +190,7 @@ function itemsOf(schema: JsonSchema, root: JsonSchema): unknown {
     .find((items) => items !== undefined);
 }
 
-/** Which of several object forms the value has: the one that knows all its names. */
+/** Finds which of several object schemas fits a value: the one that has all its property names. */
 function objectFormOf(schema: JsonSchema, value: Record<string, unknown>, root: JsonSchema) {
   const forms = [schema, ...variantsOf(schema).map((variant) => resolved(variant, root))];
   const form = forms.find(

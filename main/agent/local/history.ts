@@ -1,5 +1,5 @@
-// A request's messages as the on-device runtime takes them: a call stands together with
-// its result inside the model's own turn.
+// Converts the messages of a request for the on-device runtime, which keeps a tool call and its
+// result together in the model's turn.
 
 import type { ChatHistoryItem, ChatModelFunctions, ChatModelResponse } from "node-llama-cpp";
 import { resultsOf } from "../../../shared/transcript.ts";
@@ -63,7 +63,7 @@ function parseLoose(text: string | null): unknown {
   }
 }
 
-/** Undefined without tools: the runtime then generates plain text. */
+/** Undefined without tools; the runtime then writes plain text. */
 export function toFunctions(tools: ChatTool[] | undefined): ChatModelFunctions | undefined {
   if (!tools?.length) return undefined;
   return Object.fromEntries(

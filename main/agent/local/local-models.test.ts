@@ -13,10 +13,13 @@ import { contextSizeFrom, LocalModelClient, type LocalModelClientOptions } from 
 import { LocalEmbeddingsClient, LocalEmbeddingsError } from "./embeddings.ts";
 import { toHistory } from "./history.ts";
 
-// The real runtime, on models small enough to write here.
+// These tests use the real runtime, with models small enough to be written here.
 let folder: string;
 let llama: Llama;
-/** The runtime waits at its end for every model, also for those that were forgotten. */
+/**
+ * When it ends, the runtime waits for every model, even those that nothing refers to any more. So
+ * all of them are kept here.
+ */
 const inUse: unknown[] = [];
 const kept = <Client>(client: Client) => {
   inUse.push(client);

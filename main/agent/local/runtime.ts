@@ -1,5 +1,5 @@
-// The llama.cpp runtime, loaded when the first on-device model is. One for the process:
-// each instance starts threads of its own.
+// The llama.cpp runtime, loaded together with the first on-device model. The process has only one,
+// since each starts threads of its own.
 
 import type { Llama } from "node-llama-cpp";
 
@@ -15,6 +15,6 @@ export function sharedRuntime(): Promise<Llama> {
 
 async function start(): Promise<Llama> {
   const { getLlama } = await import("node-llama-cpp");
-  // Without a fitting binary the default would download the sources and compile them.
+  // By default it would download and compile the sources if there is no fitting binary.
   return getLlama({ build: "never" });
 }
