@@ -1,5 +1,6 @@
-// Every calendar in one place, for the agent: its own events and those of connected
-// calendars. A connected event is changed on its server, and its copy here follows.
+// All calendars in one place, for the assistant: the application's own events and those of
+// connected calendars. A connected event is changed on its server, and then its copy here is
+// updated.
 
 import type { CalendarHome, CalendarTarget, RemoteEventRef } from "../../shared/calendar.ts";
 import {
@@ -52,10 +53,13 @@ import {
   writableCalendarTargets,
 } from "./write-back.ts";
 
-/** The application's own events, and those of connected calendars. */
+/** Document types of the application's own events and of copies from connected calendars. */
 const CALENDARS = [EVENT_TYPE, CALENDAR_TYPE];
 const DEFAULT_LIST_LIMIT = 50;
-/** A listing only ranks copies by the calendars' answers; it does not wait longer for them. */
+/**
+ * The calendars' answers only decide which copy of an event is listed, so a listing doesn't wait
+ * longer for them.
+ */
 const TARGETS_WAIT_MS = 5_000;
 
 interface HomeSettings {
@@ -67,13 +71,13 @@ export interface CalendarFacadeOptions {
   store: SyncableStore;
   host: Connections;
   settings: HomeSettings;
-  /** Which calendar account a connection leads to. */
+  /** The calendar account behind a connection. */
   sourceKeyOf: (serverId: string) => string | undefined;
-  /** Names of calendars that only other devices of this user are connected to. */
+  /** Names of calendars that this user has connected only on other devices. */
   connectedElsewhere: () => string[];
-  /** The description of a connected event, where its copy has none. */
+  /** Finds the description of a connected event when its copy has none. */
   notesOf?: (event: Document) => string;
-  /** Reads one server's events into the documents again. */
+  /** Reads one server's events again and updates the documents. */
   resync: (serverId: string, written?: WrittenEvent) => Promise<unknown>;
   onDocsChanged: () => void;
   onError: OnError;
@@ -82,7 +86,7 @@ export interface CalendarFacadeOptions {
 export interface EventRef {
   id?: string;
   title?: string;
-  /** A part of the title will do, where no other event has it. */
+  /** Part of the title is enough if only one event matches. */
   part?: boolean;
 }
 
@@ -90,16 +94,16 @@ export interface NewEvent extends EventChanges {
   title: string;
   notes?: string;
   rule?: EventRule;
-  /** For this event alone, in place of the default home. */
+  /** The calendar for this event; when absent, the default one. */
   calendar?: "local" | { serverId: string; calendarId?: string };
-  /** The calendar may refuse one that is like another. */
+  /** Tells the calendar to accept the event even if it looks like a duplicate. */
   allowDuplicates?: boolean;
-  /** Only an event of the application's own has these. */
+  /** Only the application's own events have tags and a space. */
   tags?: string[];
   space?: string;
 }
 
-/** What the model reads of an event. */
+/** An event as the model reads it. */
 export type EventSummary = {
   id: string;
   title: string;
@@ -116,7 +120,10 @@ export type EventSummary = {
 
 export class CalendarFacade {
   readonly #options: CalendarFacadeOptions;
-  /** Heard earlier: a calendar list that fails to come once must not change which copy is shown. */
+  /**
+   * The last known calendar lists. If a list fails to arrive once, it must not change which copy of
+   * an event is shown.
+   */
   #knownTargets: CalendarTarget[] = [];
 
   constructor(options: CalendarFacadeOptions) {
@@ -192,7 +199,7 @@ export class CalendarFacade {
 
     const { row, ref } = this.#meant(event, input.scope);
     const data = editedEventData(row.data, input);
-    // Its server keeps no length: the end has to move along.
+    // The server doesn't keep the length of the event, so the end has to be moved too.
     const entries: EachEntry<string> = {
       start: start && asString(data.start),
       end: start || end ? asString(data.end) : undefined,
@@ -236,7 +243,10 @@ export class CalendarFacade {
     return { ...deleted, ...asItWas(summarizeEvent(event), event) };
   }
 
-  /** Takes in what the calendars have just answered; gives it with the gaps filled. */
+  /**
+   * Remembers the calendars' latest answers. Returns them, with earlier ones where an answer is
+   * missing.
+   */
   heardTargets(answer: readonly CalendarTarget[]): CalendarTarget[] {
     const merged = mergeWriteTargets(this.#knownTargets, answer);
     const listed = this.#options.host.list().map(({ config }) => config.id);
@@ -254,7 +264,10 @@ export class CalendarFacade {
     return heard ?? this.#knownTargets;
   }
 
-  /** What the user may not expect: the event will be on no calendar outside the application. */
+  /**
+   * Tells the user why the new event is only in the application's own calendar, if they may not
+   * expect that.
+   */
   #whyOwn(wanted: ChosenHome, hasConnected: boolean): string | undefined {
     const only = "so the event is in the application's own calendar alone";
     if (wanted.kind === "mcp") {
@@ -265,7 +278,9 @@ export class CalendarFacade {
     return `${elsewhere.map((name) => `"${name}"`).join(", ")}: connected on another device and not on this one, ${only}. The user can connect it here under Connections.`;
   }
 
-  /** An event is changed by way of its connection, which only another device may have. */
+  /**
+   * The event's address on its server. Throws if the calendar is connected only on another device.
+   */
   #refHere(event: Document): RemoteEventRef {
     const { store, host, sourceKeyOf } = this.#options;
     const ref = remoteRef(event);
@@ -278,7 +293,7 @@ export class CalendarFacade {
     );
   }
 
-  /** How much of a series in a connected calendar a call is about, and the first copy of it. */
+  /** Which occurrences of a connected event a call is about, and the copy of the first one. */
   #meant(event: Document, scope: unknown): { row: Document; ref: RemoteEventRef } {
     const ref = this.#refHere(event);
     const fromDay = fromDayOf(scope);
@@ -291,7 +306,7 @@ export class CalendarFacade {
     return { row, ref: { ...ref, eventId: String(row.data.uid), reach } };
   }
 
-  /** The copies of a series' times from a moment on, by start. */
+  /** The copies of a series' occurrences from a moment on, sorted by start. */
   #timesOf(serverId: string, eventId: string, fromMs: number): Document[] {
     const { store, sourceKeyOf } = this.#options;
     const sourceKey = sourceKeyOf(serverId);
@@ -303,8 +318,8 @@ export class CalendarFacade {
       .sort((a, b) => timeMs(a.data.start) - timeMs(b.data.start));
   }
 
-  // The server has the change by now. Told that it failed, the model or the user would make
-  // it a second time; a copy that can't be had follows with the next pass.
+  // The server has already made the change. If an error were reported here, the model or the user
+  // would do it again. If the copy can't be updated now, the next reading does it.
   async #follow(serverId: string, written?: WrittenEvent): Promise<void> {
     const { resync, onDocsChanged, onError } = this.#options;
     await resync(serverId, written).catch((error: unknown) => onError(`mirror:${serverId}`, error));
@@ -312,7 +327,7 @@ export class CalendarFacade {
   }
 }
 
-// ---- Finding and telling
+// ---- Finding and describing events
 
 function remoteRef({ data }: Document): RemoteEventRef {
   const [serverId, eventId] = [asString(data.serverId), asString(data.uid)];
@@ -321,8 +336,8 @@ function remoteRef({ data }: Document): RemoteEventRef {
 }
 
 /**
- * Takes the copy along: the next reading removes it only on the device whose turn it is, and
- * until then the user would still see what they have deleted.
+ * Deletes an event on its server, together with its copy. The next reading would remove the copy
+ * only on one of the user's devices, and until then the user would still see the event.
  */
 export async function deleteConnectedEvent(
   store: Pick<SyncableStore, "list" | "delete">,
@@ -337,7 +352,7 @@ export async function deleteConnectedEvent(
       ? seriesIdOf(String(uid)) === seriesIdOf(eventId) &&
         (reach === "series" || timeMs(start) >= timeMs(reach.from))
       : uid === eventId;
-  // In a shared workspace another member's copy of a meeting can have the same uid.
+  // In a shared workspace, another member's copy of the same meeting can have the same uid.
   const copies = store
     .list({ type: CALENDAR_TYPE })
     .filter(
@@ -371,7 +386,7 @@ function summarizeEvent(
   };
 }
 
-// ---- Where a new event goes
+// ---- Choosing the calendar for a new event
 
 type ChosenHome =
   { kind: "local" } | { kind: "mcp"; serverId: string; calendarId?: string | undefined };
@@ -401,7 +416,7 @@ export function clearDefaultHomeIfServer(settings: HomeSettings, serverId: strin
 
 // ---- Values
 
-/** A text that says something. */
+/** The text; undefined if it is empty or no text. */
 export function asString(value: unknown): string | undefined {
   return typeof value === "string" && value !== "" ? value : undefined;
 }

@@ -55,7 +55,7 @@ test("one account by two connections, here or on two devices, is written once", 
   const mirror = mirrorOf(first!, second!);
   expect(await mirror.syncAllCalendars()).toBe(true);
   expect(await mirror.syncAllCalendars()).toBe(false);
-  // What was written by way of the second shows at once.
+  // An event that was written through the second connection appears at once.
   for (const { events } of servers) events.set("b", anEvent("b"));
   expect(await mirror.syncCalendar("second")).toBe(true);
   expect(titles()).toEqual(["a", "b"]);
@@ -64,7 +64,7 @@ test("one account by two connections, here or on two devices, is written once", 
   deviceId = "desktop";
   expect(await desktop.syncAllCalendars()).toBe(false);
   expect(store.list({ type: "calendar-source" })).toMatchObject([{ data: { serverId: "first" } }]);
-  // Once the first device is gone, the events are the other one's to change.
+  // Once the first device is gone, the other one takes care of the events.
   await clock.advance(16 * 60_000);
   expect(await desktop.syncAllCalendars()).toBe(true);
   expect(store.list({ type: "calendar-event" })).toMatchObject([
@@ -146,7 +146,7 @@ test("nothing that another device wrote keeps vanished events for ever, or the c
   store.update(lease!.id, { data: { ...lease!.data, ...farAhead } });
   server.events.clear();
   await mirror.syncCalendar("google-calendar");
-  // Of this one nobody can tell whose it is.
+  // Nobody can tell which account this one belongs to.
   expect(titles()).toEqual(["sourceKey"]);
 });
 

@@ -1,4 +1,4 @@
-// Copies the events of connected calendars into documents, over a window around today.
+// Copies the events of connected calendars into documents, for the time around today.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
@@ -31,16 +31,16 @@ import { acquireMirrorLease } from "./mirror-lease.ts";
 
 const WINDOW_BEHIND_MS = 31 * DAY_MS;
 const WINDOW_AHEAD_MS = 365 * DAY_MS;
-/** A server that cuts long lists short is asked for this much at a time. */
+/** Some servers cut long lists short, so they are asked for this much time at once. */
 const GOOGLE_CHUNK_MS = 30 * DAY_MS;
 
-/** By then a server lists what was written to it. */
+/** After this time, a server's list surely contains what was written to it. */
 const FRESH_MS = 2 * 60_000;
 
-/** Everything else in the application waits for this many. */
+/** How many events are written before other work gets a turn. */
 const WRITTEN_AT_ONCE = 100;
 
-/** Device and account are empty while signed out. */
+/** This device and its account; both are empty while signed out. */
 export interface MirrorIdentity extends ConnectedHere {
   deviceId: string;
 }
@@ -49,7 +49,7 @@ export interface CalendarMirrorOptions {
   store: SyncableStore;
   host: Connections;
   identity: () => MirrorIdentity;
-  /** Whether others read the documents too. */
+  /** Whether other people can read the documents too. */
   isShared?: () => boolean;
   onError: OnError;
   now?: Clock;
@@ -60,27 +60,35 @@ interface Answer {
   calendars: RemoteCalendar[];
   events: NormalizedEvent[];
   unread: ReadonlySet<string>;
-  /** Events that begin later, or have ended before, may be missing in it. */
+  /** The listing may lack events that end before `fromMs` or begin after `untilMs`. */
   fromMs: number;
   untilMs: number;
 }
 
-/** An event as this device has just written it at its server; of a change, what is new. */
+/**
+ * An event that this device has just written to its server. For a change, only the changed fields.
+ */
 export type WrittenEvent = Partial<NormalizedEvent> & Pick<NormalizedEvent, "id">;
 
 export class CalendarMirror {
   readonly #options: CalendarMirrorOptions;
   readonly #now: Clock;
   #begun = 0;
-  /** Of each server's listings that were written, the one begun last. */
+  /** For each server, the number of the latest reading that was written to the documents. */
   readonly #written = new Map<string, number>();
-  /** Of each server, what it listed last. */
+  /** The calendars that each server listed last. */
   readonly #calendars = new Map<string, RemoteCalendar[]>();
-  /** Of each server, the calendar account behind it. */
+  /** The calendar account behind each server. */
   readonly #sourceKeys = new Map<string, string>();
-  /** When events were written here, by server and id: its listings may know them only later. */
+  /**
+   * When events were written here, by server and event id. The server's list may not contain them
+   * yet.
+   */
   readonly #fresh = new Map<string, number>();
-  /** Of events in a shared workspace, by source and id: nobody else is to read them. */
+  /**
+   * Descriptions of events in a shared workspace, by source and event id. They stay on this device,
+   * as nobody else should read them.
+   */
   readonly #notes = new Map<string, string>();
   #closed = false;
 
@@ -89,15 +97,18 @@ export class CalendarMirror {
     this.#now = options.now ?? systemClock;
   }
 
-  /** One server's pass; true when it changed any document. Fails when the server does. */
+  /**
+   * Reads one server's events; returns whether any document was changed. Throws if the server
+   * fails.
+   */
   async syncCalendar(serverId: string): Promise<boolean> {
     const { host } = this.#options;
     const connection = host.get(serverId);
     if (connection?.status !== "connected" || !isCalendarServer(connection)) return false;
 
     const turn = ++this.#begun;
-    // Passes overlap. What was listed before an event was made must not be written after
-    // the listing that has it, nor after the connection is gone.
+    // Several readings can overlap. An older one must not overwrite a newer one, and nothing may be
+    // written once the connection is gone.
     const isOutdated = () =>
       this.#closed ||
       host.get(serverId) !== connection ||
@@ -133,13 +144,14 @@ export class CalendarMirror {
     });
   }
 
-  /** The description of an event, as far as its calendar was read here. */
+  /** The description of an event, if this device has read it. */
   readonly notesOf = ({ body, data }: Document): string =>
     body || (this.#notes.get(`${String(data.sourceKey)} ${String(data.uid)}`) ?? "");
 
   /**
-   * After a change made here. It is seen at once and stays so until its calendar brings it,
-   * whether that can't be read just now or shows no event so far ahead.
+   * Updates the documents after a change that was made here. The change is visible at once, and
+   * stays even if the calendar can't be read now or the event is too far in the future to be
+   * listed.
    */
   async follow(serverId: string, event?: WrittenEvent): Promise<boolean> {
     if (event) await this.#show(serverId, event);
@@ -150,7 +162,7 @@ export class CalendarMirror {
     const { store, host, identity } = this.#options;
     const connection = host.get(serverId);
     if (!connection || this.#closed) return;
-    // A listing that was asked for before would bring back what was there then.
+    // A reading that began earlier would bring back the old state.
     this.#written.set(serverId, ++this.#begun);
     this.#fresh.set(`${serverId} ${event.id}`, this.#now());
     const copy = findMirroredEvent(store, serverId, event.id, this.sourceKeyOf(serverId));
@@ -158,7 +170,7 @@ export class CalendarMirror {
 
     const { title, start } = event;
     const calendars = this.#calendars.get(serverId) ?? (await listCalendars(connection));
-    // Under a wrong key the copy would stand beside the real one.
+    // Without the list of calendars, the copy could get the wrong source and appear twice.
     if (!title || !start || (canListCalendars(connection) && calendars.length === 0)) return;
     const here = identity();
     const sourceKey = calendarSourceKey(calendars, connection.config, here);
@@ -169,10 +181,13 @@ export class CalendarMirror {
     mirrorNewEvents(store, source, this.#withoutNotes(source, [shown]));
   }
 
-  /** Which calendar account a connection leads to, once it was read. */
+  /** The calendar account behind a connection; known once it has been read. */
   readonly sourceKeyOf = (serverId: string): string | undefined => this.#sourceKeys.get(serverId);
 
-  /** Every server in turn; one that fails is reported and keeps none of the others waiting. */
+  /**
+   * Reads all servers one after another. If one fails, that is reported and the others are still
+   * read.
+   */
   async syncAllCalendars(): Promise<boolean> {
     const { host, onError } = this.#options;
     let hasChanged = false;
@@ -188,14 +203,14 @@ export class CalendarMirror {
     return hasChanged;
   }
 
-  /** Passes under way write nothing any more. */
+  /** After this, readings that are still under way don't write anything. */
   close(): void {
     this.#closed = true;
   }
 
   /**
-   * Two connections can lead to one account. Taking turns at the same documents, they would
-   * rewrite them with every pass; so only the first of them is copied.
+   * Two connections can lead to the same account, and would take turns at rewriting the same
+   * documents. So only the first of them is copied.
    */
   #keeperOf(serverId: string, sourceKey: string): string {
     this.#sourceKeys.set(serverId, sourceKey);
@@ -208,7 +223,7 @@ export class CalendarMirror {
     return first?.config.id ?? serverId;
   }
 
-  /** Undefined when the server could not say what there is. */
+  /** Asks the server for its calendars and events; undefined if it couldn't answer. */
   async #read(connection: McpConnectionLike): Promise<Answer | undefined> {
     const calendars = await listCalendars(connection);
     if (canListCalendars(connection) && calendars.length === 0) return undefined;
@@ -231,7 +246,7 @@ export class CalendarMirror {
       calendars,
       events: eachOnce(lists.flat(), named).map((event) => tagged(event, named)),
       unread: new Set(answers.flatMap(unreadCalendars)),
-      // A day begins earlier here than elsewhere.
+      // A day begins earlier here than in some other time zones, so a day is left out at each end.
       fromMs: isWhole ? -Infinity : nowMs - WINDOW_BEHIND_MS + DAY_MS,
       untilMs: isWhole ? Infinity : nowMs + WINDOW_AHEAD_MS - DAY_MS,
     };
@@ -245,7 +260,7 @@ export class CalendarMirror {
     const { store } = this.#options;
     const { serverId, sourceKey, deviceId } = source;
     const events = this.#withoutNotes(source, listed);
-    // Once listed, it is missing in a later listing only when it was deleted.
+    // Once an event has been listed, it is missing from a later list only if it was deleted.
     for (const { id } of events) this.#fresh.delete(`${serverId} ${id}`);
     const isGone = (calendarId: unknown) =>
       typeof calendarId === "string" &&
@@ -254,7 +269,8 @@ export class CalendarMirror {
     const covers = ({ data: { start, end = start, uid, calendarId } }: Document) =>
       !this.#isFresh(serverId, uid) &&
       (isGone(calendarId) || !(momentOf(start) >= untilMs || momentOf(end) < fromMs));
-    // First, or others would take the events for those of an ended connection.
+    // This comes before the events. Otherwise other devices would take them for leftovers of a
+    // connection that has ended.
     const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
     publishCalendarSource(store, { ...source, calendars }, { isKeeper: prune });
     let hasNew = false;
@@ -282,12 +298,12 @@ export class CalendarMirror {
   }
 }
 
-/** Of a copy, into which another device may have written anything. */
+/** The time in a copy. Another device may have written anything there. */
 function momentOf(time: unknown): number {
   return timeMs(firstText([time]) ?? "");
 }
 
-/** What to ask for, in one call or several. */
+/** The arguments for the server's listing tool, in one call or several. */
 function listingArguments(
   { paginatedEventList }: McpConnectionLike,
   tool: string,
@@ -311,9 +327,9 @@ function listingArguments(
 }
 
 /**
- * An event can be in several calendars of one account. Shown is the copy that can be written,
- * and of equal ones always the same, in whatever order they come: else it would change, and
- * travel to every device, with every pass.
+ * Keeps one copy of each event, as it can be in several calendars of the same account. A copy that
+ * can be changed is preferred. Among equal ones the choice is always the same, or the document
+ * would change with every reading and be sent to all devices each time.
  */
 function eachOnce(
   events: readonly NormalizedEvent[],

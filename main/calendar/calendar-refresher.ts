@@ -1,5 +1,5 @@
-// When connected calendars are read: every five minutes, and when somebody asks. One pass
-// at a time; whoever asks during one shares the next.
+// Reads connected calendars every five minutes, and when somebody asks. Only one reading runs at a
+// time; whoever asks in the meantime gets the next one.
 
 import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
@@ -7,7 +7,7 @@ const CALENDAR_REFRESH_INTERVAL_MS = 5 * 60_000;
 const CALENDAR_STALE_AFTER_MS = 60_000;
 
 export interface CalendarRefresherOptions {
-  /** One pass; true when it changed anything. */
+  /** Reads all calendars once. Returns whether anything was changed. */
   sync: () => Promise<boolean>;
   onChanged?: () => void;
   intervalMs?: number;
@@ -15,7 +15,7 @@ export interface CalendarRefresherOptions {
   timers?: Timers;
 }
 
-/** No pass rejects: one that fails changed nothing, and the next one tries again. */
+/** Its readings never reject. If one fails, nothing has changed, and the next one tries again. */
 export class CalendarRefresher {
   readonly #options: CalendarRefresherOptions;
   readonly #now: Clock;
@@ -34,13 +34,13 @@ export class CalendarRefresher {
     this.#stopTimer ??= timers.every(intervalMs, () => void this.refresh());
   }
 
-  /** A pass under way ends by itself. */
+  /** Stops the regular readings. One that is under way still ends by itself. */
   stop(): void {
     this.#stopTimer?.();
     this.#stopTimer = undefined;
   }
 
-  /** A pass that begins now, or as soon as the one under way has ended. */
+  /** Reads now, or as soon as the present reading has ended. */
   refresh(): Promise<boolean> {
     if (this.#queued) return this.#queued;
     if (!this.#running) return this.#begin();
@@ -51,7 +51,10 @@ export class CalendarRefresher {
     return this.#queued;
   }
 
-  /** For occasions that come often; false without a pass when one began a moment ago. */
+  /**
+   * For events that happen often. Does nothing and returns false if the last reading began only a
+   * moment ago.
+   */
   async refreshIfStale(staleAfterMs = CALENDAR_STALE_AFTER_MS): Promise<boolean> {
     if (this.#running) return this.#running;
     if (isRecent(this.#lastStartedAt, this.#now(), staleAfterMs)) return false;

@@ -1,5 +1,6 @@
-// Which connections are calendars, and what they say. Any server that lists and creates
-// events under one of the usual names counts; how each words its answers differs.
+// Finds out which connections are calendars, and reads their answers. Any server that lists and
+// creates events with one of the usual tool names counts as a calendar. Their answers have
+// different forms.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
@@ -10,7 +11,7 @@ import { withRetry, type RetrySeams } from "../lib/retry.ts";
 import { zonedInstant } from "./google/zones.ts";
 import type { NormalizedEvent } from "./mirror-documents.ts";
 
-// The first one offered is used.
+// The names of listing tools; the first one that the server has is used.
 export const LIST_TOOLS = ["list_events", "list-events", "get_events"] as const;
 export const CREATE_TOOLS = ["create_event", "create-event"] as const;
 const LIST_CALENDARS_TOOLS = ["list-calendars", "list_calendars", "get_calendars"] as const;
@@ -39,7 +40,7 @@ export function canListCalendars(connection: Offering): boolean {
   return resolveTool(connection, LIST_CALENDARS_TOOLS) !== undefined;
 }
 
-/** Empty as well when the server does not answer. */
+/** The calendars of a server; empty if it doesn't answer. */
 export async function listCalendars(connection: McpConnectionLike): Promise<RemoteCalendar[]> {
   const tool = resolveTool(connection, LIST_CALENDARS_TOOLS);
   if (!tool) return [];
@@ -56,7 +57,8 @@ export function callToolWithRetry(
   args: Record<string, unknown>,
   seams?: RetrySeams,
 ): Promise<unknown> {
-  // A server reports a passing trouble, such as too many calls, as it reports a lasting one.
+  // Servers report a passing problem, such as too many calls, like a permanent one. So the call is
+  // repeated in any case.
   const call = () =>
     connection.callTool(toolName, args).catch((error: unknown) => {
       throw new Error(error instanceof Error ? error.message : String(error), { cause: error });
@@ -85,12 +87,12 @@ export function parseCalendars(result: unknown): RemoteCalendar[] {
   });
 }
 
-/** Undefined when the answer is no listing: nothing can be told from it. */
+/** The events of an answer; undefined if the answer contains no list. */
 export function parseCalendarEvents(result: unknown): NormalizedEvent[] | undefined {
   return listIn(result, "events")?.flatMap((entry) => normalizeEvent(entry) ?? []);
 }
 
-/** Calendars that an answer says it leaves out, because they could not be read. */
+/** Calendars that couldn't be read, according to the answer. */
 export function unreadCalendars(result: unknown): string[] {
   return (listIn(result, "unread") ?? []).flatMap((entry) => {
     const { calendarId } = recordOf(entry);
@@ -98,7 +100,10 @@ export function unreadCalendars(result: unknown): string[] {
   });
 }
 
-/** Google keeps what was typed there as a piece of a page. Others write "Bob <bob@example.org>". */
+/**
+ * The description as plain text. Google stores it as HTML, while others write things like "Bob
+ * <bob@example.org>", which is no HTML.
+ */
 function notesText(description: string): string {
   if (!/<\/[a-z][\w-]*>|<(?:br|p|li)[\s/>]/i.test(description)) return description.trim();
   const lines = description.replace(/<(br|\/p|\/div|\/li)\b[^>]*>/gi, "\n");
@@ -124,7 +129,7 @@ function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
   };
 }
 
-/** Some servers give wall times with their zone beside them. */
+/** The time as text. Some servers give local times with the time zone beside them. */
 function timeOf(value: unknown): string | undefined {
   const { dateTime, date, timeZone } = recordOf(value);
   if (typeof dateTime === "string" && typeof timeZone === "string" && !hasZone(dateTime)) {
@@ -133,7 +138,7 @@ function timeOf(value: unknown): string | undefined {
   return firstText([value, dateTime, date]);
 }
 
-/** The list of an answer, wherever its server puts it. */
+/** The list in an answer, wherever the server puts it. */
 function listIn(result: unknown, field: string): unknown[] | undefined {
   const answer = typeof result === "string" ? parseJson(result) : result;
   const lists = [answer, recordOf(answer)[field], recordOf(recordOf(answer).data)[field]];

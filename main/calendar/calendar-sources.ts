@@ -1,8 +1,8 @@
-// Which calendar accounts are connected, told to all devices by a document for each. It names
-// every connection that brings the events, so that they go with the last of these, and no
-// earlier. The document itself stays: whoever left without hearing of the others learns from it
-// that nobody is connected any more, whichever way the news come together. In a shared workspace
-// every member sees them all.
+// Tells all devices which calendar accounts are connected, with one document for each account (its
+// "source"). The document lists every connection that brings the account's events, so the events
+// are deleted with the last connection and no earlier. The document itself stays. A device that
+// disconnected without knowing of the others can then see that nobody is connected any more, in
+// whatever order the changes arrive. In a shared workspace every member sees these documents.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
@@ -17,21 +17,22 @@ export type CalendarSourceData = {
   provider: "google" | "apple" | "other";
   label: string;
   serverId: string;
-  /** Who announced it; empty when announced while signed out, which claims nothing. */
+  /** The account that announced the calendar; empty if nobody was signed in. */
   accountId: string;
-  /** Some connection has ended. */
+  /** At least one connection has ended. */
   hasLeft?: true;
   /**
-   * A connection of an installation, and the account and device that this is at present. Each
-   * has a field of its own: two that come or go at the same time change nothing for each other.
+   * One field for each connection, named after the installation and the connection. Its value says
+   * which account and device this is at present. With separate fields, two connections that come or
+   * go at the same time don't affect each other.
    */
   [connection: `on:${string}`]: string;
 };
 
-/** A connection to it on this device. */
+/** A connection to a calendar account on this device. */
 export interface ConnectionHere extends ConnectedHere {
   serverId: string;
-  /** Empty while signed out; another one after each sign-in. */
+  /** Empty while signed out. It changes with each sign-in. */
   deviceId: string;
 }
 
@@ -42,7 +43,10 @@ export interface AnnouncedSource extends ConnectionHere {
 
 type SourceDocument = Document & { data: CalendarSourceData };
 
-/** The connection may have another name on each device: only the source's keeper corrects it. */
+/**
+ * Announces a connected calendar. A connection may have another name on each device, and only the
+ * device that keeps the source up to date changes the stored name.
+ */
 export function publishCalendarSource(
   store: SyncableStore,
   source: AnnouncedSource,
@@ -82,12 +86,12 @@ function isAccount(value: unknown): value is string {
 
 const sourceId = (sourceKey: string) => stableDocId(CALENDAR_SOURCE_TYPE, sourceKey);
 
-/** As its users know it. */
+/** The name of the calendar account for its users. */
 export function calendarSourceLabel(store: SyncableStore, sourceKey: unknown): string | undefined {
   return typeof sourceKey === "string" ? store.get(sourceId(sourceKey))?.title : undefined;
 }
 
-// ---- Its connections
+// ---- The connections of a source
 
 const fieldOf = ({ installId, serverId }: Pick<ConnectionHere, "installId" | "serverId">) =>
   `on:${installId}:${serverId}` as const;
@@ -108,7 +112,7 @@ function connectionsOf({ data }: Document): Connection[] {
   });
 }
 
-/** The other devices of this account that have something connected. */
+/** The other devices of this account that have a calendar connected. */
 export function connectedDevices(store: SyncableStore, here: ConnectedHere): string[] {
   return sources(store)
     .flatMap(connectionsOf)
@@ -116,12 +120,12 @@ export function connectedDevices(store: SyncableStore, here: ConnectedHere): str
     .map(({ deviceId }) => deviceId);
 }
 
-/** Nobody is connected any more. */
+/** Whether the last connection to the source has ended. */
 export function hasEnded(source: Document): boolean {
   return source.data.hasLeft === true && connectionsOf(source).length === 0;
 }
 
-/** A connection of this device has ended. Whatever nobody else is connected to goes. */
+/** Removes a connection of this device. Events that no other connection brings are deleted. */
 export function leaveCalendarSources(store: SyncableStore, connection: ConnectionHere): void {
   const { serverId, deviceId } = connection;
   store.transaction(() => {
@@ -135,7 +139,7 @@ export function leaveCalendarSources(store: SyncableStore, connection: Connectio
         connectionsOf(source).filter((other) => other.field !== field),
       );
     }
-    // Copies from before there were source keys.
+    // Older copies have no source key, so they are found by their connection.
     const loose = store
       .list({ type: CALENDAR_TYPE })
       .filter(({ data }) => data.serverId === serverId && !sourceKeyOf(data));
@@ -146,7 +150,10 @@ export function leaveCalendarSources(store: SyncableStore, connection: Connectio
   });
 }
 
-/** A device that is gone from its account never disconnects anything. */
+/**
+ * Removes the connections of devices that have left the account, since those will never disconnect
+ * anything themselves.
+ */
 export function leaveWithDevices(store: SyncableStore, gone: ReadonlySet<string>): void {
   store.transaction(() => {
     for (const source of sources(store)) {
@@ -158,8 +165,9 @@ export function leaveWithDevices(store: SyncableStore, gone: ReadonlySet<string>
 }
 
 /**
- * A connection can also end unasked: with the files of its workspace, or by a sign-in to another
- * calendar account. Its events would stay as they were, and look current.
+ * Removes connections that were lost without being ended, for example with the files of their
+ * workspace, or when the user signed in to another calendar account. Their events would never
+ * change again but look up to date.
  */
 export function leaveLostConnections(
   store: SyncableStore,
@@ -186,12 +194,15 @@ function keepConnections(store: SyncableStore, source: SourceDocument, kept: Con
   const rest = Object.fromEntries(Object.entries(data).filter(([field]) => isKept(field)));
   const isClaimed = kept.some(({ accountId }) => accountId === data.accountId);
   const claim = kept[0] && !isClaimed && { accountId: kept[0].accountId };
-  // Whoever is connected after all hears of the source last, and brings the events back.
+  // If somebody is connected after all, their device notices this last and brings the events back.
   if (kept.length === 0) deleteAll(store, copiesFrom(store, [data.sourceKey]));
   store.update(id, { data: { ...rest, hasLeft: true, ...claim } });
 }
 
-/** What the last to leave did not know of, or what nobody has taken for the last. */
+/**
+ * Deletes the remaining events of sources that have ended. Some may have arrived later, or two
+ * devices ended their connections at the same time and neither knew it was the last.
+ */
 export function clearEndedSources(store: SyncableStore): void {
   const ended = sources(store).filter(hasEnded);
   if (ended.length === 0) return;
@@ -204,7 +215,7 @@ export function clearEndedSources(store: SyncableStore): void {
   );
 }
 
-/** The ids of their events and leases. */
+/** The ids of the events and leases of these sources. */
 function copiesFrom(store: SyncableStore, sourceKeys: readonly string[]): string[] {
   const events = store
     .list({ type: CALENDAR_TYPE })
@@ -212,7 +223,7 @@ function copiesFrom(store: SyncableStore, sourceKeys: readonly string[]): string
   return [...events.map(({ id }) => id), ...sourceKeys.map(mirrorLeaseId)];
 }
 
-/** What this account has connected on another device and not here. */
+/** The calendars that this account has connected on other devices but not here. */
 export function unconnectedCalendarSources(
   store: SyncableStore,
   connectedServerIds: readonly string[],
@@ -220,7 +231,7 @@ export function unconnectedCalendarSources(
 ): CalendarSourceData[] {
   if (!accountId) return [];
   const all = sources(store).filter((source) => !hasEnded(source));
-  // One that has just been added has not announced its calendar yet.
+  // A connection that was just added hasn't announced its calendar yet.
   const isSilent = (serverId: string) =>
     connectedServerIds.includes(serverId) &&
     !all.some(({ data }) => Object.hasOwn(data, fieldOf({ installId, serverId })));
@@ -239,18 +250,21 @@ export function unconnectedCalendarSources(
     .map(({ data }) => data);
 }
 
-// ---- By account
+// ---- Calendars by account
 
 export function clearCalendarsOfAccounts(store: SyncableStore, accounts: readonly string[]): void {
   clearCalendars(store, (account) => accounts.includes(account));
 }
 
-/** Deletes the calendars of everybody but these accounts. */
+/** Deletes the calendars of all accounts except these. */
 export function clearCalendarsOutside(store: SyncableStore, accounts: readonly string[]): void {
   if (hasOthers(store, accounts)) clearCalendars(store, (account) => !accounts.includes(account));
 }
 
-/** What these accounts alone have connected goes, the rest is no longer theirs. */
+/**
+ * Deletes the calendars that only these accounts have connected. The others lose the connections of
+ * these accounts.
+ */
 function clearCalendars(store: SyncableStore, whose: (accountId: string) => boolean): void {
   store.transaction(() => {
     deleteAll(store, calendarDocsOf(store, whose));
@@ -262,7 +276,7 @@ function clearCalendars(store: SyncableStore, whose: (accountId: string) => bool
   });
 }
 
-/** The ids of the calendar documents that belong to these accounts alone. */
+/** The ids of all calendar documents that belong only to these accounts. */
 function calendarDocsOf(store: SyncableStore, whose: (accountId: string) => boolean): string[] {
   const isTheirs = (value: unknown) => isAccount(value) && whose(value);
   const ownersOf = (source: SourceDocument) => {
@@ -299,13 +313,13 @@ function hasOthers(store: SyncableStore, accounts: readonly string[]): boolean {
 }
 
 function sources(store: SyncableStore): SourceDocument[] {
-  // Another member may have written anything.
+  // Another member may have written anything into these documents.
   return store
     .list({ type: CALENDAR_SOURCE_TYPE })
     .filter(({ data }) => typeof data.sourceKey === "string") as SourceDocument[];
 }
 
-/** Empty for a copy from before there were source keys. */
+/** Empty for old copies, which have no source key. */
 function sourceKeyOf(data: Document["data"]): string {
   return typeof data.sourceKey === "string" ? data.sourceKey : "";
 }

@@ -19,7 +19,7 @@ test("says which calendar nobody is connected to any more, until somebody is aga
   leaveCalendarSources(store, { ...here, serverId: "work" });
   expect(told).toBe(1);
   expect(ended.notice()).toContain("“Work” is not connected");
-  // The same calendar under another key is not gone.
+  // The same calendar is still connected under another key, so it isn't gone.
   connect("club again", "Club");
   leaveCalendarSources(store, { ...here, serverId: "club" });
   expect(ended.notice()).not.toContain("Club");

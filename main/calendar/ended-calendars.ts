@@ -1,5 +1,5 @@
-// Calendars whose last connection has ended, on whichever device. Their events have gone from
-// here too, and an empty month alone wouldn't say why.
+// Notices calendars whose last connection has ended, on whichever device. Their events disappear
+// here too, and the user should know why.
 
 import type { SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_SOURCE_TYPE, clearEndedSources, hasEnded } from "./calendar-sources.ts";
@@ -30,13 +30,13 @@ export class EndedCalendars {
     this.#lookSoon();
   }
 
-  /** Once all that came with a change is here. */
+  /** Checks a little later, when all changes of the same round have arrived. */
   #lookSoon(): void {
     clearImmediate(this.#look);
     this.#look = setImmediate(() => clearEndedSources(this.#store));
   }
 
-  /** What the user should know; empty when there is nothing. */
+  /** The message for the user; empty if there is nothing to say. */
   notice(): string {
     const isThere = (name: string) =>
       [...this.#names].some(([id, other]) => other === name && !this.#ended.has(id));

@@ -98,7 +98,7 @@ test("a listing becomes documents, and the same listing again changes nothing", 
     title: "Later",
     data: { uid: "a", start: "2026-03-02T09:00:00.000Z", accountId: "ann" },
   });
-  // Another member's device writes the same but for its stamp.
+  // Another member's device writes the same document, only with its own account id.
   const byBen = { ...source(), accountId: "ben" };
   expect(mirrorCalendarEvents(store, byBen, listing).written).toBe(0);
 });

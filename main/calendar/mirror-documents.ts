@@ -1,12 +1,12 @@
-// Writes what one calendar account lists into documents. Every device that is connected to
-// the account does this and arrives at the same documents.
+// Writes the events of one calendar account into documents. Every device that is connected to the
+// account does this, and all of them produce the same documents.
 
 import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_TYPE, type MirrorEventData } from "../../shared/events.ts";
 import { toStoredTime } from "../../shared/time.ts";
 import { stableDocId } from "./mirror-ids.ts";
 
-/** An event as its server lists it; of a repeating one, each occurrence by itself. */
+/** An event as its server lists it. Each occurrence of a repeating event is listed separately. */
 export interface NormalizedEvent {
   id: string;
   title: string;
@@ -21,21 +21,21 @@ export interface NormalizedEvent {
 }
 
 export interface MirrorSource {
-  /** The connection. */
+  /** The id of the connection. */
   serverId: string;
   sourceKey: string;
-  /** Whose connection it is; empty while signed out. */
+  /** The account that owns the connection; empty while signed out. */
   accountId: string;
-  /** With others in the workspace: copies have names of their own there, and no description. */
+  /** In a shared workspace the copies have other ids and no description. */
   isShared?: boolean;
 }
 
 export interface Listing {
-  /** Without it events that are no longer listed stay, for another device to remove. */
+  /** Whether events that are no longer listed are deleted. If not, another device does that. */
   prune?: boolean;
-  /** Calendars that are missing in it because they could not be read. */
+  /** Calendars that couldn't be read, so their events are missing from the list. */
   unread?: ReadonlySet<unknown>;
-  /** Whether it would have the copy if the event were still there. */
+  /** Whether the list would contain this event if it still existed. */
   covers?: (copy: Document) => boolean;
 }
 
@@ -46,7 +46,7 @@ export interface MirrorCounts {
   adopted: number;
 }
 
-/** Brings the documents of a source level with its listing. */
+/** Updates the documents of a source from its list of events. */
 export function mirrorCalendarEvents(
   store: SyncableStore,
   source: MirrorSource,
@@ -57,8 +57,8 @@ export function mirrorCalendarEvents(
 }
 
 /**
- * Writes the events that are not there yet, and gives how many. The rest of a listing is
- * quick then, however long it is: so a large calendar can come in small pieces.
+ * Creates documents for the new events and returns how many there were. The rest of the list is
+ * then quick, even if it is long, so a large calendar can be written in small parts.
  */
 export function mirrorNewEvents(
   store: SyncableStore,
@@ -69,7 +69,7 @@ export function mirrorNewEvents(
     const missing = events.filter((event) => !store.get(mirroredId(source, event)));
     for (const event of missing) {
       const id = mirroredId(source, event);
-      // The listing may name it twice.
+      // The list may contain an event twice.
       if (store.get(id)) continue;
       const data = stamped(toData(event, source.serverId, source.sourceKey), source);
       store.create({ id, type: CALENDAR_TYPE, title: event.title, body: event.notes ?? "", data });
@@ -86,8 +86,8 @@ function mirroredId(
 }
 
 /**
- * Before others come into the workspace. An emptied description would still stand in the history
- * of its document, which they get: so another document takes its place.
+ * Removes the descriptions before other people join the workspace. Each document is replaced by a
+ * new one, because they would also get the history of the old one, with its description.
  */
 export function leaveDescriptions(store: SyncableStore): void {
   store.transaction(() => {
@@ -136,7 +136,8 @@ function writeListing(
       stored?.title === title &&
       stored.body === body &&
       isSame(stored.data, data, { isKeeper: prune });
-    // Its own calendar could not be read: the other copy of it must not take its place.
+    // The stored copy's own calendar couldn't be read, so a copy from another calendar must not
+    // replace it.
     const isElsewhere =
       stored?.data.calendarId !== data.calendarId && unread.has(stored?.data.calendarId);
     if (!stored) {
@@ -178,12 +179,15 @@ export function findMirroredEvent(
   return store.list({ type: CALENDAR_TYPE }).find(isIt) ?? null;
 }
 
-/** Another device may call another server by the same name. Without a known source any will do. */
+/**
+ * Whether an event belongs to a source. On another device the same connection id may stand for
+ * another server. If the source isn't known, every event counts.
+ */
 export function isFrom(eventKey: unknown, sourceKey: string | undefined): boolean {
   return !eventKey || !sourceKey || eventKey === sourceKey;
 }
 
-/** What was changed at the server a moment ago, on the copy that is shown. */
+/** Applies a change that was just made on the server to the copy shown here. */
 export function changeCopy(
   store: SyncableStore,
   copy: Document,
@@ -215,8 +219,9 @@ function toData(event: NormalizedEvent, serverId: string, sourceKey: string): Mi
 }
 
 /**
- * Whoever mirrored it last makes no difference, nor what another device calls the connection:
- * devices would take turns at writing theirs. The source's keeper decides on the name.
+ * Whether nothing has changed. It doesn't matter which account wrote the copy, or how another
+ * device calls the connection; otherwise devices would keep overwriting each other. Only the keeper
+ * of the source decides on the name.
  */
 function isSame(stored: DocumentData, data: DocumentData, { isKeeper }: { isKeeper: boolean }) {
   const fields = new Set([...Object.keys(stored), ...Object.keys(data)]);

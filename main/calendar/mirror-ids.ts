@@ -1,11 +1,11 @@
-// Names that every device works out alike, so that the copies two devices make of one
-// event become one document when they meet.
+// Makes ids that are the same on every device. If two devices copy the same event, their copies are
+// one document.
 
 import { createHash } from "node:crypto";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { McpServerConfig } from "../../shared/connections.ts";
 
-/** In the form of a UUID. */
+/** An id in the form of a UUID. */
 export function stableDocId(namespace: string, key: string): string {
   const digits = createHash("sha1").update(`${namespace}\0${key}`, "utf8").digest("hex");
   const variant = ((parseInt(digits.charAt(16), 16) & 3) | 8).toString(16);
@@ -19,15 +19,16 @@ export function stableDocId(namespace: string, key: string): string {
 }
 
 export interface ConnectedHere {
-  /** Whose connection it is; empty while signed out. */
+  /** The account that owns the connection; empty while signed out. */
   accountId: string;
-  /** Stays the same through every sign-in. */
+  /** The id of this installation, which stays the same through every sign-in. */
   installId: string;
 }
 
 /**
- * Names a calendar account wherever it is connected. Neither the connection's own id nor a
- * calendar called "primary" says which one it is: then the place of the server does.
+ * An id for a calendar account that is the same wherever it is connected. It can't be made from the
+ * connection's id or from a calendar called "primary", as these say nothing about the account. Then
+ * the server's address is used.
  */
 export function calendarSourceKey(
   calendars: readonly RemoteCalendar[],
@@ -36,14 +37,18 @@ export function calendarSourceKey(
 ): string {
   const id = primaryOf(calendars)?.id ?? "";
   if (id.includes("@") || id.length >= TELLING_LENGTH) return `cal:${id.toLowerCase()}`;
-  // An address may hold a secret, and everybody in a shared workspace reads the key.
+  // The address may contain a secret, and everybody in a shared workspace can read the key. So only
+  // its hash is used.
   return `server:${stableDocId("calendar-server", placeOf(config, here))}`;
 }
 
-/** Shorter ids than this are names such as "home" or "1". */
+/** Shorter ids are mostly names such as "home" or "1", which many accounts have. */
 const TELLING_LENGTH = 16;
 
-/** A program, or a server on this computer, is another one on each; a sign-in leads to one's own calendar. */
+/**
+ * What distinguishes this server from others. A program or a server on this computer is a different
+ * one on each computer, and a server with a sign-in shows the calendar of the account.
+ */
 function placeOf({ id, transport, auth }: McpServerConfig, here: ConnectedHere): string {
   const url = transport.type === "http" ? URL.parse(transport.url) : null;
   if (transport.type !== "http" || !url || LOCAL_HOST.test(url.hostname)) {
@@ -55,7 +60,7 @@ function placeOf({ id, transport, auth }: McpServerConfig, here: ConnectedHere):
 
 const LOCAL_HOST = /^(localhost|.*\.local|127\..*|\[::1\])$/;
 
-/** The calendar that stands for its account. */
+/** The main calendar, which represents its account. */
 export function primaryOf(calendars: readonly RemoteCalendar[]): RemoteCalendar | undefined {
   return calendars.find(({ primary }) => primary) ?? calendars[0];
 }

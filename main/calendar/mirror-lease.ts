@@ -1,7 +1,7 @@
-// Decides which device removes events that are gone from a calendar. Each device reads its
-// own listing; if all of them removed what they miss, one that reads an old listing would
-// delete what another has just added. The lease is a document and so only advice: two
-// devices that don't see each other's may both hold one for a while.
+// Decides which device deletes events that are gone from a calendar. Each device reads the calendar
+// by itself. If all of them deleted what they don't find, one with an outdated list would delete
+// what another has just added. The lease is a document, so it is no strict lock: devices that
+// haven't synced may both have one for a while.
 
 import type { SyncableStore } from "../../shared/documents.ts";
 import { timeMs } from "../../shared/time.ts";
@@ -9,20 +9,20 @@ import { stableDocId } from "./mirror-ids.ts";
 
 export const MIRROR_LEASE_TYPE = "mirror-lease";
 const MIRROR_LEASE_TTL_MS = 15 * 60_000;
-/** A lease is written again when this much of it has passed. */
+/** A lease is renewed after this part of its time. */
 const RENEW_AFTER_FRACTION = 0.5;
 
 export type MirrorLeaseData = { sourceKey: string; deviceId: string; expiresAt: string };
 
 export interface LeaseRequest {
   sourceKey: string;
-  /** Empty while signed out: then there is no other device. */
+  /** Empty while signed out; then there is no other device. */
   deviceId: string;
   now?: number;
   ttlMs?: number;
 }
 
-/** True when this device may remove the source's vanished events. */
+/** Whether this device may delete events that are gone from the source. */
 export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest): boolean {
   const { sourceKey, deviceId, now = Date.now(), ttlMs = MIRROR_LEASE_TTL_MS } = request;
   if (!deviceId) return true;
@@ -31,7 +31,8 @@ export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest):
   const stored = store.get(id);
   const lease = stored?.data as Partial<MirrorLeaseData> | undefined;
   const leftMs = typeof lease?.expiresAt === "string" ? timeMs(lease.expiresAt) - now : 0;
-  // Nobody takes one for so long: a clock was wrong, and would leave nobody to remove anything.
+  // Nobody takes a lease for so long. A clock was wrong, and nobody would be able to delete
+  // anything until then.
   const isReal = leftMs < 2 * ttlMs;
   if (isReal && leftMs > 0 && lease?.deviceId !== deviceId) return false;
   if (isReal && leftMs > ttlMs * (1 - RENEW_AFTER_FRACTION)) return true;

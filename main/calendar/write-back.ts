@@ -1,9 +1,8 @@
-// Changes an event where it lives, on its calendar server. Its copy among the documents
-// follows with the next reading of that server.
-//
-// Servers take their arguments in one of two styles, told apart by the name of the tool:
-// "create-event" wants a calendar, wall-clock times with their zone and recurrence lines,
-// "create_event" little more than a title and times.
+// Changes events on their calendar server. The copies among the documents are updated at the next
+// reading of that server.
+// The servers' tools take their arguments in two styles, which are told apart by the name.
+// "create-event" needs a calendar, local times with their time zone and repeat rules;
+// "create_event" needs little more than a title and times.
 
 import type {
   CalendarTarget,
@@ -43,7 +42,7 @@ const DELETE_TOOLS = ["delete_event", "delete-event"] as const;
 
 const CALENDAR_WRITE_TOOL = /^mcp__.+__(create|update|delete)[-_]event$/;
 
-/** Whether an agent's tool changes events on an outside server. */
+/** Whether this tool of the assistant changes events on an outside server. */
 export function isMcpCalendarWriteTool(toolName: string): boolean {
   return CALENDAR_WRITE_TOOL.test(toolName);
 }
@@ -51,8 +50,8 @@ export function isMcpCalendarWriteTool(toolName: string): boolean {
 type EventToCreate = Omit<RemoteEventCreate, "calendarId"> & { calendarId?: string };
 
 /**
- * Gives the new event as its server will list it, when the server names it; of a series, the
- * first one.
+ * Creates an event. Returns it as the server will list it, if the server's answer says so; for a
+ * series, this is the first occurrence.
  */
 export async function createRemoteEvent(
   host: Connections,
@@ -91,7 +90,9 @@ function takes({ tools }: McpConnectionLike, toolName: string, argument: string)
   return Object.hasOwn(recordOf(recordOf(schema).properties), argument);
 }
 
-/** Gives the id of what was changed: of a series that was cut in two, the one that goes on. */
+/**
+ * Changes an event and returns its id. If a series was cut in two, it is the id of the new part.
+ */
 export async function updateRemoteEvent(
   host: Connections,
   input: RemoteEventUpdate,
@@ -128,9 +129,9 @@ function requireCalendar(host: Connections, serverId: string): McpConnectionLike
   return connection;
 }
 
-// ---- Where events can go
+// ---- Calendars that can be written to
 
-/** Every connected calendar server, asked anew. */
+/** Asks all connected calendar servers for their calendars. */
 export function writableCalendarTargets(
   host: Connections,
   sourceKeyOf: (serverId: string) => string | undefined = () => undefined,
@@ -163,13 +164,13 @@ export function defaultCalendarOf(target: CalendarTarget | undefined): string | 
   return target.calendars.find(({ primary }) => primary)?.id;
 }
 
-// ---- Arguments
+// ---- Arguments of the servers' tools
 
 function isHyphenStyle(toolName: string): boolean {
   return toolName.includes("-");
 }
 
-/** What is undefined does not go out. */
+/** Fields that are undefined aren't sent. */
 type EventArguments = EachEntry<unknown> & Record<string, unknown>;
 
 export function createArgs(toolName: string, input: EventToCreate): EventArguments {
@@ -216,13 +217,16 @@ function deleteArgs(
   return { calendarId, eventId, ...(reach && { futureStartDate: reach.from }) };
 }
 
-/** A day as it is, any other time on this device's clock. */
+/** A day stays as it is; any other time is converted to this device's time zone. */
 function wallClock(value: string): string {
   const ms = timeMs(value);
   return isDateOnly(value) || Number.isNaN(ms) ? value : wallText(ms);
 }
 
-/** In the hour that comes twice only the offset tells an event's end from its start. */
+/**
+ * The local time with its offset. When the clocks are set back, an hour comes twice, and only the
+ * offset tells the end of an event from its start.
+ */
 function wallText(ms: number): string {
   const offsetMs = (atMs: number) => new Date(atMs).getTimezoneOffset() * MINUTE_MS;
   const setBackMs = offsetMs(ms + DAY_MS) - offsetMs(ms - DAY_MS);

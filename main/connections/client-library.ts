@@ -1,5 +1,6 @@
-// What connections use of the tool protocol's client library, in one place so that it can be
-// loaded with the first connection: it is half of all the code the host would start with.
+// The parts of the client library that connections use. They are in one file so that they can be
+// loaded with the first connection: they are half of all the code that the host would otherwise
+// load at its start.
 
 export { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 export { Client } from "@modelcontextprotocol/sdk/client/index.js";

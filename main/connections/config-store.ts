@@ -1,6 +1,5 @@
-// The saved connections of a workspace, in its file "mcp.json". They name commands to run
-// and may hold keys among their headers, so a workspace with a password seals the file as
-// it does its settings.
+// The saved connections of a workspace, in its file "mcp.json". They contain commands to run and
+// perhaps keys, so a workspace with a password encrypts the file like its settings.
 
 import type { McpServerConfig } from "../../shared/connections.ts";
 import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
@@ -21,7 +20,7 @@ export class McpConfigStore {
     this.#seal = seal;
   }
 
-  /** In the order they were last saved. */
+  /** All connections, in the order in which they were last saved. */
   list(): McpServerConfig[] {
     return this.#read() ?? [];
   }
@@ -55,7 +54,10 @@ export class McpConfigStore {
     }
   }
 
-  /** A file from before the workspace sealed it is plain; the next write seals it. */
+  /**
+   * Decrypts the file. It may still be plain text from before the workspace had a password; the
+   * next write encrypts it.
+   */
   #unsealed(text: string): string {
     return !this.#seal || text.startsWith("[") ? text : this.#seal.decrypt(text);
   }

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import type { SecretBox } from "../shell/types.ts";
 import { FileCredentialStore, KeychainCredentialStore } from "./credential-store.ts";
 
-/** Seals by turning the bytes around; another machine's texts do not open. */
+/** A keychain that encrypts by reversing the bytes. It can't open texts from another machine. */
 function keychain(machine: string, available = true): SecretBox {
   const mark = `${machine}:`;
   return {

@@ -1,42 +1,47 @@
-// The secrets kept between runs: a small JSON file of credential ids. Among them is the
-// only key to the user's synced data, so no write and no misread may lose an entry: the
-// file is replaced whole, and what cannot be opened today is kept, since the keychain may
-// only be locked.
+// Keeps secrets in a small JSON file. One of them is the only key to the user's synced data, so no
+// entry may ever be lost. The file is always replaced as a whole, and entries that can't be opened
+// are kept, because the keychain may only be locked.
 
 import type { SecretBox } from "../shell/types.ts";
 import { readJson, writeJson } from "../lib/files.ts";
 
 export interface CredentialStore {
-  /** Undefined when there is none, or it can no longer be opened. */
+  /** The secret; undefined if there is none or it can't be opened any more. */
   get(id: string): Promise<string | undefined>;
   set(id: string, secret: string): Promise<void>;
   delete(id: string): Promise<void>;
-  /** False when `set` writes readable text; a store without this counts as encrypting. */
+  /** False if `set` stores readable text. A store without this function counts as encrypting. */
   encryptsAtRest?(): boolean;
 }
 
-/** For keys that exist nowhere else, and that have to be gone when the user says so. */
+/** For keys that exist nowhere else, and that must really be gone when the user deletes them. */
 export interface KeyStore extends CredentialStore {
-  /** All there is under this id: the present one, and those that did not open when it was replaced. */
+  /**
+   * All secrets with this id: the present one, and earlier ones that couldn't be opened when it
+   * replaced them.
+   */
   versions(id: string): Promise<StoredVersion[]>;
-  /** Every secret whose id begins like this. */
+  /** Deletes every secret whose id begins with this prefix. */
   deleteUnder(prefix: string): Promise<void>;
 }
 
 export interface StoredVersion {
-  /** To `delete` it by. */
+  /** The id to pass to `delete`. */
   id: string;
-  /** Absent while it can't be opened: the keychain is locked, or was reset. */
+  /** Absent if it can't be opened, because the keychain is locked or was reset. */
   secret?: string;
 }
 
 interface SealedEntry {
   enc: boolean;
-  /** Base64 of the sealed secret, or of the secret itself when `enc` is false. */
+  /** The encrypted secret in base64, or the secret itself if `enc` is false. */
   value: string;
 }
 
-/** Seals each secret with the keychain; a machine without one leaves them in a file only its user may read. */
+/**
+ * Encrypts each secret with the keychain. On a machine without one, they are stored unencrypted in
+ * a file that only its user can read.
+ */
 export class KeychainCredentialStore implements KeyStore {
   readonly #path: string;
   readonly #secrets: SecretBox;
@@ -86,13 +91,13 @@ export class KeychainCredentialStore implements KeyStore {
     try {
       return this.#secrets.unseal(bytes);
     } catch {
-      // Another machine's key, or a keychain that is locked or was reset.
+      // It was encrypted on another machine, or the keychain is locked or was reset.
       return undefined;
     }
   }
 }
 
-/** Keeps secrets as they are, for a host that runs without a desktop. */
+/** Stores secrets unencrypted, for a host that runs without a desktop. */
 export class FileCredentialStore implements KeyStore {
   readonly #path: string;
 

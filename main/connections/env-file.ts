@@ -1,5 +1,5 @@
-// Settings for developers and administrators: lines of KEY=VALUE beside the profile. The
-// real environment always wins.
+// Settings for developers and administrators, in a file with lines of KEY=VALUE beside the profile.
+// The process's own environment takes precedence.
 
 import { readFileSync } from "node:fs";
 
@@ -14,13 +14,13 @@ export function parseEnvFile(contents: string): Map<string, string> {
   return pairs;
 }
 
-/** Of several files only the first that can be read counts, even an empty one. */
+/** Reads the first of these files that exists, even if it is empty. */
 function readEnvFile(paths: string[]): Map<string, string> {
   for (const path of paths) {
     try {
       return parseEnvFile(readFileSync(path, "utf8"));
     } catch {
-      // Missing or unreadable: the next one may be there.
+      // The file is missing or unreadable, so the next one is tried.
     }
   }
   return new Map();

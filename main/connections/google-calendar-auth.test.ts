@@ -49,7 +49,7 @@ test("a token is used until a minute before its end, then renewed", async () => 
     refresh_token: "refresh-1",
     grant_type: "refresh_token",
   });
-  // Without a stated life it is an hour.
+  // If Google doesn't say how long a token is valid, it is an hour.
   now += 3_539_000;
   expect(await tokens.accessToken()).toBe("second");
 });

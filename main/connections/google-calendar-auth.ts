@@ -1,6 +1,6 @@
-// Access to the user's Google calendars: a consent once, then short-lived tokens made from
-// the refresh token it gave. Google can end a grant at any time; the stored token is then
-// dropped, so that the next connect asks the user again.
+// Access to the user's Google calendars. The user agrees once, which gives a refresh token;
+// short-lived tokens are made from that. Google can end the access at any time. The stored token is
+// then deleted, so the next connection asks the user again.
 
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -22,7 +22,7 @@ const DEFAULT_LIFE_SECONDS = 3600;
 const RECONNECT =
   "Google Calendar needs to be connected again — this computer's authorization is no longer valid.";
 
-/** Google takes the sign-in no more; only the user can mend that. */
+/** Google no longer accepts the sign-in, and only the user can fix that. */
 export class GrantEnded extends PluginError {}
 
 export interface GoogleTokenSet {
@@ -30,14 +30,14 @@ export interface GoogleTokenSet {
   refresh_token?: string;
   scope: string;
   token_type: string;
-  /** Epoch milliseconds. */
+  /** When the token expires, in epoch milliseconds. */
   expiry_date: number;
 }
 
 export interface GoogleCalendarOAuth extends GoogleClient {
-  /** Runs the consent in the user's browser. */
+  /** Asks for the user's consent in their browser. */
   authorize(): Promise<GoogleTokenSet>;
-  /** Another way to Google than the network. */
+  /** Replaces the network in tests. */
   fetch?: typeof fetch;
 }
 
@@ -108,14 +108,14 @@ function lifeMs({ expires_in }: Record<string, unknown>): number {
   return (Number(expires_in) || DEFAULT_LIFE_SECONDS) * 1000;
 }
 
-/** Where a connection's refresh token is kept. */
+/** The id under which a connection's refresh token is stored. */
 export function googleRefreshKey(connectionId = GOOGLE_CALENDAR_ID): string {
   return `${connectionId}.refresh`;
 }
 
 export interface GoogleTokens {
   accessToken(): Promise<string>;
-  /** Google refused the last one. */
+  /** Call this when Google has refused the last token. */
   invalidate?(): void;
 }
 
@@ -123,9 +123,9 @@ export interface TokenSourceOptions {
   client: GoogleClient;
   refreshToken: string;
   store: CredentialStore;
-  /** The credential that holds the refresh token. */
+  /** The id of the stored refresh token. */
   key: string;
-  /** What the consent has just given. */
+  /** The token that the user's consent has just given. */
   initial?: { accessToken: string; expiresAt: number };
   fetch?: typeof fetch;
   now?: Clock;
@@ -174,13 +174,13 @@ export class DesktopGoogleTokenSource implements GoogleTokens {
     this.#cached = undefined;
   }
 
-  /** The user may have signed in anew since this source was made. */
+  /** Deletes the refresh token, unless the user has signed in again since. */
   async #forgetGrant(): Promise<void> {
     const { store, key, refreshToken } = this.#options;
     try {
       if ((await store.get(key)) === refreshToken) await store.delete(key);
     } catch {
-      // The next refresh finds it dead again.
+      // If it can't be deleted now, the next refresh notices again that it is invalid.
     }
   }
 }

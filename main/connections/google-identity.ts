@@ -1,5 +1,5 @@
-// Proves to the account server who is signing in: a consent in the browser ends in an ID
-// token, which the server checks itself.
+// Proves to the account server who is signing in. The user signs in with Google in the browser,
+// which gives an ID token, and the server checks that itself.
 
 import {
   exchangeGoogleCode,
@@ -20,7 +20,7 @@ export type GoogleSignIn = () => Promise<IdentityGrant>;
 
 export interface GoogleIdentityOptions {
   host: ConsentHost;
-  /** Another provider that speaks the same protocol, such as the local account server's. */
+  /** The address of another provider with the same protocol, such as the local account server. */
   authUrl?: string;
   tokenUrl?: string;
 }
@@ -75,7 +75,10 @@ export async function exchangeCodeForIdentity(
   return email === undefined ? { idToken } : { idToken, email };
 }
 
-/** For display only: the signature is checked by the account server, not here. */
+/**
+ * The e-mail address in the token, only to show it. The account server checks the signature; this
+ * doesn't.
+ */
 function unverifiedIdTokenEmail(idToken: string): string | undefined {
   try {
     const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");

@@ -1,4 +1,4 @@
-// The last step of every consent with Google: the code from the redirect for its tokens.
+// The last step of every sign-in with Google: exchanges the code from the redirect for tokens.
 
 export const GOOGLE_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
 export const GOOGLE_TOKEN_URL = "https://oauth2.googleapis.com/token";

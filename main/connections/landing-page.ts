@@ -1,4 +1,4 @@
-// What the browser shows once a sign-in page has sent the user back.
+// The page that the browser shows after a sign-in has sent the user back.
 
 import type { ServerResponse } from "node:http";
 
@@ -44,7 +44,7 @@ p { margin: 0; color: var(--dim) }
 `;
 }
 
-/** How a sign-in can end, as the browser shows it. */
+/** The possible results of a sign-in, as the browser shows them. */
 export const CONSENT_PAGES = {
   done: {
     mark: "done",

@@ -1,4 +1,5 @@
-// An earlier version ran an outside calendar server, which kept its sign-in in plain files.
+// An earlier version used an outside calendar server, which stored its sign-in in unencrypted
+// files. This moves them into the keychain.
 
 import { existsSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -10,7 +11,7 @@ const FOLDER = "google-calendar";
 const TOKENS = /^(.+)-tokens\.json$/;
 const PACKAGE = "@cocal/google-calendar-mcp";
 
-/** The profile's own folder and those of its workspaces, where such files are left. */
+/** Folders in which such files may be: the profile's own and those of its workspaces. */
 export function findLegacyGoogleCalendarDirs(root: string): string[] {
   const accounts = foldersIn(join(root, "accounts"));
   return [
@@ -34,8 +35,8 @@ function foldersIn(folder: string): string[] {
 }
 
 /**
- * Moves the sign-ins of a folder into its credential store, and gives the connections they
- * belong to. Without a keychain they are only deleted: the user signs in once it is there.
+ * Moves the sign-ins of a folder into its credential store. Returns the connections they belong to.
+ * Without a keychain they are only deleted, and the user has to sign in again.
  */
 export async function adoptLegacyGoogleCalendarFiles(
   folder: string,
@@ -59,7 +60,7 @@ export async function adoptLegacyGoogleCalendarFiles(
   try {
     rmdirSync(legacy);
   } catch {
-    // Something else lies in it.
+    // The folder contains something else too, so it stays.
   }
   return adopted;
 }

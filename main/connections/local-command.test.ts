@@ -49,7 +49,7 @@ const lookups = [
   { name: "a folder of that name", command: "uvx", found: undefined, probe: files("/a/uvx/x") },
   { name: "a path, as it is", command: "./server", found: "./server", probe: files() },
   { name: "nothing", command: "", found: undefined, probe: files() },
-  // The file without an extension is a shell script there.
+  // On Windows, the file without an extension is a shell script.
   { name: "what Windows can run", command: "npx", found: "/tools/npx.CMD", probe: windows },
   {
     name: "a name with its extension",

@@ -1,7 +1,6 @@
-// Tool servers that run as a command on this machine. Applications started from a desktop
-// get a short PATH without the folders where package and version managers put commands,
-// so the usual ones are added and the command is looked up here, where a missing one can
-// be explained.
+// Tool servers that run as a command on this computer. Applications started from a desktop get a
+// short PATH, which lacks the folders where package managers put commands. So the usual folders are
+// added, and the command is looked up here, where a missing one can be explained to the user.
 
 import { execFileSync } from "node:child_process";
 import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
@@ -18,7 +17,7 @@ import { MESSAGE_LIMIT_BYTES } from "./own-server-fetch.ts";
 export interface FileProbe {
   exists(path: string): boolean;
   isExecutableFile(path: string): boolean;
-  /** Empty for a folder that cannot be read. */
+  /** The files of a folder; empty if it can't be read. */
   list(path: string): string[];
 }
 
@@ -46,7 +45,7 @@ export interface PathOptions {
   home?: string;
 }
 
-/** The user's own entries keep their order, ahead of the folders added. */
+/** Adds the usual folders after the user's own, which keep their order. */
 export function enrichPath(
   basePath: string | undefined,
   { probe = realProbe, home = homedir() }: PathOptions = {},
@@ -79,11 +78,11 @@ function candidateDirs(home: string, probe: FileProbe): string[] {
 
 export interface LookupOptions {
   probe?: FileProbe;
-  /** Windows' list of the extensions that can be run. */
+  /** On Windows, the list of extensions that can be run. */
   pathExt?: string;
 }
 
-/** A command given as a path is taken at its word. */
+/** Finds a command in the PATH. A command that is given with its path is used as it is. */
 export function resolveCommand(
   command: string,
   path: string,
@@ -94,7 +93,8 @@ export function resolveCommand(
 
   const known = (pathExt ?? "").split(";").filter(Boolean);
   const hasExtension = known.some((end) => command.toLowerCase().endsWith(end.toLowerCase()));
-  // Beside npx.cmd lies a shell script "npx" that Windows cannot run.
+  // Beside npx.cmd there is a shell script "npx", which Windows can't run. So the names with an
+  // extension come first.
   const extensions = hasExtension ? ["", ...known] : [...known, ""];
   for (const folder of path.split(delimiter).filter(Boolean)) {
     for (const extension of extensions) {
@@ -119,19 +119,22 @@ export function missingCommandMessage(command: string): string {
 
 export interface StdioTransportRequest {
   config: Extract<McpServerConfig["transport"], { type: "stdio" }>;
-  /** The connection's API key, and the variable that carries it. */
+  /** The connection's API key, which goes into the variable `secretEnvVar`. */
   secret?: string;
   secretEnvVar?: string;
-  /** Hears everything the command writes to its standard error. */
+  /** Gets everything that the command writes to its standard error. */
   onStderr: (text: string) => void;
 }
 
-/** Not started yet. Throws a sentence for the user when there is no such command. */
+/**
+ * Prepares the command without starting it. If there is no such command, it throws a message for
+ * the user.
+ */
 export function buildStdioTransport(request: StdioTransportRequest): StdioClientTransport {
   const { config, secret, secretEnvVar = "API_KEY", onStderr } = request;
   const env = { ...getDefaultEnvironment(), ...config.env };
   if (secret) env[secretEnvVar] = secret;
-  // Windows spells it "Path" and takes either.
+  // On Windows the variable may be called "Path".
   const pathName = Object.keys(env).find((name) => name.toUpperCase() === "PATH") ?? "PATH";
   const path = enrichPath(env[pathName] ?? process.env.PATH);
   env[pathName] = path;
@@ -149,10 +152,13 @@ export function buildStdioTransport(request: StdioTransportRequest): StdioClient
   return transport;
 }
 
-/** A quitting application has 5 s for everything. */
+/** Short, because an application that is quitting has only 5 seconds for everything. */
 const GOODBYE_MS = 500;
 
-/** A command that does not end when its input does is ended, with what it has started. */
+/**
+ * Normally a command ends when its input does. If it doesn't, it is killed, together with the
+ * processes that it has started.
+ */
 class LocalCommandTransport extends StdioClientTransport {
   override async close(): Promise<void> {
     const { pid } = this;
@@ -161,7 +167,9 @@ class LocalCommandTransport extends StdioClientTransport {
   }
 }
 
-/** npx and its like start the server as a child that would outlive them. */
+/**
+ * Commands such as npx start the server as a child process, which would otherwise go on running.
+ */
 function killWithChildren(pid: number): void {
   if (process.platform === "win32") {
     tryTo(() => execFileSync("taskkill", ["/pid", String(pid), "/T", "/F"], { stdio: "ignore" }));
@@ -183,11 +191,11 @@ function killWithChildren(pid: number): void {
   for (const member of family) tryTo(() => process.kill(member, "SIGKILL"));
 }
 
-/** The process may have ended by itself in the meantime. */
+/** Ignores errors, since the process may already have ended by itself. */
 function tryTo(action: () => void): void {
   try {
     action();
   } catch {
-    // Nothing is left to end.
+    // The process has already ended.
   }
 }

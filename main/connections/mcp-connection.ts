@@ -1,6 +1,6 @@
-// The client side of one tool server. Nothing a server does may reach further than its
-// own connection: its answers are bounded, and one that floods or ends leaves an error to
-// read and tools that are no longer offered.
+// The connection to one tool server. Whatever the server does must not affect anything else. Its
+// answers are limited in size. If it sends too much or ends, its tools are no longer offered, and
+// the error can be read.
 
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
@@ -21,30 +21,35 @@ import type { McpConnectionLike, McpToolInfo } from "./types.ts";
 const CLIENT_INFO = { name: "assistant", version: "0.1.0" };
 
 const STDERR_TAIL = 2_000;
-/** For one call; each sign of progress begins it anew, up to the end. */
+/**
+ * How long a call may take without any sign of progress. With progress it may take up to
+ * LONGEST_CALL_MS.
+ */
 const CALL_TIMEOUT_MS = 60_000;
 const LONGEST_CALL_MS = 30 * 60_000;
-/** A server that was away is tried again after this, and then less and less often. */
+/** After a server was lost, it is tried again after this time, and then less and less often. */
 const FIRST_RETURN_MS = 1_000;
 const LAST_RETURN_MS = 5 * 60_000;
-/** Whoever stays that long may come back as quickly as the first time. */
+/** If the connection has lasted this long, the pauses begin from the shortest again. */
 const STEADY_MS = 60_000;
 const RELIST_MS = 500;
-/** Notices and noise in one window; answers to our own requests are not counted. */
+/** How many messages a server may send unasked in a period. Answers to requests don't count. */
 const UNASKED_LIMIT = 5_000;
 const UNASKED_WINDOW_MS = 5_000;
-/** What the client library tells of a message that never ended: nobody hears of its request. */
+/**
+ * The client library's message when an answer is too long. It doesn't say which request it was for.
+ */
 const TOO_LONG = /^ReadBuffer exceeded|^SSE .*too long/;
 
 export interface ConnectionAuth {
-  /** The API key. */
+  /** The API key of the server. */
   secret?: string;
   oauthProvider?: RemoteOAuthProvider;
 }
 
 export interface ConnectionOptions {
   fetch?: FetchLike;
-  /** Hears every change of the status. */
+  /** Called after every change of the status. */
   onStatus?: () => void;
 }
 
@@ -56,10 +61,10 @@ export class McpConnection implements McpConnectionLike {
   #error: string | undefined;
   #tools: readonly McpToolInfo[] = [];
   #stderr = "";
-  /** There from the first connect on. */
+  /** Loaded at the first connect. */
   #library!: typeof import("./client-library.ts");
   #client: Client | undefined;
-  /** A new session under way in the place of a forgotten one. */
+  /** Set while a new session replaces one that the server has forgotten. */
   #revival: Promise<Client> | undefined;
   #auth: ConnectionAuth = {};
   #closed = false;
@@ -68,7 +73,7 @@ export class McpConnection implements McpConnectionLike {
   #cancelReturn = () => {};
   readonly #relist: SoonRun;
 
-  /** `auth` is asked at each connect. */
+  /** `auth` is called at each connect. */
   constructor(
     config: McpServerConfig,
     auth: () => Promise<ConnectionAuth>,
@@ -106,12 +111,12 @@ export class McpConnection implements McpConnectionLike {
       this.#connectedAtMs = Date.now();
       this.#enter("connected");
     } catch (error) {
-      // Lost on the way, with a better reason than the request that was cut off by it.
+      // If the connection was lost in the meantime, its reason says more than this error.
       if (this.#status === "connecting")
         this.#fail(serverFailureText(error), { mayPass: !this.#isRefusal(error) });
       throw error;
     } finally {
-      // From here on a page would open without anybody having asked for it.
+      // From now on no sign-in page may open, because the user isn't expecting one.
       this.#auth.oauthProvider?.endSignIn();
     }
   }
@@ -125,11 +130,11 @@ export class McpConnection implements McpConnectionLike {
     try {
       result = await this.#request(client, name, args);
     } catch (error) {
-      // Lost on the way, with a better reason than the request that was cut off by it.
+      // If the connection was lost during the call, its reason says more than this error.
       const reason = this.#client ? undefined : this.#error;
       throw this.#failureOf(reason ? new Error(reason) : error, name);
     }
-    // Between the steps on a long answer, everybody else has a turn.
+    // Processing a long answer takes several steps; others get a turn between them.
     await nextTurn();
     if (result.isError) {
       const text = this.#redact(textOf(result.content));
@@ -161,9 +166,12 @@ export class McpConnection implements McpConnectionLike {
     return onlyReads ? clean : failureOfAction(clean, name);
   }
 
-  /** A remote server that was started anew has forgotten us and refuses the call. */
+  /**
+   * Calls a tool. If the server was restarted and doesn't know our session any more, a new one is
+   * opened.
+   */
   async #request(client: Client, name: string, args: Record<string, unknown>) {
-    // The client's own callTool refuses an answer that breaks the server's output schema.
+    // The client's own callTool refuses answers that don't match the server's output schema.
     const { CallToolResultSchema } = this.#library;
     const request = { method: "tools/call", params: { name, arguments: args } } as const;
     const options = {
@@ -176,7 +184,8 @@ export class McpConnection implements McpConnectionLike {
       return await client.request(request, CallToolResultSchema, options);
     } catch (error) {
       if (!this.#isUnknownSession(error) || this.#closed) throw error;
-      // The call itself may be what it refuses, after its work; then it still knows us.
+      // The same error may come from the call itself, after it did its work. If a ping succeeds,
+      // the server still knows us.
       const pinged = await client.ping().catch((failure: unknown) => failure);
       if (!this.#isUnknownSession(pinged)) throw error;
     }
@@ -236,7 +245,7 @@ export class McpConnection implements McpConnectionLike {
   }
 
   async #handshake(transport: Transport): Promise<Client> {
-    // Closed while it waited for the user, say.
+    // It may have been closed while it waited for the user.
     if (this.#closed) throw new Error("The connection was closed.");
     const client = new this.#library.Client(CLIENT_INFO, { capabilities: {} });
     this.#watch(transport, client);
@@ -276,7 +285,7 @@ export class McpConnection implements McpConnectionLike {
       : new StreamableHTTPClientTransport(url, options);
   }
 
-  /** Ends the connection when its server has ended, or sends without end. */
+  /** Ends the connection if the server has ended or sends messages without end. */
   #watch(transport: Transport, client: Client): void {
     const lose = (reason: string, { mayPass = true } = {}) => {
       if (this.#client === client) this.#fail(reason, { mayPass });
@@ -300,7 +309,7 @@ export class McpConnection implements McpConnectionLike {
       else count();
     };
     client.onclose = () => {
-      // While connecting, the request under way tells more.
+      // While connecting, the error of the present request says more.
       if (this.#status === "connected") lose("The server ended the connection.");
     };
   }
@@ -311,14 +320,14 @@ export class McpConnection implements McpConnectionLike {
     this.#options.onStatus?.();
   }
 
-  /** Only the user can do something about it. */
+  /** Whether the server refused access, which only the user can change. */
   #isRefusal(error: unknown): boolean {
     const { StreamableHTTPError, UnauthorizedError } = this.#library;
     if (error instanceof SignInNeeded || error instanceof UnauthorizedError) return true;
     return error instanceof StreamableHTTPError && [401, 403].includes(error.code!);
   }
 
-  /** Its tools may have changed; the model is offered those of today. */
+  /** Reads the list of tools again, as it may have changed. */
   async #readTools(): Promise<void> {
     const client = this.#client;
     if (!client || this.#status !== "connected") return;
@@ -328,11 +337,11 @@ export class McpConnection implements McpConnectionLike {
       this.#tools = tools;
       this.#options.onStatus?.();
     } catch {
-      // Then the tools known so far stay; a server that has ended says so by itself.
+      // The known tools stay. If the server has ended, that is noticed separately.
     }
   }
 
-  /** Unless it has to do with the user, who would have to sign in for one. */
+  /** Connects again after a pause. It isn't used when the user would have to sign in. */
   #returnLater(): void {
     if (this.#connectedAtMs && Date.now() - this.#connectedAtMs > STEADY_MS) this.#returns = 0;
     this.#connectedAtMs = 0;
@@ -360,7 +369,7 @@ export class McpConnection implements McpConnectionLike {
   }
 }
 
-/** A server may repeat the key it was given, in an error or to the model. */
+/** Removes secrets from a text. A server may repeat its key in an error or an answer. */
 function redact(text: string, secrets: readonly string[]): string {
   return secrets.reduce((clean, hidden) => clean.replaceAll(hidden, "•••"), text);
 }

@@ -1,5 +1,5 @@
-// Every connection of the open workspace, and their tools under names that no other tool
-// and no other server can take.
+// All connections of the open workspace, and their tools. The names of the tools are unique, even
+// if another server has a tool with the same name.
 
 import { createHash } from "node:crypto";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
@@ -13,13 +13,13 @@ export interface McpHostOptions {
   credentials?: CredentialStore;
   oauthProvider?: OAuthProviderFactory;
   fetch?: FetchLike;
-  /** A connection's status changed, perhaps by itself. */
+  /** Called when the status of a connection changes, perhaps by itself. */
   onStatus?: () => void;
 }
 
 export interface ServerTool extends McpToolInfo {
   serverId: string;
-  /** The server's own name; `name` is the one the model uses. */
+  /** The name that the server uses. The model uses `name`. */
   originalName: string;
   runsOnce: boolean;
   execute(input: unknown): Promise<unknown>;
@@ -35,14 +35,15 @@ export class McpHost implements Connections {
   }
 
   /**
-   * Takes the place of an earlier connection of the id. A failed one stays listed with its
-   * error. Only an interactive connect may open a sign-in page.
+   * Connects to a server and replaces an earlier connection with the same id. If it fails, the
+   * connection stays in the list with its error. Only an interactive connect may open a sign-in
+   * page.
    */
   async connect(config: McpServerConfig, { interactive = false } = {}): Promise<McpConnectionLike> {
     let mayAsk = interactive;
     const auth = () => {
       const isAsked = mayAsk;
-      // When it comes back by itself, no sign-in page opens.
+      // From now on, if it connects again by itself, no sign-in page opens.
       mayAsk = false;
       return this.#auth(config, isAsked);
     };
@@ -53,14 +54,14 @@ export class McpHost implements Connections {
       },
     });
     await this.registerLocal(connection);
-    // A later connect or a removal came in between.
+    // It may have been replaced or removed in the meantime.
     if (this.get(config.id) === connection) await connection.connect();
     return connection;
   }
 
-  /** Adopts a connection as it is, in the place of an earlier one of its id. */
+  /** Adds a connection that already exists, and replaces an earlier one with the same id. */
   async registerLocal(connection: McpConnectionLike): Promise<void> {
-    // A reconnect that was under way must not start a server for a closed workspace.
+    // A connection that is still being made must not start a server for a closed workspace.
     if (this.#closed) throw new Error("The workspace of this connection is closed.");
     const { id } = connection.config;
     const earlier = this.#connections.get(id);
@@ -105,7 +106,7 @@ export class McpHost implements Connections {
       );
   }
 
-  /** All at once: one that will not end must not keep the others waiting. */
+  /** Closes all at the same time, so that a slow one doesn't delay the others. */
   async closeAll(): Promise<void> {
     this.#closed = true;
     await Promise.all([...this.#connections.keys()].map((id) => this.disconnect(id)));
@@ -127,7 +128,10 @@ export class McpHost implements Connections {
 
 const NAME_LIMIT = 64;
 
-/** Model servers refuse a whole request over one name with other characters, or a longer one. */
+/**
+ * A tool's name for model servers. They refuse a whole request if one name is too long or contains
+ * other characters.
+ */
 export function wireToolName(serverId: string, toolName: string): string {
   const full = `mcp__${serverId}__${toolName}`;
   const name = full.replace(/[^a-zA-Z0-9_-]/g, "_");

@@ -16,7 +16,7 @@ afterEach(() => {
   vi.resetAllMocks();
 });
 
-/** Starts a consent and gives the address its redirect goes to, with the right state. */
+/** Starts a sign-in and returns the address of its redirect, with the right state. */
 async function begin(exchange = async (code: string) => `result of ${code}`, timeoutMs?: number) {
   const opened = new Promise<string>((resolve) => host.openBrowser.mockImplementation(resolve));
   const outcome = authorizeViaLoopback(

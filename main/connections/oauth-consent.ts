@@ -1,5 +1,5 @@
-// Signing in to Google in the user's own browser, by a redirect back to this machine.
-// The whole host runs one consent at a time; a new one takes the place of the old.
+// Signing in to Google in the user's own browser, which then redirects to this computer. The host
+// has only one such sign-in at a time; a new one replaces the old one.
 
 import { randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -13,10 +13,10 @@ const CONSENT_TIMEOUT_MS = 10 * 60_000;
 export const CONSENT_EXPIRED = "Google sign-in wasn't finished in the browser in time. Try again.";
 
 export interface ConsentFlow<Result> {
-  /** What the consent is for, as the interface shows it. */
+  /** What the sign-in is for, as screens show it. */
   title: string;
   authUrl: (redirectUri: string, state: string) => string;
-  /** Trades the code for the result of the whole consent. */
+  /** Exchanges the code for the result of the sign-in. */
   exchange: (code: string, redirectUri: string) => Promise<Result>;
 }
 
@@ -33,7 +33,7 @@ export interface ConsentOptions {
 interface RunningConsent {
   title: string;
   host: ConsentHost;
-  /** Known once the listener has its port. */
+  /** Known once the local port is open. */
   url?: string;
   cancel: () => void;
 }
@@ -45,7 +45,7 @@ export function pendingConsent(): PendingConsent | null {
   return running ? { title: running.title } : null;
 }
 
-/** Gives the way to stop listening. */
+/** Returns the function that stops listening. */
 export function onConsentChange(listener: (pending: PendingConsent | null) => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
@@ -55,12 +55,14 @@ export function cancelConsent(): void {
   running?.cancel();
 }
 
-/** Shows the page again, for a user who has closed it. */
+/** Opens the sign-in page again if the user has closed it. */
 export async function reopenConsent(): Promise<void> {
   if (running?.url) await running.host.openBrowser(running.url);
 }
 
-/** Consents open in the system browser and bring the first window back when they end. */
+/**
+ * Opens sign-ins in the system's browser, and brings the first window to the front when they end.
+ */
 export function shellConsentHost(
   shell: Pick<DesktopShell, "openExternal" | "windows">,
 ): ConsentHost {
@@ -70,7 +72,7 @@ export function shellConsentHost(
   };
 }
 
-/** Resolves with what the flow's exchange gives; fails when the consent ends in any other way. */
+/** Resolves with the result of `exchange`. Rejects if the sign-in ends in any other way. */
 export function authorizeViaLoopback<Result>(
   flow: ConsentFlow<Result>,
   { host, timeoutMs = CONSENT_TIMEOUT_MS }: ConsentOptions,

@@ -1,13 +1,13 @@
-// The HTTP client of one remote tool server. A sign-in sends requests on to addresses
-// that the server names, so the connection's key and headers are added here, and only
-// for the server's own origin. What a server sends is read on the thread that serves
-// everybody, so no answer may be long, and no stream is opened again and again.
+// Sends the requests to one remote tool server. During a sign-in, requests also go to addresses
+// that the server names, so the connection's key and headers are added here, and only for the
+// server's own address. Answers are read in the main thread, so they can't be too long, and an
+// ended stream isn't reopened again and again without a pause.
 
 import { setTimeout as sleep } from "node:timers/promises";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { networkErrorText } from "../lib/errors.ts";
 
-/** A large picture; the assistant can't read that much text. */
+/** Enough for a large picture. The assistant couldn't read that much text. */
 export const MESSAGE_LIMIT_BYTES = 5 * 1024 * 1024;
 
 const LINE_FEED = 10;
@@ -30,7 +30,8 @@ export function ownServerFetch(
         if (!all.has(name)) all.set(name, value);
       }
     }
-    // Never followed blindly: fetch would take most headers along to another host.
+    // Redirects aren't followed automatically, because fetch would send most headers to the other
+    // host.
     const redirect = init?.redirect ?? "manual";
     try {
       if (all.get("accept") === "text/event-stream") await nextStream(init?.signal);
@@ -44,7 +45,10 @@ export function ownServerFetch(
   };
 }
 
-/** The client library opens an ended stream again as soon as the server likes, which may be at once. */
+/**
+ * Pauses that get longer. The client library reopens an ended stream as soon as the server allows,
+ * which may be at once.
+ */
 function growingPause(): (signal?: AbortSignal | null) => Promise<void> {
   let lastMs = -Infinity;
   let pauseMs = 0;
@@ -58,7 +62,10 @@ function growingPause(): (signal?: AbortSignal | null) => Promise<void> {
   };
 }
 
-/** Counts each event of a stream for itself, since a stream may run for days. */
+/**
+ * Limits the size of an answer. In a stream each event counts by itself, since a stream may run for
+ * days.
+ */
 function limited(response: Response): Response {
   if (!response.body) return response;
   const isStream = response.headers.get("content-type")?.includes("text/event-stream");
@@ -83,7 +90,7 @@ function limited(response: Response): Response {
   );
   const { status, statusText, headers } = response;
   const copy = new Response(counted, { status, statusText, headers });
-  // The constructor leaves it empty, and redirects are told from it.
+  // The constructor leaves the address empty, but it is needed to recognise redirects.
   Object.defineProperty(copy, "url", { value: response.url });
   return copy;
 }

@@ -57,7 +57,7 @@ const whoami = () => host.get("members")!.callTool("whoami", {});
 test("signs in once in the browser, and later without it", async () => {
   await host.connect(config, { interactive: true });
   expect(opened).toHaveLength(1);
-  // The server repeats its own token; the assistant must not read it.
+  // The server's answer contains its own token, which the assistant must not read.
   expect(await whoami()).toBe("A member with Bearer •••");
 
   restart();
@@ -82,7 +82,8 @@ test("a dead sign-in opens no page unasked; connecting again signs in anew", asy
   await host.connect(config, { interactive: true });
   expect(opened).toHaveLength(1);
 
-  // While connected it ends too: a tool call must not open a page at night.
+  // If access is revoked during a connection, the connection ends too. A tool call must not open a
+  // sign-in page at night.
   server.revokeAll();
   await expect(whoami()).rejects.toMatchObject({ permanent: true });
   expect(opened).toHaveLength(1);

@@ -1,7 +1,6 @@
-// Signing in to a remote tool server. The protocol's client library finds the server's
-// authorisation page and trades codes and tokens; this gives it a place to keep them, an
-// address on this machine to send the user back to, and the user's browser. The browser
-// opens only while the user waits for a connection they asked for.
+// Signing in to a remote tool server. The client library finds the server's sign-in page and
+// exchanges codes for tokens. This file stores those, receives the redirect and opens the user's
+// browser. The browser opens only while the user is waiting for a connection they asked for.
 
 import { randomUUID } from "node:crypto";
 import { createServer, type Server } from "node:http";
@@ -23,7 +22,7 @@ interface RemoteOAuthState {
   tokens?: OAuthTokens;
 }
 
-/** The server wants the user to sign in, and nobody has asked for that. */
+/** The server requires a sign-in, but the user isn't waiting for one. */
 export class SignInNeeded extends Error {
   constructor() {
     super("This server wants you to sign in. Connect it again to open its sign-in page.");
@@ -34,15 +33,15 @@ export interface RemoteOAuthProvider extends OAuthClientProvider {
   /** Whether the sign-in page may open. */
   readonly interactive: boolean;
   waitForAuthorizationCode(): Promise<string>;
-  /** No page opens from here on, and whoever waits for one hears that it was cancelled. */
+  /** After this no page opens any more, and whoever is waiting for one gets an error. */
   endSignIn(): void;
-  /** What must not be shown anywhere. */
+  /** Tokens and other secrets that must never be shown. */
   secrets(): string[];
 }
 
 export interface RemoteOAuthOptions {
   openBrowser: (url: string) => void;
-  /** False: with what is stored, or not at all. */
+  /** If false, only a stored sign-in is used. */
   interactive: boolean;
   timeoutMs?: number;
 }
@@ -57,7 +56,10 @@ export function oauthCredentialId(connectionId: string): string {
   return `${connectionId}:oauth`;
 }
 
-/** For one connection attempt. Resolves when the redirect address is ready. */
+/**
+ * Prepares the sign-in for one connection attempt. Resolves when the address for the redirect is
+ * ready.
+ */
 export async function createRemoteOAuthProvider(
   config: McpServerConfig,
   credentials: CredentialStore,
@@ -70,7 +72,7 @@ export async function createRemoteOAuthProvider(
   const listener = options.interactive
     ? await waitForRedirect(portOf(stored.clientInformation), timeoutMs)
     : undefined;
-  // Many servers send users only to the very address that was registered.
+  // Many servers accept only exactly the address that was registered, including its port.
   if (listener && portOf(stored.clientInformation) !== listener.port) {
     delete stored.clientInformation;
   }
@@ -138,7 +140,7 @@ function clientMetadata(redirectUrl: string): OAuthClientMetadata {
   };
 }
 
-/** The address comes from the server: it must not start programs or read files. */
+/** The server chooses the address, so it must not be able to start programs or read files. */
 function isWebPage(url: URL): boolean {
   const isLoopback = ["127.0.0.1", "localhost", "[::1]"].includes(url.hostname);
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopback);
@@ -162,14 +164,15 @@ async function waitForRedirect(
 ): Promise<RedirectListener> {
   const state = randomUUID();
   const { promise: code, resolve, reject } = Promise.withResolvers<string>();
-  // Nobody waits when the stored sign-in still holds.
+  // If the stored sign-in is still valid, nobody waits for this code, and then its failure is no
+  // error.
   code.catch(() => {});
 
   const server = createServer((request, response) => {
     const query = new URLSearchParams(request.url?.split("?")[1]);
     const [given, error] = [query.get("code"), query.get("error")];
     if (!given && !error) return void response.writeHead(204, { connection: "close" }).end();
-    // Of an earlier attempt, or of a page that guesses: the real answer may still come.
+    // This belongs to an earlier attempt, or a page is guessing. The real answer may still come.
     if (query.get("state") !== state) return sendPage(response, 400, CONSENT_PAGES.stale);
     if (error) {
       sendPage(response, 200, CONSENT_PAGES.failed);

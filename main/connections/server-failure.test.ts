@@ -1,4 +1,4 @@
-// From real servers that answer as many do by mistake, over the real client.
+// Uses real servers that make common mistakes, and the real client.
 
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";

@@ -1,6 +1,5 @@
-// Why a tool server could not be reached or used, in a sentence for the user and the model.
-// The client library tells what it did, with a number, and adds the server's answer, which
-// may be a whole web page.
+// Explains to the user and the model why a tool server can't be reached or used. The client
+// library's errors consist of numbers and the server's answer, which may be a whole web page.
 
 import { isRecord } from "../../shared/json.ts";
 import { errorText } from "../lib/errors.ts";
@@ -19,16 +18,16 @@ const BY_STATUS: Record<number, string> = {
 };
 
 export function serverFailureText(error: unknown): string {
-  // The library tells of each rule that an answer breaks, on pages.
+  // If an answer has the wrong form, the library lists every broken rule, which may fill pages.
   if (isRecord(error) && Array.isArray(error.issues)) error = new SyntaxError();
   if (error instanceof SyntaxError) return "The server's answer doesn't have the form of one";
   const told = errorText(error);
   const text = told.replace(/^((MCP error -?\d+|Streamable HTTP error|SSE error|Error): )+/, "");
   if (/^(terminated|Connection closed)$/.test(text)) return "The server ended the connection";
   if (text === "Request timed out") return "The server didn't answer in time";
-  // These are the server's own words, with a number of its own.
+  // This text comes from the server itself, with its own error number.
   if (told.startsWith("MCP error ")) return text;
-  // One way of sending repeats the failure below it.
+  // One of the transports repeats the error that caused this one.
   if (text.startsWith("Couldn't reach ")) return text.replace(/: TypeError: .*/s, "");
   const [, target] = /Redirect to (\S+) not followed/.exec(text) ?? [];
   if (target) return `The server sends on to ${target}. Connect to that address if you trust it`;
@@ -46,7 +45,7 @@ export function serverFailureText(error: unknown): string {
   return `${reason} (HTTP ${status})${details}${advice}`;
 }
 
-/** One way of sending has it as a field, the other in its text. */
+/** The HTTP status. One transport has it as a field, the other only in its message. */
 function statusOf(error: unknown, text: string): number | undefined {
   const code = isRecord(error) ? error.code : undefined;
   if (typeof code === "number" && code >= 100) return code;

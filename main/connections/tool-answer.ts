@@ -1,5 +1,5 @@
-// What a tool server's answer is for its reader. It comes as blocks (texts, links, files,
-// pictures) and perhaps as structured data, which many servers repeat as a text.
+// Turns a tool server's answer into what its reader gets. The answer consists of blocks (texts,
+// links, files, pictures) and perhaps structured data, which many servers repeat as a text.
 
 import { isDeepStrictEqual } from "node:util";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
@@ -9,10 +9,12 @@ import { parseJson } from "../../shared/json.ts";
 
 type Block = CallToolResult["content"][number];
 
-/** What models take as pictures. */
+/** The image types that models accept. */
 const PICTURES = /^image\/(png|jpeg|gif|webp)$/;
 
-/** Nothing of it is left out. Data stay data: the calendar reads them too. */
+/**
+ * Leaves nothing out. Structured data isn't turned into text, because the calendar reads it too.
+ */
 export function answerOf({ content, structuredContent: data }: CallToolResult): unknown {
   const pictures = content.flatMap((block) => pictureIn(block) ?? []);
   const text = textOf(

@@ -1,11 +1,11 @@
-// What a tool server offers. One odd entry costs that tool and not the server: the client
-// library's own reading refuses the whole list.
+// Reads the list of a server's tools. If one entry is invalid, only that tool is left out. The
+// client library would refuse the whole list.
 
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { isRecord, recordOf } from "../../shared/json.ts";
 import type { McpToolInfo } from "./types.ts";
 
-/** The name and first sentence of every tool go along with each chat request. */
+/** A limit, because the name and first sentence of every tool are part of each chat request. */
 const TOOL_LIMIT = 256;
 const TOOL_PAGES = 20;
 
@@ -19,7 +19,7 @@ export async function listTools(client: Client): Promise<McpToolInfo[]> {
     try {
       answer = await client.request({ method: "tools/list", params }, ResultSchema);
     } catch (error) {
-      // A server may have other things to offer, of which we use none.
+      // The server has no tools at all, only other things that aren't used here.
       if (error instanceof McpError && error.code === Number(ErrorCode.MethodNotFound)) break;
       throw error;
     }

@@ -1,60 +1,64 @@
-// What a connection to a tool server is for everyone who uses one. The calendar adapter
-// fulfils the same contract without a server of its own, so the mirror, the calendar
-// and the agent never ask which kind they hold.
+// What every connection to a tool server offers. The built-in Google Calendar works the same way
+// without a real server, so the mirror, the calendar and the agent can treat both alike.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { ConnectionInfo, McpServerConfig, PendingCalendar } from "../../shared/connections.ts";
 
-/** A tool under the server's own name. */
+/** A tool with the name that the server uses. */
 export interface McpToolInfo {
   name: string;
   description: string;
   inputSchema: JsonSchema;
   outputSchema?: JsonSchema;
-  /** It changes nothing, says its server; so a failed call may be made again. */
+  /** The server says that the tool changes nothing, so a failed call may be repeated. */
   onlyReads?: boolean;
 }
 
 export interface McpConnectionLike {
   readonly config: McpServerConfig;
   readonly status: ConnectionInfo["status"];
-  /** Why the last connect failed. */
+  /** Why the last attempt to connect failed. */
   readonly error: string | undefined;
-  /** Found at the last successful connect. */
+  /** The tools found when it last connected. */
   readonly tools: readonly McpToolInfo[];
-  /** True when one call of its event listing gives every event of a window. */
+  /** Whether one call of the event list returns all events of a period. */
   readonly paginatedEventList?: boolean;
-  /** Rejects with the failure that `error` then tells. */
+  /** Rejects with the failure that is then also in `error`. */
   connect(): Promise<void>;
   /** Connects again after a failure that may have passed, such as a missing network. */
   recover?(): Promise<void>;
   /**
-   * By the server's own name of the tool. Gives its structured result, else its text.
-   * A failure the server reports is a PluginError: trying again would not help.
+   * Calls a tool by the name that the server uses. Returns its structured result or else its text.
+   * If the server reports a failure, this throws a PluginError, as trying again wouldn't help.
    */
   callTool(name: string, args: Record<string, unknown>): Promise<unknown>;
   /** Never rejects. */
   close(): Promise<void>;
 }
 
-/** The connections of the open workspace, connected or not, in the order they came. */
+/**
+ * All connections of the open workspace, connected or not, in the order in which they were added.
+ */
 export interface Connections {
   get(id: string): McpConnectionLike | undefined;
   list(): readonly McpConnectionLike[];
 }
 
-/** How the calendar follows the connections. Only `adopt` and `mirror` may reach a server. */
+/**
+ * Keeps the calendar up to date with the connections. Only `adopt`, `mirror` and `refresh` may
+ * contact a server.
+ */
 export interface CalendarFollower {
-  /** Reads one server's events into the documents; true when that changed any. */
+  /** Reads one server's events into the documents. Returns whether any of them changed. */
   mirror(serverId: string): Promise<boolean>;
-  /** One pass over every connected calendar. */
+  /** Reads all connected calendars once. */
   refresh(): Promise<unknown>;
-  /** New events go to this server's primary calendar from now on, when it has one. */
+  /** From now on new events go to this server's main calendar, if it has one. */
   adopt(serverId: string): Promise<void>;
   /** New events no longer go to this server. */
   release(serverId: string): void;
-  /** The connection is gone for good, and with it the events that only it brought. */
+  /** The connection was removed for good. Events that only this connection brought are deleted. */
   forget(serverId: string): Promise<void>;
-  /** What this account has connected on other devices and not here. */
+  /** Calendars that this account has connected on other devices but not here. */
   pending(connections: readonly McpServerConfig[]): PendingCalendar[];
 }

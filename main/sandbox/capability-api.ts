@@ -1,5 +1,5 @@
-// Turns a grant into the functions that a script finds. What is not granted does not
-// exist for it, and what exists looks at the grant again at every call.
+// Makes the functions that a script can call from its grant. What isn't granted doesn't exist for
+// the script, and every call checks the grant again.
 
 import type {
   Document,
@@ -24,7 +24,7 @@ import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";
 
-/** The document store as scripts need it, real or made for a trial run. */
+/** The part of the document store that scripts need; a trial run has one of its own. */
 export interface ScriptStore {
   create(input: DocumentInput): Document;
   get(id: string): Document | undefined;
@@ -33,7 +33,7 @@ export interface ScriptStore {
   list(query?: DocumentQuery): Document[];
   search(query: string, options?: StoreSearchOptions): StoreSearchHit[];
   links(id: string): DocumentLinks;
-  /** Absent in a trial run, whose notes nobody opens. */
+  /** Absent in a trial run, where nobody has a note open. */
   checkingBodies?<T>(check: BodyCheck, work: () => T): T;
   holdingReads?<T>(taskId: string, readings: Readings, work: () => Promise<T>): Promise<T>;
 }
@@ -47,7 +47,7 @@ export interface AuditEntry {
   ms?: number;
 }
 
-/** What one run has used, and was refused. */
+/** What a run has used, and what it was refused. */
 export interface AuditLog {
   readonly entries: AuditEntry[];
   record(entry: Omit<AuditEntry, "at">): void;
@@ -67,14 +67,14 @@ export interface CapabilityOptions {
   store?: ScriptStore;
   executeTool?: (name: string, input: unknown) => Promise<unknown>;
   fetch: SandboxFetch;
-  /** Shared with the tools of the run. */
+  /** What the script has read, shared with the tools that it calls. */
   readings?: Readings;
 }
 
 export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
   const { grant, audit, store, executeTool, readings = new Readings() } = options;
   const api = new Map<string, HostFunction>();
-  // At the store, where the script's own writes and those of its tools meet.
+  // Checked at the store, which both the script and its tools write through.
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
@@ -125,7 +125,10 @@ function storeFunctions(store: ScriptStore): [string, (input: Fields) => unknown
   ];
 }
 
-/** Only what a script may set, each of its kind: the screens rely on documents being whole. */
+/**
+ * The fields that a script may set, each with the right type. Screens rely on documents being
+ * complete.
+ */
 function writableFields({ title, body, data, tags, space }: Fields): DocumentPatch {
   const check = (isGood: boolean, name: string, kind: string) => {
     if (!isGood) throw new PluginError(`${name} must be ${kind}`);
@@ -152,7 +155,7 @@ function required(value: unknown, name: string): string {
   throw new PluginError(`${name} must be given, as text`);
 }
 
-/** A script looks for its tag as it wrote it. */
+/** Tags are stored in one form, but a script looks for a tag as it wrote it. */
 function asStored(tag: unknown): unknown {
   return typeof tag === "string" ? tag.trim().toLowerCase() : tag;
 }
@@ -164,13 +167,13 @@ function countOf(limit: unknown): number | undefined {
   return count;
 }
 
-/** Records the refusal, and gives the error to throw. */
+/** Records the refusal and returns the error to throw. */
 function denied(audit: AuditLog | undefined, name: string, detail: string): PluginError {
   audit?.record({ kind: "denied", name, detail, ok: false });
   return new PluginError(`capability denied: ${detail}`);
 }
 
-/** The store as far as the grant reaches. What lies outside looks as if it did not exist. */
+/** The part of the store that the grant covers. The rest seems not to exist. */
 function scopedStore(
   store: ScriptStore,
   grant: CapabilityGrant,
@@ -198,7 +201,8 @@ function scopedStore(
     if (document && inScope(document)) return document;
     throw denied(audit, name, `document ${id} is not in scope`);
   };
-  // Asked for space by space, so that a limit counts only what the script may see.
+  // Each space is asked for separately, so that a limit counts only documents that the script may
+  // see.
   const spacesFor = (space: string | undefined) =>
     space === undefined && grant.spaces ? new Set(grant.spaces) : new Set([space]);
   const granted = [...new Set(grant.docTypes)];
@@ -211,7 +215,7 @@ function scopedStore(
     create(input) {
       assertType("create", input.type);
       assertSpace("create", input.space);
-      // Before anything is written: others follow the store, and would hear of it.
+      // Checked before anything is written, since others would already hear of the new document.
       if (input.space === undefined && !spaceGranted(DEFAULT_SPACE)) {
         throw denied(audit, "create", `default space ${DEFAULT_SPACE} is not granted`);
       }
@@ -234,7 +238,8 @@ function scopedStore(
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
-      // Shown what was merged in, it would write that again, and it would stand there twice.
+      // The script gets back the text that it wrote, without what was merged in. If it wrote the
+      // merged text again, that part would be there twice.
       return read({ ...document, body: body ?? known }, known);
     },
     delete(id) {
@@ -260,7 +265,7 @@ function scopedStore(
       assertSpace("search", options.space);
       const types = options.types?.filter((type) => grant.docTypes.includes(type));
       const asked = types ?? granted;
-      // The store takes an empty list for every type.
+      // For the store an empty list of types means all types.
       const hits = asked.length
         ? [...spacesFor(options.space)].flatMap((space) =>
             store.search(query, { ...options, types: asked, space }),
@@ -286,7 +291,7 @@ function scopedStore(
   };
 }
 
-/** One list is left as the store ordered it. */
+/** Sorts documents from several lists. A single list stays in the order of the store. */
 function newestFirst(lists: Document[][]): Document[] {
   if (lists.length === 1) return lists[0]!;
   return lists.flat().sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
@@ -306,7 +311,7 @@ function grantedFetch({ grant, audit, fetch }: CapabilityOptions): HostFunction 
     const request = {
       url: url.href,
       method: isAbsent(method) ? "GET" : String(method),
-      // Many servers stand for many hosts, and would take another one's name from here.
+      // If a server has several host names, a connection made for one must not be used for another.
       headers: Object.fromEntries(
         Object.entries((headers ?? {}) as Fields)
           .filter(([name]) => name.toLowerCase() !== "host")

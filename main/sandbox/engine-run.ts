@@ -1,7 +1,7 @@
-// One script in one engine. The engine is new and is thrown away afterwards with all its
-// memory, so nothing has to be tidied on the many ways out, and nothing of a script is
-// left for the next. This runs on a thread of its own (engine-thread.ts): some loops of
-// the engine never ask whether they should stop, and only the end of a thread ends them.
+// Runs one script in one engine. The engine is new and is thrown away afterwards with all its
+// memory, so nothing has to be cleaned up and nothing is left for the next script. This runs in a
+// thread of its own (engine-thread.ts), because some loops in the engine can't be interrupted, and
+// then only ending the thread helps.
 
 import variant from "@jitl/quickjs-wasmfile-release-sync";
 import {
@@ -26,18 +26,24 @@ import {
 import { withUnawaitedHeard } from "./unawaited.ts";
 
 const PAGE_BYTES = 64 * 1024;
-/** What the engine starts with, before the script has anything. */
+/** The memory that the engine itself needs, before the script has any. */
 const OWN_PAGES = 256;
-/** Turns endless recursion into an error of the script instead of a crash of the engine. */
+/** With this limit, endless recursion is an error in the script and doesn't crash the engine. */
 const STACK_BYTES = 256 * 1024;
-/** Calls handed to the host at once; further ones wait here, so that the host stays quick. */
+/**
+ * How many calls are sent to the host at the same time. More would slow the host down, so they wait
+ * here.
+ */
 const CALLS_AT_ONCE = 32;
-/** Callers show the last lines only. */
+/** Only the last lines are shown. */
 const CONSOLE_LINES = 100;
 const JOBS_AT_ONCE = 1_000;
 const WAIT = "setTimeout";
 
-/** The engine's own memory limit counts a fraction of what is taken; the end of this memory holds. */
+/**
+ * Creates an engine with limited memory. The engine has a limit of its own, but counts only a part
+ * of what it uses.
+ */
 export async function newEngine(
   wasmModule: WebAssembly.Module,
   memoryBytes: number,
@@ -49,7 +55,10 @@ export async function newEngine(
   return newQuickJSWASMModuleFromVariant(newVariant(variant, { wasmModule, wasmMemory }));
 }
 
-/** Where one script runs. Made ahead of it, since this takes as long as a small script. */
+/**
+ * Prepares an engine for one script. This takes as long as a small script, so it is done in
+ * advance.
+ */
 export async function newPlace(
   wasmModule: WebAssembly.Module,
   memoryBytes: number,
@@ -84,7 +93,7 @@ const LIMIT_TEXTS: Record<Limit, string> = {
   "memory-limit": "out of memory: too much is waiting for tools",
 };
 
-/** Ends a run from its middle; the message is the script's to read. */
+/** Ends a run from the inside. The script can read the message. */
 class RunFailure extends Error {
   readonly error: SandboxError;
 
@@ -134,7 +143,7 @@ export class EngineRun {
     return { ...end, console: this.#console, stats };
   }
 
-  /** The host's answer to a call. */
+  /** Takes the host's answer to a call. */
   reply(reply: CallReply): void {
     this.#replies.push(reply);
     this.#wake();
@@ -194,9 +203,9 @@ export class EngineRun {
   }
 
   /**
-   * Runs the script's pending work until its promise has an end, or nothing can give it one.
-   * Many scripts start a function of their own and don't wait for it, or loop with "forEach":
-   * that work goes on after the script's last line, and would otherwise be done by half.
+   * Runs the script's work until its promise is settled, or nothing can settle it any more. Many
+   * scripts start a function without waiting for it, or loop with "forEach". That work continues
+   * after the last line, and must not be left half done.
    */
   async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
     const { runtime } = this.#vm;
@@ -206,13 +215,15 @@ export class EngineRun {
       this.#takeReplies();
       this.#sendCalls();
       const state = this.#vm.getPromiseState(promise);
-      // What the script asked for is done, also when it does not wait for the answer.
+      // Calls that the script has already made are still sent, even if it doesn't wait for the
+      // answers.
       if (state.type === "rejected" && this.#waiting.length === 0) throw this.#failure(state.error);
       const result = state.type === "fulfilled" ? state.value : undefined;
       const isAnswered = result !== undefined && this.#vm.typeof(result) !== "undefined";
       if (isAnswered) callsAtAnswer ??= this.#hostCalls;
       if (this.#isLate()) {
-        // It did not wait for the tool that still hasn't answered; but no work is cut off unsaid.
+        // The script has its result and only didn't wait for a tool that still hasn't answered. If
+        // it has made more calls since, work would be cut off, and that is an error.
         if (isAnswered && callsAtAnswer === this.#hostCalls) return result;
         const { wallMs } = this.#order.limits;
         throw new RunFailure("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`);
@@ -221,9 +232,9 @@ export class EngineRun {
       const jobs = this.#slice(() => runtime.executePendingJobs(JOBS_AT_ONCE));
       if (jobs.error) throw this.#failure(jobs.error);
       if (jobs.value > 0 || this.#replies.length > 0 || this.#limit) continue;
-      // Beside an answer, what waits for the time alone is a limit that was not reached.
+      // Once there is a result, calls that only wait for time to pass don't matter.
       const open = [...this.#open.values()].filter(({ name }) => !isAnswered || name !== WAIT);
-      // Only a tool's answer, or the end of a wait, can still move anything.
+      // Only a tool's answer or the end of a wait can still change anything.
       if (open.length > 0) await this.#nextReply();
       else if (result) return result;
       else throw new RunFailure("runtime", "script is waiting on a promise that can never settle");
@@ -231,7 +242,7 @@ export class EngineRun {
   }
 
   #hostCall(nameHandle: QuickJSHandle, inputHandle: QuickJSHandle): QuickJSHandle {
-    // The engine asks whether to stop only after thousands of steps, and this one is long.
+    // The engine checks the time limit only every few thousand steps, and this step is a long one.
     if (this.#mustStop()) return this.#vm.undefined;
     const name = this.#vm.getString(nameHandle);
     const input = this.#vm.getString(inputHandle);
@@ -240,12 +251,14 @@ export class EngineRun {
     this.#open.set(call, { name, promise });
     this.#waiting.push({ call, name, input });
     this.#waitingLength += input.length;
-    // Inputs lie outside the engine's memory, but must not get around its limit.
+    // Inputs are stored outside the engine's memory, but they must count for its limit too.
     if (this.#waitingLength > this.#order.limits.memoryBytes) this.#limit ??= "memory-limit";
     return promise.handle;
   }
 
-  /** Like a tool that answers after that time; the run's own time goes on. */
+  /**
+   * A pause, made like a tool that answers after this time. The time limit of the run continues.
+   */
   #wait(delayMs: number): QuickJSHandle {
     const promise = this.#vm.newPromise();
     const call = this.#hostCalls++;
@@ -279,13 +292,14 @@ export class EngineRun {
         : vm.newString(text ?? "null");
       if (failure) promise.reject(reply);
       else promise.resolve(reply);
-      // A script that reads one long text after another has room for each, not for all.
+      // Released at once, so a script that reads many long texts needs memory for only one at a
+      // time.
       reply.dispose();
       promise.dispose();
     }
   }
 
-  /** Until a tool has answered or the time is up. */
+  /** Waits until a tool has answered or the time is up. */
   async #nextReply(): Promise<void> {
     const remainingMs = this.#order.remainingMs - (performance.now() - this.#startedAt);
     await new Promise<void>((resolve) => {
@@ -298,7 +312,7 @@ export class EngineRun {
     this.#wake = () => {};
   }
 
-  /** Every entry into the engine goes through here, and is counted. */
+  /** All work in the engine goes through here, so that its time is counted. */
   #slice<T>(enter: () => T): T {
     this.#sliceAtMs = threadMs();
     try {
@@ -328,7 +342,7 @@ export class EngineRun {
   #describe(error: QuickJSHandle): Thrown {
     const vm = this.#vm;
     const told = this.#slice(() => vm.callFunction(this.#harness!.describe, vm.undefined, error));
-    // Its own description may fail, by chance or on purpose.
+    // The error's own description may fail too, by chance or on purpose.
     if (told.error) return { name: "Error", message: "the script threw something unreadable" };
     return JSON.parse(vm.getString(told.value)) as Thrown;
   }
@@ -348,13 +362,15 @@ export class EngineRun {
   }
 }
 
-/** What a busy computer gives to other programs is not the script's. */
+/**
+ * The processor time of this thread. What a busy computer gives to other programs doesn't count.
+ */
 function threadMs(): number {
   const { user, system } = process.threadCpuUsage();
   return (user + system) / 1000;
 }
 
-/** The engine itself gave up, which it does when it cannot even make an error. */
+/** The engine itself has failed, for instance because it had no memory left for an error. */
 function bindingFailure(error: unknown): SandboxError {
   const message = error instanceof Error ? error.message : String(error);
   const kind = /memory|abort/i.test(message) ? "memory-limit" : "runtime";

@@ -1,4 +1,4 @@
-// The thread in which scripts run, one at a time. It holds the next engine ready.
+// The thread in which scripts run, one at a time. It always prepares the engine for the next one.
 
 import { parentPort, workerData } from "node:worker_threads";
 import { EngineRun, newPlace } from "./engine-run.ts";

@@ -1,6 +1,6 @@
-// What scripts are written with as a matter of course and the engine lacks: web addresses,
-// and numbers and dates in the user's language. None of it reaches anything. The host's
-// runtime has it all, so the engine's side only asks, and texts go back and forth.
+// Adds what the engine lacks but most scripts use: web addresses, and numbers and dates in the
+// user's language. The host has all of this, so the engine only asks it, with texts in both
+// directions. None of it gives a script access to anything.
 
 const URL_PARTS = [
   "href",
@@ -15,7 +15,7 @@ const URL_PARTS = [
   "hash",
 ] as const;
 
-/** The methods that a script may use of each class. */
+/** The methods that a script may use, for each class. */
 const INTL = {
   Collator: ["compare", "resolvedOptions"],
   DateTimeFormat: ["format", "formatRange", "formatToParts", "resolvedOptions"],
@@ -74,10 +74,13 @@ const answers: Answers = {
   },
 };
 
-/** Language and options. On the way here undefined, the user's own language, has become null. */
+/**
+ * Language and options. Undefined means the user's own language, but it becomes null on the way
+ * here.
+ */
 const asGiven = (setup: unknown[]) => setup.map((part) => part ?? undefined) as [];
 
-/** Takes a question of the engine's side, and gives its answer as text. */
+/** Answers a question from the engine, as text. */
 export function answerEveryday(question: string): string {
   const [name, ...args] = JSON.parse(question) as [string, ...never[]];
   try {
@@ -87,7 +90,7 @@ export function answerEveryday(question: string): string {
   }
 }
 
-/** The engine's side: a function that takes `ask` and shows what it makes under its name. */
+/** The code for the engine: a function that gets `ask` and makes these classes available there. */
 export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
   const { parse, stringify } = JSON;
   const ask = (...question) => {

@@ -1,8 +1,9 @@
-// In a shared workspace scripts and plugins come from other people, together with a note
-// that they were approved. Nobody here has approved anything then. So this device keeps a
-// list of its own, outside the documents that sync: what this user saved or allowed, each
-// with a mark of its content, since any change makes it something else. The history in a
-// document can be rewritten like everything in it, so the versions seen here have marks too.
+// Which scripts and plugins may run on this device. In a shared workspace they can come from other
+// people, together with a note that they were approved, though nobody here has approved them. So
+// this device keeps its own list, outside the documents that sync. It contains what this user has
+// saved or allowed, each with a hash of its content, since any change makes it something else. The
+// history in a document can be changed by others too, so there are hashes for earlier versions as
+// well.
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../shared/documents.ts";
@@ -15,26 +16,26 @@ import type { IsOwnVersion } from "./versioned.ts";
 const KEPT_MARKS = 100;
 
 export interface ExtensionTrustOptions {
-  /** Where the answers are kept. */
+  /** The file with the user's answers. */
   file: string;
   /** Whether other people write into this workspace. */
   isShared: () => boolean;
   confirm: ConfirmGrant;
-  /** The user has decided on something. */
+  /** Called when the user has answered a question. */
   onAnswered: () => void;
 }
 
 interface Answer {
   content: string;
   allowed: boolean;
-  /** Marks of the versions saved or allowed here; the newest last. */
+  /** Hashes of the versions that were saved or allowed here, the newest last. */
   versions?: string[];
 }
 
 interface Kept {
-  /** Other people have written into this workspace at some time. */
+  /** Other people have written into this workspace at some time, perhaps not any more. */
   wasShared?: boolean;
-  /** By document. */
+  /** The answers by document id. */
   answers?: Record<string, Answer>;
 }
 
@@ -55,13 +56,18 @@ export class ExtensionTrust {
   readonly isTrusted = (document: Document): boolean =>
     !this.hasOthers() || this.#answerFor(document)?.allowed === true;
 
-  /** Whether this user has seen that version of it before, and may bring it back unasked. */
+  /**
+   * Whether this user has already allowed that version, so that it can be restored without asking.
+   */
   readonly isOwnVersion: IsOwnVersion = (document, version) =>
     !this.hasOthers() ||
     (this.isTrusted(document) &&
       this.#answers.get(document.id)?.versions?.includes(versionMark(version)) === true);
 
-  /** Whether others may have written here. What they left behind stays theirs when they go. */
+  /**
+   * Whether others may have written something here. What they wrote stays theirs after they have
+   * left.
+   */
   hasOthers(): boolean {
     if (!this.#wasShared && this.#options.isShared()) {
       this.#wasShared = true;
@@ -70,20 +76,22 @@ export class ExtensionTrust {
     return this.#wasShared;
   }
 
-  /** Saved by this user here, or found while the workspace was theirs alone. */
+  /**
+   * Allows documents that this user saved here, or that were there before the workspace was shared.
+   */
   allow(...documents: Document[]): void {
     this.#note(documents, true);
   }
 
-  /** The user wants to be asked again. */
+  /** Forgets a "no", so that the user is asked again. */
   forget(document: Document): void {
     if (this.#answerFor(document)?.allowed === false) this.#answers.delete(document.id);
   }
 
-  /** Puts the question once; another content is another question. */
+  /** Asks the user once. If the content changes, they are asked again. */
   async ask(document: Document, request: Omit<GrantRequest, "expansions">): Promise<void> {
     const { confirm, onAnswered } = this.#options;
-    // However often others change it meanwhile, the user has one question before them.
+    // Even if others keep changing it, the user sees only one question at a time.
     if (this.#answerFor(document) || this.#asking.has(document.id)) return;
     this.#asking.add(document.id);
     const expansions = grantExpansions(EMPTY_GRANT, request.grant);
@@ -101,7 +109,7 @@ export class ExtensionTrust {
     onAnswered();
   }
 
-  /** Questions still open count as never asked. */
+  /** After this, answers to open questions are ignored, and the questions come again. */
   close(): void {
     this.#closed = true;
   }
@@ -120,7 +128,7 @@ export class ExtensionTrust {
     for (const document of news) {
       const { id, data } = document;
       const known = this.#answers.get(id)?.versions ?? [];
-      // While nobody else wrote here, the whole history is this user's.
+      // As long as nobody else writes here, the whole history comes from this user.
       const history = this.hasOthers() ? [] : ((data.versions ?? []) as DocumentData[]);
       const seen = allowed ? [...history, data].map(versionMark) : [];
       const versions = [...new Set([...known, ...seen])].slice(-KEPT_MARKS);
@@ -135,13 +143,16 @@ export class ExtensionTrust {
     try {
       writeJson(this.#options.file, kept);
     } catch (error) {
-      // At worst the user is asked again after the next start.
+      // In the worst case the user is asked again after the next start.
       console.error(`[sandbox] the answers were not kept: ${errorText(error)}`);
     }
   }
 }
 
-/** The same for a version in the history and for a document that was made from it. */
+/**
+ * The hash of a version. It is the same for a version in the history and for a document made from
+ * it.
+ */
 function versionMark(data: DocumentData): string {
   const { description, paramsSchema, source, manifest, impls, hooks, grant } = data;
   const sources = Object.entries((impls ?? {}) as Record<string, { source?: unknown } | null>).map(
@@ -151,7 +162,9 @@ function versionMark(data: DocumentData): string {
   return markOf([description, paramsSchema, source, manifest, code, hooks, grant]);
 }
 
-/** Switches, counters and the history change nothing of what it does. */
+/**
+ * The fields that decide what a script or plugin does. Switches, counters and the history don't.
+ */
 const OWN_CONTENT = [
   "description",
   "paramsSchema",
@@ -174,7 +187,7 @@ function markOf(parts: unknown[]): string {
     .digest("hex");
 }
 
-/** Sync keeps what a document says, not the order it says it in. */
+/** Sorts the fields, because sync may change their order. */
 function inOneOrder(value: unknown): string {
   return JSON.stringify(value, (_, part: unknown) =>
     typeof part === "object" && part !== null && !Array.isArray(part)

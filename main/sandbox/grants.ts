@@ -1,5 +1,5 @@
-// What a script may reach, and what is new against what the user has allowed. A grant is
-// part of a document that syncs: its form is stored.
+// What a script may reach, and what is new compared with what the user has allowed. A grant is
+// stored in a document that syncs, so its form can't simply be changed.
 
 import { isIP } from "node:net";
 import { rulesOf } from "../../shared/document-types.ts";
@@ -14,16 +14,16 @@ export const SCRIPT_TOOL_PREFIX = "script__";
 export const EFFECT_KINDS = ["sound", "system-notification"] as const;
 type EffectKind = (typeof EFFECT_KINDS)[number];
 
-/** The approved grant of what was never saved before. */
+/** Counts as the approved grant of something that was never saved before. */
 export const EMPTY_GRANT: CapabilityGrant = { tools: [], docTypes: [], network: [] };
 
-/** What is asked beside the grant about code that others wrote. */
+/** An extra line in the question about code that others wrote. */
 export const RUN_HERE = "run on this device";
 
-/** Answers whether the user allows it. */
+/** Asks the user and returns whether they allow it. */
 export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;
 
-/** As the model writes it. */
+/** A grant as the model writes it. */
 export interface GrantInput {
   tools?: string[];
   doc_types?: string[];
@@ -43,27 +43,27 @@ export function toGrant(input: unknown): CapabilityGrant {
   return {
     tools: textsOf(given.tools) ?? [],
     docTypes: textsOf(given.doc_types) ?? [],
-    // An empty list allows no space, an absent one every space.
+    // With an empty list no space is allowed; without a list every space is.
     ...(spaces && { spaces }),
     network: (textsOf(given.network) ?? []).map(hostOf),
     ...(effects.length > 0 && { effects }),
   };
 }
 
-/** Models write a whole address, or "müller.example", which no request has as its host. */
+/** The host as requests have it. Models write a whole address, or "müller.example". */
 function hostOf(text: string): string {
   return URL.parse(/^https?:\/\//i.test(text) ? text : `http://${text}`)?.hostname || text;
 }
 
-/** The grant as an input, for saving an earlier version again. */
+/** A stored grant as input, to save an earlier version again. */
 export function grantInputOf({ tools, docTypes, spaces, network, effects }: CapabilityGrant) {
   const input: GrantInput = { tools, doc_types: docTypes, network };
   return { ...input, ...(spaces && { spaces }), ...(effects && { effects }) };
 }
 
 /**
- * What nobody can allow: with it a script could rewrite scripts and grants, its own too,
- * or start others and the assistant, each with rights of their own.
+ * What nobody can allow. With it, a script could change scripts and grants, even its own, or start
+ * others and the assistant, which have rights of their own.
  */
 export function forbiddenIn({ tools, docTypes }: CapabilityGrant) {
   return {
@@ -86,7 +86,7 @@ export function assertGrantAllowed(grant: CapabilityGrant): void {
   }
 }
 
-/** In words for the user: everything `next` allows and `previous` does not. */
+/** Everything that `next` allows and `previous` doesn't, in words for the user. */
 export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant): string[] {
   const added = (before: readonly string[] = [], now: readonly string[] = []) =>
     now.filter((entry) => !before.includes(entry));
@@ -104,7 +104,7 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
   ];
 }
 
-/** What the grant of a stored script or plugin asks for beyond what was approved. */
+/** What a stored script or plugin asks for beyond the grant that was approved. */
 export function unapproved(data: { grant: CapabilityGrant; approvedGrant: CapabilityGrant }) {
   return grantExpansions(data.approvedGrant, data.grant);
 }
@@ -115,7 +115,8 @@ export function hostAllowed(url: URL, allowlist: readonly string[]): boolean {
     const pattern = entry.toLowerCase();
     if (!pattern.startsWith("*.")) return host === pattern;
     const suffix = pattern.slice(1);
-    // An address has no domains: "*.0.0.1" would be this machine, and "*." everybody.
+    // IP addresses have no subdomains: "*.0.0.1" would include this computer, and "*." would be
+    // every host.
     if (suffix === "." || isIP(host.replace(/^\[|\]$/g, ""))) return false;
     return host.length > suffix.length && host.endsWith(suffix);
   });

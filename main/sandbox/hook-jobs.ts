@@ -1,6 +1,6 @@
-// The timer hooks of data plugins wait as jobs. Plugins sync and jobs do not, so a plugin
-// names the one device that runs its timers. That one keeps a job for each, all others none;
-// both follow from the documents, whoever changed them.
+// The timers of data plugins run as jobs. Plugins sync but jobs don't, so each plugin names the one
+// device that runs its timers. That device has a job for each timer and the others have none. Both
+// follow from the documents, whoever changed them.
 
 import { isDeepStrictEqual } from "node:util";
 import { JOB_TYPE, plannedRunAfter, type JobData } from "../../shared/jobs.ts";
@@ -15,10 +15,10 @@ import {
   type TimersOn,
 } from "./installed-plugins.ts";
 
-/** A hundred years; the time of a later run could not be written. */
+/** A hundred years. A later date couldn't be stored. */
 const LONGEST_SECONDS = 3.2e9;
 
-/** By then each of two devices that took over at the same time has heard which one it is. */
+/** If two devices take over at the same time, both know after this time which one of them it is. */
 const NEWS_DELAY_MS = 10_000;
 
 interface PluginTimer {
@@ -27,8 +27,8 @@ interface PluginTimer {
 }
 
 /**
- * Every interval counts from now, and a one-time timer of the past runs again. One that repeats
- * from a time of its own keeps to its times: today's run is not made a second time.
+ * Makes the jobs of a plugin anew. Intervals count from now, and a one-time timer in the past runs
+ * again. A timer that repeats from a given time keeps to its times, so today's run isn't repeated.
  */
 export function restartTimerJobs(
   store: DocumentStore,
@@ -51,7 +51,9 @@ export function restartTimerJobs(
   });
 }
 
-/** Before the run: should this device be lost, whoever takes over must not repeat it. */
+/**
+ * Notes a run before it begins. If this device is lost, the one that takes over must not repeat it.
+ */
 export function noteTimerRun(
   store: DocumentStore,
   pluginId: string,
@@ -80,19 +82,19 @@ const runOf = ({ impl, at }: TimerHook) => `${impl} ${at}`;
 
 const begunOf = ({ data: { begun } }: PluginDocument) => (Array.isArray(begun) ? begun : []);
 
-/** Its first run, here or on a device that was named before. */
+/** Whether the timer's first run has begun, here or on the device that ran it before. */
 function hasBegun(store: DocumentStore, { plugin, timer }: PluginTimer): boolean {
   const run = runOf(timer);
   return begunOf(plugin).includes(run) || store.timerRuns.has(plugin.id, run);
 }
 
-/** Undefined for a timer that only has an interval. */
+/** When the timer should first run; undefined if it only has an interval. */
 function ownTimeOf({ plugin, timer: { at } }: PluginTimer): string | undefined {
   const from = plugin.data.timersOn?.from;
   return at && typeof from === "string" && timeMs(at) < timeMs(from) ? from : at;
 }
 
-/** Undefined when it has had its only run. */
+/** When the timer runs next; undefined if its only run is over. */
 function nextRunOf(store: DocumentStore, wanted: PluginTimer, nowMs: number): string | undefined {
   const { at, everySeconds } = wanted.timer;
   if (at && hasBegun(store, wanted)) {
@@ -101,7 +103,10 @@ function nextRunOf(store: DocumentStore, wanted: PluginTimer, nowMs: number): st
   return ownTimeOf(wanted) ?? new Date(nowMs + (everySeconds ?? 0) * 1000).toISOString();
 }
 
-/** Jobs for the timers that run on this device, and for no others. Those that wait go on waiting. */
+/**
+ * Creates the missing jobs for timers that run on this device and deletes those that don't belong
+ * here. Waiting jobs stay as they are.
+ */
 export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: number): void {
   store.transaction(() => {
     const jobs = store.list({ type: JOB_TYPE });
@@ -141,7 +146,7 @@ function timersOf(plugin: PluginDocument, here: TimersOn): PluginTimer[] {
     .map((timer) => ({ plugin, timer }));
 }
 
-/** Another device may have written anything. */
+/** Checks the times, since another device may have written anything. */
 function hasTime({ at, everySeconds }: TimerHook): boolean {
   if (at !== undefined && (typeof at !== "string" || Number.isNaN(timeMs(at)))) return false;
   if (everySeconds === undefined) return at !== undefined;
@@ -160,16 +165,22 @@ function isJobOf(wanted: PluginTimer, { hook, ...job }: JobData): boolean {
 
 export interface TakeOver {
   here: TimersOn;
-  /** Those of them that the account has let go. */
+  /** Which of the devices have been removed from the account. */
   gone: (devices: string[]) => Promise<ReadonlySet<string>>;
-  /** False while another device may have written what is not here yet. */
+  /**
+   * Gets the latest changes. False while another device may have written something that isn't here
+   * yet.
+   */
   readNews: () => Promise<boolean>;
   now: Clock;
   mayRun: (plugin: PluginDocument) => boolean;
   isShared: () => boolean;
 }
 
-/** From devices that have left the account. One that is only off keeps its timers. */
+/**
+ * Takes over the timers of devices that have left the account. A device that is only switched off
+ * keeps its timers.
+ */
 export async function takeOverTimers(store: DocumentStore, options: TakeOver): Promise<void> {
   const { here, gone, readNews, now, mayRun, isShared } = options;
   const isOurs = (on: TimersOn) => on.account === here.account;
@@ -183,10 +194,11 @@ export async function takeOverTimers(store: DocumentStore, options: TakeOver): P
   const left = await gone(ours.map(({ timersOn }) => timersOn.device));
   const free = () =>
     elsewhere().filter(({ timersOn }) =>
-      // Of other people's devices one only knows whether they still share the workspace.
+      // About other people's devices we only know whether the workspace is still shared.
       isOurs(timersOn) ? left.has(timersOn.device) : !isShared(),
     );
-  // Whoever was away would take them back from the one that took over meanwhile.
+  // Without the latest changes, this device could take the timers away from one that has taken them
+  // over in the meantime.
   if (free().length === 0 || !(await readNews())) return;
   const from = new Date(now() + NEWS_DELAY_MS).toISOString();
   for (const { plugin } of free()) runTimersHere(store, plugin, { ...here, from });

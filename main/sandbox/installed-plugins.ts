@@ -1,6 +1,6 @@
-// Data plugins: what the agent installs to extend the application without code of the
-// host. A plugin is one document with a manifest, scripts and a grant, and takes part only
-// while it is on, whole, approved and, in a shared workspace, allowed by this user.
+// Data plugins, with which the assistant extends the application without new code in the host. A
+// plugin is one document with a manifest, scripts and a grant. It works only while it is switched
+// on, complete, approved and, in a shared workspace, allowed by this user.
 
 import { rulesOf } from "../../shared/document-types.ts";
 import type { Document } from "../../shared/documents.ts";
@@ -26,9 +26,9 @@ import {
 } from "./versioned.ts";
 
 export interface TimerHook {
-  /** Name of its script. */
+  /** The name of the script that it runs. */
   impl: string;
-  /** First or only run. */
+  /** When it runs for the first time, or the only time. */
   at?: string;
   everySeconds?: number;
   effects?: (typeof EFFECT_KINDS)[number][];
@@ -36,7 +36,7 @@ export interface TimerHook {
 
 export interface ChangeHook {
   impl: string;
-  /** Absent: every change. */
+  /** When absent, the hook runs after every change. */
   docTypes?: string[];
 }
 
@@ -45,11 +45,11 @@ export interface PluginHooks {
   onChange?: ChangeHook[];
 }
 
-/** The one device that runs a plugin's timers; its id is new at each sign-in. */
+/** The one device that runs a plugin's timers. A device gets a new id at each sign-in. */
 export interface TimersOn {
   device: string;
   account: string;
-  /** When it took over; what was due before runs then. */
+  /** When the device took over. Whatever was due earlier runs at this time. */
   from?: string;
 }
 
@@ -62,17 +62,17 @@ export interface PluginVersion extends Version {
 
 export type PluginData = {
   manifest: PluginManifest;
-  /** By the name of the tool or hook. */
+  /** The scripts, by the name of their tool or hook. */
   impls: Record<string, Code>;
   hooks?: PluginHooks;
   grant: CapabilityGrant;
   approvedGrant: CapabilityGrant;
   learned?: { from: string; summary: string };
-  /** What the user switched off. */
+  /** The tools and hooks that the user has switched off. */
   disabled?: { tools?: string[]; hooks?: string[] };
   enabled: boolean;
   timersOn?: TimersOn;
-  /** Timers with a time of their own that have run for it. */
+  /** Timers with a given time whose first run has begun. */
   begun?: string[];
   version: number;
   versions: PluginVersion[];
@@ -94,7 +94,10 @@ export function requirePlugin(store: DocumentStore, id: string): PluginDocument 
   return plugin;
 }
 
-/** In the order of the store. Another device, or person, may have written anything into one. */
+/**
+ * All usable plugins, in the order of the store. Another device or person may have written
+ * anything, so damaged ones are left out.
+ */
 export function installedPlugins(store: DocumentStore): PluginDocument[] {
   return store.list({ type: PLUGIN_TYPE }).filter(isWhole);
 }
@@ -107,7 +110,7 @@ function isWhole(document: Document): document is PluginDocument {
     return (
       validateManifest(manifest as PluginManifest).length === 0 &&
       manifest?.id === document.title &&
-      // The form of its screen would make jobs, which run with all rights of the assistant.
+      // A plugin's form could then create jobs, which have all rights of the assistant.
       !manifest.docTypes.some(({ type }) => rulesOf(type).runs) &&
       typeof impls === "object" &&
       typeof enabled === "boolean" &&
@@ -122,7 +125,7 @@ function isWhole(document: Document): document is PluginDocument {
   }
 }
 
-/** Whatever a model or another device has written. */
+/** Whether the hooks have the right form. A model or another device may have written anything. */
 export function areHooks({ timers = [], onChange = [] }: PluginHooks = {}): boolean {
   return (
     [timers, onChange].every(Array.isArray) &&
@@ -159,7 +162,10 @@ export function pluginSummary({ data }: PluginDocument) {
   };
 }
 
-/** Tools that come and go by themselves; a plugin's would be taken for one of them. */
+/**
+ * The beginnings of tool names that belong to connections, scripts and plugins. A plugin's own tool
+ * must not look like one of those.
+ */
 const OTHER_FAMILIES = ["mcp__", "script_", "plugin_"];
 
 export function otherFamily(toolName: string): string | undefined {
@@ -204,7 +210,7 @@ function scriptBackedTool(
   };
 }
 
-/** Runs one hook; the refusals say why it does not run. */
+/** Runs one hook. If it can't run, the error says why. */
 export async function runDataPluginHook(
   code: StoredCode,
   pluginId: string,
@@ -237,7 +243,10 @@ function assertTakesPart(plugin: PluginDocument, { isTrusted }: StoredCode): voi
   assertTrusted(isTrusted, plugin, `plugin ${manifest.id}`);
 }
 
-/** Asked while it runs: the user may have switched it off or removed it. */
+/**
+ * Whether the plugin is still switched on. Checked during the run, as the user may switch it off or
+ * remove it.
+ */
 function isOn(
   { store }: StoredCode,
   { id }: PluginDocument,
@@ -288,7 +297,7 @@ export function dataPluginChangeHooks(code: Pick<StoredCode, "store" | "isTruste
   );
 }
 
-/** A plugin as its screen shows it. */
+/** A plugin as its settings screen shows it. */
 export function pluginRow(
   plugin: PluginDocument,
   isTrusted: StoredCode["isTrusted"],

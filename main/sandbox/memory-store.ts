@@ -1,4 +1,5 @@
-// Documents for a trial run: created, changed and found like real ones, and gone with it.
+// Documents for a trial run. They can be created, changed and found like real ones, and are gone
+// afterwards.
 
 import type { Document } from "../../shared/documents.ts";
 import { DEFAULT_SPACE } from "../documents/document-store.ts";

@@ -1,5 +1,5 @@
-// Scripts and plugins are documents, into which another device or person can write
-// anything. One odd document must not take the others' tools, screens and hooks along.
+// Scripts and plugins are documents, and another device or person can write anything into them. One
+// broken document must not affect the tools, screens and hooks of the others.
 
 import { expect, test } from "vitest";
 import type { DocumentData } from "../../shared/documents.ts";
@@ -72,7 +72,7 @@ for (const [type, whole] of Object.entries({ plugin, script })) {
   });
 }
 
-/** Each part in turn replaced by each odd value. */
+/** Copies of a document in which one part each is replaced by an odd value. */
 function oddCopies(whole: DocumentData): DocumentData[] {
   return Object.entries(whole).flatMap(([key, part]) => {
     const isRecord = typeof part === "object" && part !== null;

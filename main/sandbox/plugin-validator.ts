@@ -1,5 +1,5 @@
-// What a data plugin must be before it is installed. The model reads the problems and
-// mends them, so all are gathered; scripts are tried only once the rest is sound.
+// Checks a data plugin before it is installed. The model reads the problems and fixes them, so all
+// of them are collected. The scripts are tried only when everything else is right.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
@@ -112,7 +112,7 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
     if (!UI_INPUTS.includes(input)) {
       problems.push(`form field ${label}: input must be one of ${UI_INPUTS.join(", ")}`);
     }
-    // With any other, what is typed goes where the screen doesn't look.
+    // With another target, the screen would never show what the user types.
     if (target !== "title" && target !== "data") {
       problems.push(`form field ${label}: target must be "title", or "data" for data.<key>`);
     }
@@ -121,7 +121,7 @@ function shapeProblems(candidate: PluginCandidate, options: PluginValidatorOptio
     .flatMap((view) => [view?.widget, view?.view])
     .flatMap((panel) => listOf<UiComponent>(panel?.components))
     .flatMap((component) => listOf<UiFilter>(component?.source?.where));
-  // Any other would hold for no document.
+  // An unknown operator would match no document.
   if (filters.some((filter) => !UI_FILTER_OPS.includes(filter?.op))) {
     problems.push(`the op of a filter must be one of ${UI_FILTER_OPS.join(", ")}`);
   }
@@ -155,7 +155,10 @@ const HOOK_FIELDS: Record<string, string[]> = {
   onChange: ["impl", "docTypes"],
 };
 
-/** With a slip such as "doc_types" a hook would follow every change. */
+/**
+ * Whether a hook has a misspelt field. With "doc_types", for example, it would run after every
+ * change.
+ */
 function hasSlip(hooks: PluginHooks = {}): boolean {
   return Object.entries(hooks).some(([kind, list]: [string, object[]]) => {
     const known = Object.hasOwn(HOOK_FIELDS, kind) ? HOOK_FIELDS[kind]! : [];

@@ -1,5 +1,5 @@
-// The assistant's tools for data plugins: install, look at, bring back, switch, remove.
-// The screen of plugins goes through them too.
+// The assistant's tools for data plugins: install, show, restore, switch on and off, remove. The
+// screen of plugins uses them too.
 
 import type { GrantRequest } from "../../shared/grants.ts";
 import type { JobData } from "../../shared/jobs.ts";
@@ -40,9 +40,9 @@ export interface PluginsPluginOptions {
   confirmGrant: ConfirmGrant;
   isTrusted: IsTrusted;
   isOwnVersion: IsOwnVersion;
-  /** This user installed it here. */
+  /** Called when this user has installed a plugin here. */
   onSaved: (document: PluginDocument) => void;
-  /** This device, for the timers of what is installed or switched on here. */
+  /** This device, which runs the timers of plugins that are installed or switched on here. */
   here: () => TimersOn;
 }
 
@@ -187,7 +187,8 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         run({ id, enabled: wanted }, { store }) {
           const { id: documentId, data } = named(store, id);
           if (typeof wanted !== "boolean") throw new PluginError("enabled must be true or false");
-          // Switched off everywhere, its timers can start on the device that wants them.
+          // Once the plugin is off everywhere, the device that switches it on again can run its
+          // timers.
           const timersOn = data.enabled ? data.timersOn : here();
           store.transaction(() => {
             const changed = store.update(documentId, {
@@ -246,7 +247,7 @@ async function installPlugin(
     isOthersCode,
   });
 
-  // Read again: it may have been switched, synced or removed while the user was thinking.
+  // Read again, because it may have been changed or removed while the user was thinking.
   const existing = findPlugin(store, manifest.id);
   const learned = learnedOf(input, existing?.data, manifest);
   const disabled = stillDisabled(existing?.data, manifest, hooks);
@@ -276,7 +277,8 @@ async function installPlugin(
   };
   const toolNames = manifest.tools.map(({ name }) => name).join(", ");
   const body = `${manifest.description ?? ""}\n\nTools: ${toolNames}`;
-  // A plugin without its jobs would look installed and never do what it does by itself.
+  // In one transaction with its jobs: without them the plugin would look installed, but its timers
+  // would never run.
   const saved = store.transaction(() => {
     const plugin = (
       existing
@@ -325,7 +327,7 @@ function sourcesOf(impls: PluginData["impls"]): Record<string, { source: string 
   return Object.fromEntries(Object.entries(impls).map(([name, { source }]) => [name, { source }]));
 }
 
-/** What the user reads before allowing a plugin. */
+/** What the user reads before they allow a plugin. */
 export function reviewOf(
   manifest: PluginManifest,
   hooks: PluginHooks | undefined,
@@ -354,7 +356,10 @@ export function reviewOf(
   };
 }
 
-/** Without its job a plugin's timer would look switched on and never run. */
+/**
+ * Switches off a plugin's timer when its job is deleted. Otherwise it would look switched on but
+ * never run.
+ */
 export function switchOffTimer(store: DocumentStore, { hook }: JobData): void {
   if (!hook || !findPlugin(store, hook.pluginId)) return;
   const off: CapabilitySwitch = { kind: "hook", name: hook.hook, disabled: true };
@@ -367,7 +372,10 @@ export interface CapabilitySwitch {
   disabled: boolean;
 }
 
-/** The user's own switch for one tool or hook; it needs no check. Its timer follows the document. */
+/**
+ * Switches a tool or hook on or off. The user does this themselves, so nobody has to be asked. A
+ * timer's job follows.
+ */
 export function setPluginCapabilityDisabled(
   store: DocumentStore,
   pluginId: string,

@@ -1,21 +1,20 @@
-// What a script finds in its engine. The text below runs there before the script does, and
-// takes hold of every built-in it needs: whatever the script changes afterwards, it changes
-// for itself alone.
+// The code that runs in the engine before the script. It keeps its own references to all built-in
+// functions, so a script that changes these only affects itself.
 
 import { EVERYDAY_SOURCE } from "./everyday.ts";
 import { UNAWAITED } from "./unawaited.ts";
 
-/** Of an error's text and a line of the console. */
+/** The limit for the text of an error and for a line of the console. */
 const MAX_TEXT_LENGTH = 2_000;
 
 /**
- * Gives the engine's side of a run: a function that takes the host's two functions, and
- * answers how thrown and returned values become text. Names and params are data in it.
+ * Returns the code of a function that gets the host's two functions and prepares the engine.
+ * `toolNames` and `paramsText` become data in it, never code.
  */
 export function buildPrelude(
   toolNames: readonly string[],
   paramsText: string,
-  /** Of a result, and of what a tool is given. */
+  /** The limit for a result, and for the input of a tool. */
   maxJsonLength: number,
 ): string {
   return `"use strict";
@@ -162,7 +161,7 @@ export function buildPrelude(
 }`;
 }
 
-/** JSON allows two line ends that older readings of the language do not take in a literal. */
+/** JSON allows two line separators that older versions of the language don't accept in a text. */
 function scriptText(json: string): string {
   return json.replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029");
 }

@@ -110,7 +110,7 @@ for (const { source, kind, message, permanent = true } of failures) {
   });
 }
 
-// Each of these has to end with a sentence, and the host must be free all the while.
+// Each of these scripts has to end with a message, and the host must stay responsive all the time.
 const short = { cpuMs: 300, wallMs: 20_000, hostCallTimeoutMs: 1_000 };
 const attacks: { name: string; source: string; error: object; wallMs?: number }[] = [
   {
@@ -407,6 +407,6 @@ test("what the engines held is given back, however they ended", async () => {
       limits: { cpuMs: 50 },
     });
   }
-  // Kept, they would be more than two gigabytes.
+  // If this memory weren't freed, it would be more than two gigabytes.
   expect(process.memoryUsage().rss - before).toBeLessThan(600 * 1024 * 1024);
 });

@@ -1,7 +1,6 @@
-// Runs scripts written by the agent, or by somebody else, so that the worst of them costs
-// the host nothing: each has an engine of its own on another thread, reaches the host
-// through the functions handed to it and nothing else, and ends when its time is up
-// whether it agrees or not.
+// Runs scripts that the assistant or somebody else has written, so that even the worst can't harm
+// the host. Each script has an engine of its own in another thread. It can only reach the functions
+// that it is given, and it is ended when its time is up.
 
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
@@ -23,14 +22,20 @@ import {
   type ToEngine,
 } from "./types.ts";
 
-/** More wait for their turn; each takes a core and its memory. */
+/** More scripts have to wait, as each one takes a processor core and memory. */
 const THREADS = 16;
-/** Of one group: scripts that sleep or wait for each other hold up none but their own. */
+/**
+ * How many scripts of one group run at the same time. Scripts that sleep or wait for each other
+ * then only delay their own group.
+ */
 const THREADS_EACH = 3;
-/** A thread that has served this often makes room for a new one, with whatever it gathered. */
+/** After this many runs, a thread is replaced, and the memory it has collected is freed. */
 const RUNS_PER_THREAD = 200;
 const IDLE_MS = 30_000;
-/** An engine ends itself in time unless it is stuck in a step that never asks. */
+/**
+ * The engine ends in time by itself, unless it is stuck in one long step. After this time the
+ * thread is ended.
+ */
 const STUCK_AFTER_MS = 1_000;
 
 const LONG_TURN_MS = 20;
@@ -57,7 +62,7 @@ export class QuickJsSandbox {
   readonly #taken = new Set<Place>();
   #closed = false;
 
-  /** Rejects only when no engine can be had. */
+  /** Runs a script. Rejects only if there is no engine; everything else is in the result. */
   async run(request: SandboxRequest): Promise<SandboxResult> {
     const startedAt = performance.now();
     const limits = { ...DEFAULT_LIMITS, ...request.limits };
@@ -87,7 +92,7 @@ export class QuickJsSandbox {
     }
   }
 
-  /** Ends every script under way. */
+  /** Ends all running scripts. */
   async close(): Promise<void> {
     this.#closed = true;
     await Promise.all([...this.#threads].map((thread) => thread.end()));
@@ -175,7 +180,7 @@ class EngineThread {
     this.#worker.ref();
     const send = (message: ToEngine) => this.#worker.postMessage(message);
     let isOver = false;
-    // The thread may be at another script by now, which would take it for its own answer.
+    // By now the thread may be running another script, which must not get this answer.
     const reply = (answer: CallReply) => {
       if (!isOver) send({ type: "reply", ...answer });
     };
@@ -213,7 +218,7 @@ class EngineThread {
   }
 
   whenIdle(ms: number, end: () => void): void {
-    // Waiting for scripts that may never come must not keep the process alive.
+    // A waiting thread must not keep the process from ending.
     this.#worker.unref();
     this.#idleTimer = setTimeout(end, ms).unref();
   }
@@ -225,8 +230,8 @@ class EngineThread {
 }
 
 /**
- * Starts one thing in each turn of the event loop, and after a long turn waits as long
- * again: a script that calls tools as fast as it can then shares the host with everybody.
+ * Starts one tool call in each turn of the event loop, and after a long turn pauses for the same
+ * time. So a script that calls tools as fast as it can leaves time for everything else.
  */
 class OneEachTurn {
   readonly #waiting: (() => void)[] = [];
@@ -270,7 +275,8 @@ async function callHost(
   try {
     const value = await Promise.race([call(JSON.parse(inputText)), timeout]);
     const most = memoryBytes / MEMORY_SHARE;
-    // Counted first: writing it all out would hold up everybody, for nothing.
+    // The letters are counted first, because writing out a huge result would block the process for
+    // nothing.
     const text = lettersIn(value, most) > most ? undefined : (JSON.stringify(value) ?? "null");
     if (text !== undefined && text.length <= most) return text;
     const megabytes = Math.round(most / 1024 / 1024);
@@ -282,7 +288,7 @@ async function callHost(
   }
 }
 
-/** Of all texts in a value; stops when there are more than the limit. */
+/** Counts the letters of all texts in a value. Stops when there are more than the limit. */
 function lettersIn(value: unknown, most: number): number {
   if (typeof value === "string") return value.length;
   let letters = 0;

@@ -1,6 +1,6 @@
-// Counts how often each script ran. The count stands in the script's document, and writing
-// that takes longer than a small script: so the runs of a while are written together. A
-// crash loses the last of them, which nothing depends on.
+// Counts how often each script runs. The count is in the script's document, and writing that takes
+// longer than a small script, so several runs are written together. A crash loses the last ones,
+// which does no harm.
 
 import type { DocumentStore } from "../documents/document-store.ts";
 import { runSoon, systemClock, type Clock, type SoonRun, type Timers } from "../lib/clock.ts";
@@ -31,7 +31,7 @@ export class RunLog {
     this.#soon.ask();
   }
 
-  /** For whoever is about to read the counts, and before the store closes. */
+  /** Call this before reading the counts, and before the store closes. */
   write(): void {
     this.#soon.cancel();
     if (this.#unwritten.size === 0) return;
@@ -39,7 +39,7 @@ export class RunLog {
     try {
       store.transaction(() => {
         for (const [id, { runs, lastRunAt }] of this.#unwritten) {
-          // Onto what stands there now: it may have been saved or deleted meanwhile.
+          // The document is read again, because it may have been saved or deleted in the meantime.
           const script = store.get(id);
           if (!script) continue;
           const before = Number(script.data.runs ?? 0);

@@ -1,6 +1,6 @@
-// How scripts reach the network. Every redirect comes back as an answer, since where it
-// leads has to be granted too; and a name that turns out to lead into this machine or its
-// network is refused, unless the user allowed that very name.
+// Network access for scripts. Redirects aren't followed but returned, since their target has to be
+// granted too. A host name that leads to this computer or the local network is refused, unless the
+// user has allowed exactly this name.
 
 import { isUtf8 } from "node:buffer";
 import { type Clock, systemClock } from "../lib/clock.ts";
@@ -9,7 +9,7 @@ import { createPublicRequest } from "../lib/public-fetch.ts";
 import { PluginError } from "../lib/errors.ts";
 
 const FETCH_TIMEOUT_MS = 30_000;
-/** For each host, from all scripts of a workspace together. */
+/** The limit for each host, for all scripts of a workspace together. */
 export const SANDBOX_FETCH_PER_MINUTE = 30;
 
 export interface FetchRequest {
@@ -17,13 +17,13 @@ export interface FetchRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string;
-  /** The grant names this very host, so it may be one of the home network. */
+  /** The grant contains exactly this host name, so it may be in the local network. */
   isNamed?: boolean;
 }
 
 export interface FetchResponse {
   status: number;
-  /** By their names in lower case. */
+  /** The names are in lower case. */
   headers: Record<string, string>;
   text: string;
 }
@@ -33,7 +33,7 @@ export type SandboxFetch = (request: FetchRequest) => Promise<FetchResponse>;
 const requestPublic = createPublicRequest();
 const requestNamed = createPublicRequest({ isRefused: () => false });
 
-/** Any status is an answer; the script looks at it. */
+/** Returns a response with any status; the script checks it. */
 export const nodeFetch: SandboxFetch = async (wanted) => {
   const { url: address, method, headers = {}, body, isNamed } = wanted;
   const url = new URL(address);
@@ -44,7 +44,7 @@ export const nodeFetch: SandboxFetch = async (wanted) => {
   return {
     status: response.status,
     headers: Object.fromEntries(response.headers),
-    // Services name an old encoding by default, and send UTF-8.
+    // Many services claim an old encoding by default but send UTF-8.
     text: isUtf8(bytes) ? new TextDecoder().decode(bytes) : decodePage(bytes, response.headers),
   };
 };

@@ -1,5 +1,4 @@
-// Saved scripts: the documents they are kept in, how one runs, and the tool that each of
-// them is for the model.
+// Saved scripts: their documents, how they run, and the tool that the model gets for each of them.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { Document } from "../../shared/documents.ts";
@@ -23,11 +22,11 @@ import {
   type Version,
 } from "./versioned.ts";
 
-/** With the prefix of its tool a name is as long as a tool's may be. */
+/** Together with the prefix for tools, a longer name would be too long for a tool. */
 export const SCRIPT_NAME_RE = /^[a-zA-Z0-9_-]{1,56}$/;
 
 export interface ScriptVersion extends Version {
-  /** These two are absent from versions of long ago. */
+  /** Very old versions don't have these two fields. */
   description?: string;
   paramsSchema?: JsonSchema;
   source: string;
@@ -47,7 +46,7 @@ export type ScriptData = Code & {
 
 export type ScriptDocument = Document<ScriptData>;
 
-/** What running stored code takes. */
+/** What is needed to run stored code. */
 export interface StoredCode {
   store: DocumentStore;
   runner: Pick<ScriptRunner, "run">;
@@ -55,7 +54,9 @@ export interface StoredCode {
   runs: Pick<RunLog, "note">;
 }
 
-/** Ignores letter case, but of two names that differ in it alone takes the one that is meant. */
+/**
+ * Finds a script by name. Upper and lower case don't matter, unless two names differ only in that.
+ */
 export function findScript(store: DocumentStore, name: string): ScriptDocument | undefined {
   if (!name) return undefined;
   const found = store.list({ type: SCRIPT_TYPE, title: name }).filter(isWhole);
@@ -133,17 +134,17 @@ async function runRecorded(
   return result;
 }
 
-/** In the order of the store. */
+/** All saved scripts, in the order of the store. */
 export function savedScripts(store: DocumentStore): ScriptDocument[] {
   return store.list({ type: SCRIPT_TYPE }).filter(isWhole);
 }
 
-/** One tool for each script that may run, in the order of the store. */
+/** A tool for each script that may run, in the order of the store. */
 export function savedScriptTools(code: StoredCode): ToolDefinition[] {
   const tools = new Map<string, ToolDefinition>();
   for (const script of savedScripts(code.store)) {
     const { title } = script;
-    // One name that no model server takes would make it refuse every request.
+    // A name that model servers don't accept would make them refuse every request.
     if (!SCRIPT_NAME_RE.test(title) || tools.has(title)) continue;
     if (code.isTrusted(script)) tools.set(title, toolOf(script, code));
   }

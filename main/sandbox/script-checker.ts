@@ -1,5 +1,5 @@
-// Checks the types of scripts on a thread. Types can be written so that checking them never
-// ends; then the thread does.
+// Checks the types of scripts in a thread. Checking some types never ends, and then the thread is
+// ended.
 
 import { extname } from "node:path";
 import { IdleThread } from "../lib/idle-thread.ts";

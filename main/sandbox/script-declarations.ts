@@ -1,5 +1,5 @@
-// Tells the type checker what a script will find: exactly what its grant gives, described
-// by the schemas of the granted tools. The same schemas give values to try a script with.
+// Describes for the type checker what a script can use: exactly what its grant allows, with the
+// schemas of the granted tools. From the same schemas it makes sample values for the trial run.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
@@ -43,7 +43,7 @@ export function buildGlobalsDts(
   const text = [
     ...(store ? [store.interfaces] : []),
     `declare const params: ${tsTypeFromSchema(paramsSchema)};`,
-    // The check takes "{}" for an object that is yet to be filled.
+    // For the type checker, "{}" would be an empty object that can still be filled.
     `declare const tools: ${members.length ? `{\n${members.join("\n")}\n}` : "Record<never, never>"};`,
     "declare const console: { log(...values: any[]): void; warn(...values: any[]): void; error(...values: any[]): void };",
     EVERYDAY_DECLARATIONS,
@@ -125,7 +125,7 @@ function objectType(schema: JsonSchema, inner: (part: unknown) => string): strin
   return `{ ${fields.join(" ")} }`;
 }
 
-/** A value that fits the schema, to try a script with. */
+/** A sample value that matches the schema, for the trial run. */
 export function sampleFromSchema(schema: unknown, depth = 0): unknown {
   if (!isSchema(schema) || depth > DEEPEST_SAMPLE) return null;
   const inner = (part: unknown) => sampleFromSchema(part, depth + 1);

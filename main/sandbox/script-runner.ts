@@ -1,5 +1,5 @@
-// The one road on which stored scripts run for real. Each run gets what its grant names at
-// that moment, and a list of what it used.
+// All stored scripts run through this. Each run can use what its grant allows at that moment, and
+// keeps a list of what it has used.
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
@@ -17,18 +17,21 @@ import type { QuickJsSandbox } from "./quickjs-sandbox.ts";
 import { nodeFetch, type SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction, SandboxLimits, SandboxResult } from "./types.ts";
 
-/** A granted tool may be a script too, even the one that runs. */
+/**
+ * A granted tool may be a script too, even the one that is running. So calls can't be nested deeper
+ * than this.
+ */
 const DEEPEST_CALL = 4;
-/** How soon a run is held back once nobody wants it any more. */
+/** How often a run checks whether it should still go on. */
 const LOOK_EVERY_MS = 250;
 
 interface Run {
   id: string;
-  /** The script or plugin that began it. */
+  /** The script or plugin that started the run. */
   owner: string;
   depth: number;
   isWanted: () => boolean;
-  /** The names of its calls that have no answer yet. */
+  /** The names of calls that haven't been answered yet. */
   underWay: string[];
   readings: Readings;
 }
@@ -57,8 +60,9 @@ export class ScriptRunner {
   }
 
   /**
-   * Rejects for a grant that nobody can give; whatever the script does is in the result. Once it is
-   * no longer wanted, as after a stop, it reaches nothing more.
+   * Runs a script. Rejects if the grant contains something that nobody can allow; everything the
+   * script does is in the result. When `isWanted` returns false, for instance after a stop, all
+   * further calls fail.
    */
   async run(
     name: string,
@@ -83,25 +87,31 @@ export class ScriptRunner {
       underWay: [],
       readings: new Readings(caller?.readings),
     };
-    // Whoever waits for a deeper one must not keep the place that it needs.
+    // Each level of nested calls has places of its own. Otherwise a script that waits for another
+    // one could occupy the place that the other needs.
     const group = `${run.owner} ${depth}`;
     const start = () =>
       this.#inRun.run(run, () =>
         engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
       );
-    // It may read a note by a tool and write it through the store, or the other way round.
+    // What was read counts for both tools and the store: a script may read a note with one and
+    // write it with the other.
     const result = await (store?.holdingReads?.(run.id, run.readings, start) ?? start());
     onAudit?.(name, audit.entries);
     return { result: withDeeds(result, audit.entries, run), audit: audit.entries };
   }
 
-  /** Calls come in from the engine's thread, and belong to whoever started the script. */
+  /**
+   * Calls come from the engine's thread, so the context of whoever started the script is restored
+   * for them.
+   */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
     const { id, isWanted, underWay, readings } = run;
     const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
-        // Sent, and no answer came: for the rest of the run nobody knows what it has done.
+        // The request was sent but not answered, so nobody knows what it has done. It stays in the
+        // list of open calls.
         const wasHeard = failureOfAction(error, "fetch") !== error;
         if (wasHeard && !ONLY_READS.test(`${request.method} `)) underWay.push("fetch");
         throw error;
@@ -126,7 +136,10 @@ export class ScriptRunner {
 const DEEDS_TOLD = 10;
 const ONLY_READS = /^(GET|HEAD) /i;
 
-/** Whoever runs it again after a failure would do a second time what was done before it. */
+/**
+ * Adds to a failure what the script had already done. Whoever runs it again would otherwise do that
+ * twice.
+ */
 function withDeeds(
   result: SandboxResult,
   entries: readonly AuditEntry[],

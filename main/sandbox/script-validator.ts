@@ -1,5 +1,6 @@
-// Tests a script before it is saved: does it name tools that exist, do its types fit, does
-// it run. What it finds is written for the model, which mends the script and saves again.
+// Tests a script before it is saved: whether its tools exist, whether its types are right, and
+// whether it runs. The problems are written for the model, which fixes the script and saves it
+// again.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
@@ -10,7 +11,7 @@ import type { CheckScript } from "./script-checker.ts";
 import { buildGlobalsDts, type LookupTool, sampleFromSchema } from "./script-declarations.ts";
 import type { SandboxError, SandboxLimits, SandboxResult } from "./types.ts";
 
-/** Nothing has to be waited for: what still takes long has no end. */
+/** Nothing in a trial run takes time, so a script that still runs long would never end. */
 const DRY_RUN_LIMITS: Partial<SandboxLimits> = {
   cpuMs: 1_000,
   wallMs: 5_000,
@@ -26,10 +27,10 @@ export interface ScriptDraft {
 }
 
 export interface ScriptValidation {
-  /** None when the draft is good. */
+  /** Empty if the script is good. */
   problems: string[];
   warnings: string[];
-  /** Only when it differs from the source. */
+  /** Only given if it differs from the source. */
   compiledSource?: string;
 }
 
@@ -44,7 +45,7 @@ export interface ScriptValidatorOptions {
 export function createScriptValidator(options: ScriptValidatorOptions): ValidateScript {
   const { check, lookupTool } = options;
   return async (draft) => {
-    // JavaScript takes it for a call of a text.
+    // JavaScript would understand this as a template text, and the error message would help nobody.
     if (draft.source.trimStart().startsWith("```")) return { problems: [FENCED], warnings: [] };
     const declared = buildGlobalsDts(draft, lookupTool);
     if (declared.problems.length) return { problems: declared.problems, warnings: [] };
@@ -75,9 +76,10 @@ const FENCED = "leave out the ``` around the script";
 const FALSE_ALARM =
   "It is saved. The trial had made-up params, made-up answers and no documents: if it should end like this with those, all is well.";
 
-/** Whatever the script may be given, it would end like this. */
+/** Whether the script would fail like this with any parameters. */
 function isCertain({ kind, message }: SandboxError, source: string): boolean {
-  // With a made-up date it looks for the next Monday for ever, and a made-up name is in no grant.
+  // The parameters of the trial are made up. With a made-up date a script may search for the next
+  // Monday for ever, and a made-up name is in no grant.
   if (kind.endsWith("-limit")) return !/\bparams\b/.test(source);
   if (message.endsWith(" sample is not granted")) return false;
   return /^ReferenceError|can never settle|capability denied: (docType|space|default space|protocol)/.test(
@@ -85,7 +87,7 @@ function isCertain({ kind, message }: SandboxError, source: string): boolean {
   );
 }
 
-/** Runs the script on made-up documents and answers, under its real grant. */
+/** Runs the script with its real grant, but with made-up documents and answers. */
 async function dryRun(
   { grant, paramsSchema }: ScriptDraft,
   source: string,

@@ -1,5 +1,5 @@
-// The assistant's tools for scripts of its own: written once, checked, confirmed by the
-// user, and run again without being written again.
+// The assistant's tools for its own scripts. A script is written once, checked, confirmed by the
+// user, and can then be run again and again.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { PRIORITIES } from "../../shared/todos.ts";
@@ -47,7 +47,7 @@ export interface ScriptsPluginOptions {
   confirmGrant: ConfirmGrant;
   isTrusted: IsTrusted;
   isOwnVersion: IsOwnVersion;
-  /** This user saved it here. */
+  /** Called when this user has saved a script here. */
   onSaved: (document: ScriptDocument) => void;
   runs: Pick<RunLog, "note" | "write">;
 }
@@ -309,7 +309,8 @@ async function saveScript(
   const request = { scriptName: name, description, grant };
   await confirmExpansion(confirmGrant, approved, request, { isOthersCode });
 
-  // Read again: it may have run, synced or gone while the user was thinking.
+  // Read again, because the script may have run, changed or been deleted while the user was
+  // thinking.
   log.write();
   const existing = findScript(store, name);
   const { runs, lastRunAt, version: lastVersion, versions } = existing?.data ?? {};
@@ -344,7 +345,7 @@ async function saveScript(
   return { saved: true, ...scriptSummary(saved), ...warnings };
 }
 
-/** Model servers take only schemas of objects for a tool's input. */
+/** The schema for a tool's input. Model servers accept only objects there. */
 function schemaOf(value: unknown): JsonSchema | undefined {
   if (value === undefined || value === null) return undefined;
   const schema = value as JsonSchema;

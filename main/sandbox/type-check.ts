@@ -1,15 +1,14 @@
-// Checks a script before it runs and turns it into plain JavaScript. Only what cannot work is a
-// problem: names and properties that don't exist, and wrong input for a tool. Most scripts are
-// written without types, and the rest of what the compiler says of those works all the same.
-//
-// The compiler sees the script, its declarations and its own library, and no other file of
-// this computer: a script can name any. It is large and slow to load, so it has a thread of its
-// own (type-check-thread.ts).
+// Checks a script before it runs and turns it into plain JavaScript. Only what can't work counts as
+// a problem: names and properties that don't exist, and wrong input for a tool. Most scripts are
+// written without types, and the other things that the compiler reports work all the same.
+// The compiler sees the script, its declarations and its own library, but no other file of this
+// computer, because a script can name any file. It is large and slow to load, so it has its own
+// thread (type-check-thread.ts).
 
 import { basename, dirname } from "node:path";
 import ts from "typescript";
 
-/** The compiler takes more for granted in the first; types can only stand in the second. */
+/** As JavaScript, the compiler accepts more, but only the second file may contain types. */
 const SCRIPT_FILES = ["/script.js", "/script.ts"];
 const GLOBALS_FILE = "/globals.d.ts";
 const WRAPPER_PREFIX = "async function __script() {\n";
@@ -31,7 +30,7 @@ const COMPILER_OPTIONS: ts.CompilerOptions = {
 
 export interface CheckedScript {
   problems: string[];
-  /** Only when it differs from the source. */
+  /** Only given if it differs from the source. */
   compiledSource?: string;
 }
 
@@ -41,17 +40,21 @@ export function checkScript(source: string, globalsDts: string): CheckedScript {
   );
   const plain = asWritten!();
   const hasTypes = plain.some(({ code }) => isSignOfTypes(code));
-  // Where there are no types, the compiler takes this for a module and its names for given.
+  // A JavaScript file that mentions "exports" counts as a module, so the compiler accepts names
+  // that don't exist in a script.
   const all = hasTypes || /\bexports\b/.test(source) ? withTypes!() : plain;
   const problems = all.filter((found) => cannotWork(found, all)).map(describe);
   return problems.length ? { problems } : transpile(source);
 }
 
-/** Mostly the compiler says so. "new Set<string>()" it can't read, or takes the type for a value. */
+/**
+ * Whether an error shows that the script contains types. Usually the compiler says so. In "new
+ * Set<string>()" it either can't read the code or takes the type for a value.
+ */
 const isSignOfTypes = (code: number) =>
   (code >= 8000 && code < 9000) || code < 2000 || code === 2693;
 
-/** Parsed once; every check needs them all. */
+/** The compiler's library files, parsed once, because every check needs all of them. */
 const libCache = new Map<string, ts.SourceFile | undefined>();
 
 function findings(scriptFile: string, source: string, globalsDts: string) {
@@ -83,14 +86,17 @@ function findings(scriptFile: string, source: string, globalsDts: string) {
   return ts.getPreEmitDiagnostics(program);
 }
 
-/** "Cannot find name" in its many forms, "Cannot find module", and uses before there is a value. */
+/**
+ * The different forms of "Cannot find name", "Cannot find module", and variables used before they
+ * have a value.
+ */
 const MISSING_NAMES = [
   2304, 2307, 2448, 2503, 2552, 2580, 2581, 2582, 2583, 2584, 2591, 2592, 2593, 2693, 2868,
 ];
 const MISSING_PROPERTIES = [2339, 2551];
-/** A name declared twice, and a constant that is written to. */
+/** A name that is declared twice, and a constant that is changed. */
 const LANGUAGE_RULES = [2300, 2451, 2588];
-/** Sums and comparisons of unlike things, such as one date less another. */
+/** Calculating with or comparing different types, such as subtracting two dates. */
 const OPERATORS = [2362, 2363, 2365, 2367];
 const OTHER_TYPE_ASSIGNED = 2322;
 
@@ -100,7 +106,7 @@ function cannotWork(found: ts.Diagnostic, all: readonly ts.Diagnostic[]): boolea
   const node = nodeAt(found);
   const { parent } = node;
   if (OPERATORS.includes(code) || isInComment(found, node)) return false;
-  // What the language itself refuses.
+  // Errors that the language itself doesn't allow.
   if (code < 2000 || LANGUAGE_RULES.includes(code)) return true;
   if (MISSING_NAMES.includes(code)) return !ts.isTypeOfExpression(parent);
   if (MISSING_PROPERTIES.includes(code)) {
@@ -111,18 +117,24 @@ function cannotWork(found: ts.Diagnostic, all: readonly ts.Diagnostic[]): boolea
 }
 
 /**
- * What remains after a check that the types say is needless, an object that began empty, and
- * an outcome that is either a value or a reason.
+ * Messages about types that the compiler can't know exactly: after a check that seems unnecessary,
+ * for an object that was empty at first, and for a result that is either a value or a reason.
  */
 const UNKNOWN = /on type '(never'|\{\}'|PromiseSettledResult<)/;
 
-/** A word that went through a variable is any text to the compiler, and may be the right one. */
+/**
+ * For the compiler, a word in a variable may be any text. So it may well be one of the allowed
+ * words.
+ */
 const WIDENED = /Type '(string|number)' is not assignable to type '["\d].*'\.$/;
 
-/** Of a row such as ["Rent", 900] it knows only that each part is one or the other. */
+/**
+ * In a list such as ["Rent", 900] the compiler only knows that each part is either a text or a
+ * number.
+ */
 const MIXED = /(Type|exist on type) '(string|number) \| /;
 
-/** Whether the script itself makes a property, such as "row.score", and so may read it. */
+/** Whether the script itself sets a property such as "row.score", so that it can also read it. */
 function isWrittenIn(node: ts.Node, property: string): boolean {
   const isIt =
     ts.isBinaryExpression(node) &&
@@ -131,7 +143,10 @@ function isWrittenIn(node: ts.Node, property: string): boolean {
   return isIt || ts.forEachChild(node, (child) => isWrittenIn(child, property)) === true;
 }
 
-/** Whether the script adds the missing property to such things, or gives the variable another type. */
+/**
+ * Whether another message explains a missing property: the script sets it elsewhere, or gives the
+ * variable another type.
+ */
 function outdates(other: ts.Diagnostic, missing: ts.Diagnostic): boolean {
   if (other.file !== missing.file) return false;
   const isAssigned = (node: ts.Node) =>
@@ -145,7 +160,7 @@ function outdates(other: ts.Diagnostic, missing: ts.Diagnostic): boolean {
   return ts.isPropertyAccessExpression(read) && read.expression.getText() === variable.getText();
 }
 
-/** The compiler takes what a comment says of types for code. */
+/** Whether the message is about a comment. The compiler reads types in comments as code. */
 function isInComment({ file, start = 0 }: ts.Diagnostic, around: ts.Node): boolean {
   const isBefore = (child: ts.Node) =>
     child.getStart(file, true) <= start && start < child.getStart(file);
@@ -163,7 +178,7 @@ function nodeAt({ file, start = 0 }: ts.Diagnostic): ts.Node {
   return node;
 }
 
-/** Whether it stands in what a tool is called with. */
+/** Whether the code is part of a tool's input. */
 function isForTool(node: ts.Node): boolean {
   let call = node;
   while (!ts.isCallExpression(call)) {
@@ -181,11 +196,11 @@ const messageOf = ({ messageText }: ts.Diagnostic) =>
 
 function describe(found: ts.Diagnostic): string {
   const { file, start } = found;
-  // Its advice to install something leads nowhere here.
+  // The compiler's advice to install something doesn't help here.
   const message = messageOf(found).replace(/ Do you need to .*/s, "");
   if (!file || start === undefined) return message;
   if (!SCRIPT_FILES.includes(file.fileName)) return `${file.fileName}: ${message}`;
-  // The wrapper's line and counting from zero make up for each other.
+  // The wrapper adds a line and lines are counted from 0, so the number is right.
   const { line } = file.getLineAndCharacterOfPosition(start);
   const hint = message.includes("on type 'Promise<")
     ? "it is an answer still to come: put await before the call, in brackets"
@@ -213,9 +228,9 @@ const HINTS = new Map([
   ["crypto", "a document gets its id when it is created; for anything else take Math.random()"],
 ]);
 
-/** How to go on, where the compiler's own sentence does not say. */
+/** What to do about it, where the compiler's message doesn't say. */
 function hintFor(node: ts.Node): string | undefined {
-  // Past the script's last line.
+  // The error is after the last line of the script.
   if (ts.isSourceFile(node)) return "a bracket, quote or comment is not closed, or closed twice";
   const isImported = (each: ts.Node) => ts.isImportDeclaration(each) || ts.isImportTypeNode(each);
   const isModuleName =
@@ -246,7 +261,7 @@ function transpile(source: string): CheckedScript {
     .map(({ messageText }) => ts.flattenDiagnosticMessageText(messageText, "; "));
   if (problems.length) return { problems };
 
-  // The compiler may put a line of its own before the wrapper's.
+  // The compiler may add a line before that of the wrapper.
   const lines = outputText.trimEnd().split("\n");
   const wrapperAt = lines.indexOf(WRAPPER_PREFIX.trimEnd());
   const compiled = lines.slice(wrapperAt + 1, -1).join("\n");

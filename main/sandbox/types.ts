@@ -1,16 +1,19 @@
-// What a script run takes and gives. A run never throws for anything the script did:
-// its end, good or bad, is a value.
+// The types for running a script. A run never throws because of the script; success and failure are
+// both returned as a value.
 
 export interface SandboxLimits {
   memoryBytes: number;
-  /** Time spent running the script itself; waiting for tools costs none of it. */
+  /** The time for which the script itself may run. Waiting for tools doesn't count. */
   cpuMs: number;
-  /** From the call to the end, with all waiting. */
+  /** The total time from start to end, including all waiting. */
   wallMs: number;
   hostCallTimeoutMs: number;
 }
 
-/** The largest text that may go in or out: a script holds it as text and as values. */
+/**
+ * A text that goes in or out may take at most this part of the memory (one over this number),
+ * because the script needs it both as text and as values.
+ */
 export const MEMORY_SHARE = 4;
 
 export const DEFAULT_LIMITS: SandboxLimits = {
@@ -20,13 +23,16 @@ export const DEFAULT_LIMITS: SandboxLimits = {
   hostCallTimeoutMs: 30_000,
 };
 
-/** One capability. A thrown error may say by `permanent` that trying again is no use. */
+/**
+ * A function that the script can call. If it throws an error with `permanent`, trying again won't
+ * help.
+ */
 export type HostFunction = (input: unknown) => Promise<unknown>;
 
 export interface SandboxRequest {
-  /** Those of one group never take all places. */
+  /** Scripts of the same group never take all places. */
   group?: string;
-  /** The body of an async function. */
+  /** The script, which is the body of an async function. */
   source: string;
   params?: unknown;
   api: ReadonlyMap<string, HostFunction>;
@@ -39,7 +45,7 @@ export type SandboxErrorKind =
 export interface SandboxError {
   kind: SandboxErrorKind;
   message: string;
-  /** Whether trying again cannot help. */
+  /** If true, trying again won't help. */
   permanent: boolean;
   stack?: string;
 }
@@ -59,13 +65,13 @@ export type SandboxResult = { console: ConsoleLine[]; stats: RunStats } & (
   { ok: true; value?: unknown } | { ok: false; error: SandboxError }
 );
 
-/** What the host tells the thread of an engine, and hears from it. Only text crosses. */
+/** The messages between the host and an engine's thread. They contain only text. */
 export interface RunOrder {
   source: string;
   paramsText: string;
   toolNames: string[];
   limits: SandboxLimits;
-  /** What is left of the run's time. */
+  /** How much time the run has left. */
   remainingMs: number;
 }
 
@@ -83,7 +89,7 @@ export type ToEngine = ({ type: "run" } & RunOrder) | ({ type: "reply" } & CallR
 export interface EngineEnd {
   console: ConsoleLine[];
   stats: RunStats;
-  /** JSON; absent when the script returned nothing. */
+  /** The result as JSON; absent if the script returned nothing. */
   valueText?: string;
   error?: SandboxError;
 }

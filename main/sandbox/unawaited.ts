@@ -1,15 +1,18 @@
-// Many scripts start work and don't wait for it: "main()" as the last line. When that fails, the
-// engine tells nobody, and the run would look like a success. So each value that a script
-// drops, or names and never looks at again, is handed to a function that hears of such a failure.
+// Many scripts start work without waiting for it, for example with "main()" as the last line. If
+// that work fails, the engine tells nobody, and the run looks like a success. So every value that a
+// script drops, or stores and never uses, is passed to a function that notices such failures.
 
 import { type Node, parse, type Token } from "acorn";
 
-/** The function's name in the engine. */
+/** The name of that function in the engine. */
 export const UNAWAITED = "$unawaited";
 
 const DROPS_NO_WORK = /^(Assignment|Await|Update|Yield)Expression$|Literal$/;
 
-/** Lines keep their numbers. A text that can't be read is left for the engine to refuse. */
+/**
+ * Adds the calls to a script without changing its line numbers. If the script can't be parsed, it
+ * stays as it is, and the engine will report the error.
+ */
 export function withUnawaitedHeard(wrapped: string): string {
   let text = wrapped;
   try {
@@ -21,7 +24,8 @@ export function withUnawaitedHeard(wrapped: string): string {
     });
     const names = Map.groupBy(words, ({ start, end }) => wrapped.slice(start, end));
     const isRead = (name: string) => names.get(name)?.length !== 1;
-    // From the end on, so that the places before stay right. The wrapper's own call is waited for.
+    // Inserted from the end, so that the earlier positions stay right. The wrapper's own call is
+    // left out, as it is awaited.
     const dropped = body.flatMap((wrapper) => droppedIn(Object.values(wrapper), isRead));
     const marks = dropped.flatMap(({ start, end }) => [
       { at: start, mark: `${UNAWAITED}(` },
@@ -38,12 +42,12 @@ export function withUnawaitedHeard(wrapped: string): string {
 
 interface Part {
   type?: string;
-  /** Of a statement that is one. */
+  /** The expression of a statement that consists only of one. */
   expression?: Node;
-  /** Of "void main()". */
+  /** For example "void" in "void main()". */
   operator?: string;
   argument?: Node;
-  /** Of a variable. */
+  /** The name of a variable. */
   id?: { name?: string };
   init?: Node | null;
 }

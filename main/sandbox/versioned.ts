@@ -1,5 +1,5 @@
-// What saved scripts and installed plugins have in common: code that may have been compiled,
-// a grant that the user confirms, and a short history.
+// What saved scripts and installed plugins have in common: code that may be compiled, a grant that
+// the user confirms, and a short history.
 
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
@@ -13,10 +13,10 @@ import type { SandboxError } from "./types.ts";
 const KEPT_VERSIONS = 20;
 
 export type Code = {
-  /** As it was written, with types. */
+  /** The code as it was written, with types. */
   source: string;
   compiledSource?: string;
-  /** The source it was compiled from. */
+  /** The source from which `compiledSource` was made. */
   compiledFrom?: string;
 };
 
@@ -24,7 +24,10 @@ export function codeOf(source: string, compiledSource: string | undefined): Code
   return { source, ...(compiledSource !== undefined && { compiledSource, compiledFrom: source }) };
 }
 
-/** A source that was changed without a save, on another device say, runs as it stands. */
+/**
+ * The code to run. If the source was changed without saving it through the tools, for instance on
+ * another device, it runs as it is.
+ */
 export function runnableText({ source, compiledSource, compiledFrom }: Code): string {
   return compiledSource !== undefined && compiledFrom === source ? compiledSource : source;
 }
@@ -35,7 +38,10 @@ export interface Version {
   note?: string;
 }
 
-/** Documents come from other devices too, and anything may be written into them. */
+/**
+ * Whether the versions have the right form. Documents also come from other devices, where anything
+ * may be written into them.
+ */
 export function isHistory({ version, versions }: DocumentData): boolean {
   if (typeof version !== "number") return false;
   if (!isGiven(versions)) return true;
@@ -67,9 +73,9 @@ export function withVersion<Entry extends Version>(
 }
 
 /**
- * Two devices that save one name without knowing of each other make a document each. The one
- * made last stays, and the others go into its history. Nothing that decides this ever changes,
- * so all devices do the same.
+ * If two devices save the same name while offline, there are two documents. The newer one stays,
+ * and the others become part of its history. This depends only on things that never change, so all
+ * devices decide alike.
  */
 export function joinNamesakes(
   store: DocumentStore,
@@ -116,7 +122,7 @@ export function versionList(versions: readonly Version[] | undefined): Version[]
   }));
 }
 
-/** Asks the user about whatever the grant adds to the approved one; throws when they decline. */
+/** Asks the user about everything that the new grant adds. Throws if they decline. */
 export async function confirmExpansion(
   confirm: ConfirmGrant,
   approved: CapabilityGrant,
@@ -133,7 +139,7 @@ export async function confirmExpansion(
   );
 }
 
-/** A failed run as the error of a tool, which is tried again only when that can help. */
+/** A failed run as the error of a tool. It is tried again only if that can help. */
 export class FailedRun extends Error {
   readonly permanent: boolean;
 
@@ -143,7 +149,10 @@ export class FailedRun extends Error {
   }
 }
 
-/** Saves of one name wait for each other, however long the user thinks about the first. */
+/**
+ * Makes saves of the same name wait for each other, even while the user is thinking about the first
+ * one.
+ */
 export class SavesByName {
   readonly #queues = new Map<string, SerialQueue>();
 
@@ -159,15 +168,15 @@ export class SavesByName {
   }
 }
 
-/** Whether code of this document may run here; some came from other people. */
+/** Whether the code in this document may run here. It may come from other people. */
 export type IsTrusted = (document: Document) => boolean;
 
-/** Whether bringing back that version of the document brings no code of others. */
+/** Whether that version can be restored without bringing in code of other people. */
 export type IsOwnVersion = (document: Document, version: DocumentData) => boolean;
 
 /**
- * What this user has allowed so far: the grant that they saw with the code. Others can write
- * any `approvedGrant` into a shared document.
+ * The grant that this user has already allowed. Others can write any `approvedGrant` into a shared
+ * document, so it only counts if the user has allowed the document.
  */
 export function approvedBefore(
   existing: Document<{ grant: CapabilityGrant; approvedGrant: CapabilityGrant }> | undefined,

@@ -1,5 +1,5 @@
-// Scripts as models write them at the first try. What works is saved; what can't is refused with
-// a sentence that says how to go on.
+// Scripts as models write them at the first attempt. Those that work are saved; the others are
+// refused with a message that says what to do.
 
 import { afterAll, expect, test } from "vitest";
 import type { ToolDefinition } from "../tools/tool-registry.ts";

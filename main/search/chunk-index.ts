@@ -1,6 +1,6 @@
-// The passages of everything searchable, with a full-text index and, where the vector
-// extension loads, their embeddings. A cache: all of it can be made again from the
-// sources, so nothing here is the only copy of anything.
+// Stores everything that can be searched, cut into passages, with a full-text index and, where the
+// vector extension loads, their embeddings. It is only a cache: all of it can be made again from
+// the sources.
 
 import * as sqliteVec from "sqlite-vec";
 import { type Clock, systemClock } from "../lib/clock.ts";
@@ -9,34 +9,47 @@ import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from ".
 import { type Chunk, contentHashAlgorithm } from "./chunker.ts";
 import type { SearchFilter, SourceDocument } from "./types.ts";
 
-/** Share of a query's weight that a keyword hit must hold; 0 lets every hit pass. */
+/**
+ * A passage found by words must contain at least this share of the query's weight; 0 accepts all.
+ */
 const KEYWORD_FLOOR = 0;
 
 const MOST_WORDS = 64;
-/** Shorter ones begin too many others: "the", "con", "der". Two syllables are a word: "치과". */
+/**
+ * A word can also find longer words that begin with it, if it has four letters. Shorter ones begin
+ * too many others: "the", "con", "der". Two Korean or Chinese characters are enough: "치과".
+ */
 const TELLING_BEGINNING = /(\p{L}{4}|[\p{sc=Hangul}\p{sc=Han}]{2})[^\p{L}\p{N}]*$/u;
-/** Written without blanks: the full-text index takes a whole clause for one word. */
+/**
+ * Scripts written without spaces. The full-text index takes a whole clause of them for one word.
+ */
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
-/** Where a Latin word or a number begins or ends inside such a clause: "的WiFi密码", "サーバーIP". */
+/**
+ * The places where a Latin word or a number begins or ends inside such a clause: "的WiFi密码",
+ * "サーバーIP".
+ */
 const SCRIPT_BORDER = new RegExp(
   `(?<=${UNSPACED.source}|ー)(?=[\\p{sc=Latin}\\p{Nd}])|(?<=[\\p{sc=Latin}\\p{Nd}])(?=${UNSPACED.source})`,
   "gu",
 );
-/** Parts words for the full-text index, and can be told from the text's own blanks. */
+/** Separates words for the full-text index. Unlike a space, it isn't part of the text itself. */
 const INVISIBLE_SEPARATOR = "\u2063";
 const MOST_UNSPACED_WORDS = 8;
-/** To each side of such a word. */
+/** How many characters the excerpt shows on each side of a word. */
 const SNIPPET_SIGNS = 60;
-/** Only what has no blanks makes a longer passage, and a snippet costs the square of its hits. */
+/**
+ * Only text without spaces makes longer passages than this, and for those an excerpt takes far too
+ * long.
+ */
 const MOST_SNIPPED_TOKENS = 1000;
-/** Of a question's words, the rarest. */
+/** Only the rarest words of a question count for its weight. */
 const MOST_WEIGHED = 4;
 const ENOUGH_HOLDING = 50;
-/** More than the vector table gives at once. */
+/** The vector table returns no more at once. */
 const MOST_NEIGHBOURS = 4096;
 
 export interface ChunkIndexOptions {
-  /** In memory when neither is given. */
+  /** The index is in memory when neither `db` nor `path` is given. */
   db?: SqlDriver;
   path?: string;
   now?: Clock;
@@ -46,7 +59,7 @@ export interface ChunkIndexOptions {
 }
 
 export interface ChunkRecord extends Chunk {
-  /** Never reused, so a leftover vector can't be taken for another passage's. */
+  /** Never used again, so a leftover vector can't be taken for that of another passage. */
   id: number;
   source: string;
   docId: string;
@@ -55,14 +68,14 @@ export interface ChunkRecord extends Chunk {
   type: string | null;
   tags: string[];
   uri: string | null;
-  /** The text that the stored vector was made from; null without a vector. */
+  /** The hash of the text from which the stored vector was made; null without a vector. */
   embeddedHash: string | null;
   expiresAt: string | null;
 }
 
 export interface UpsertOptions {
   expiresAt?: string;
-  /** Stands for the whole document, so that a sweep can pass over unchanged ones. */
+  /** Changes whenever the document does, so unchanged documents are skipped. */
   fingerprint?: string;
 }
 
@@ -130,13 +143,13 @@ export class ChunkIndex {
         this.#dimensions = width;
       }
     } catch (error) {
-      // An open file could not be replaced by a sound one.
+      // The file has to be closed before a new one can replace it.
       this.#database.close();
       throw error;
     }
   }
 
-  /** False where the vector extension did not load: there will be no vectors. */
+  /** False if the vector extension couldn't be loaded. */
   get canHoldVectors(): boolean {
     return this.#hasVectors;
   }
@@ -153,14 +166,17 @@ export class ChunkIndex {
     return this.#meta("content_hash_algo");
   }
 
-  /** One transaction for many writes: each costs as much as several documents. */
+  /**
+   * Makes many writes in one transaction, as each transaction takes as long as writing several
+   * documents.
+   */
   transaction<T>(work: () => T): T {
     return this.#database.transaction(work);
   }
 
   /**
-   * Writes only the passages that differ; true when there were any. A passage whose text
-   * stayed the same keeps its vector.
+   * Writes only the passages that have changed; returns whether there were any. A passage whose
+   * text stayed the same keeps its vector.
    */
   upsertDoc(
     source: string,
@@ -281,7 +297,7 @@ export class ChunkIndex {
     return (rows as { docId: string }[]).map((row) => row.docId);
   }
 
-  /** By document, for those written with one. */
+  /** The fingerprints by document, for those that have one. */
   fingerprints(source: string): Map<string, string> {
     const rows = this.#database
       .prepare("SELECT doc_id AS docId, fingerprint FROM indexed_docs WHERE source = ?")
@@ -289,7 +305,7 @@ export class ChunkIndex {
     return new Map(rows.map((row) => [row.docId, row.fingerprint]));
   }
 
-  /** Passages whose vector is missing or was made from an older text. */
+  /** Passages that have no vector, or one made from an older text. */
   pendingEmbedding(limit: number): ChunkRecord[] {
     const rows = this.#database
       .prepare(
@@ -300,7 +316,7 @@ export class ChunkIndex {
     return (rows as StoredRecord[]).map(recordOf);
   }
 
-  /** Passes over passages that changed while their vector was being made. */
+  /** Stores vectors, except for passages that have changed in the meantime. */
   storeEmbeddings(
     entries: { id: number; contentHash: string; vector: ArrayLike<number> }[],
   ): number {
@@ -327,8 +343,8 @@ export class ChunkIndex {
   }
 
   /**
-   * Makes room for vectors of this width and model; false where there can be none.
-   * Another width or model discards every vector, and all passages wait for new ones.
+   * Prepares the table for vectors of this width and model; returns false if there can be none. If
+   * the width or the model is new, all old vectors are deleted and made again.
    */
   ensureVectorTable(width: number, modelId?: string): boolean {
     if (!this.#hasVectors) return false;
@@ -348,7 +364,7 @@ export class ChunkIndex {
     return true;
   }
 
-  /** Passages that hold any of the words, best first. */
+  /** Passages that contain any of the words, the best first. */
   keywordSearch(query: string, filter: SearchFilter, limit: number): KeywordHit[] {
     const match = wordsOf(query)
       .map((word) => this.#matchOf(word))
@@ -382,13 +398,13 @@ export class ChunkIndex {
     return [...hits, ...further].slice(0, limit);
   }
 
-  /** Passages with words of the query inside a clause, those that hold most of it first. */
+  /** Passages that contain words of the query inside a clause without spaces, the best first. */
   #holdingUnspaced(query: string, filter: SearchFilter, limit: number): KeywordHit[] {
     const words = unspacedWordsOf(query);
     if (words.length === 0) return [];
     const admitted = this.#admitted(filter);
     const held = words.map((word) => `${word.length} * (title LIKE ? OR text LIKE ?)`);
-    // Beside longer words one sign alone says as little as "the".
+    // Unless all words have one character, a single one says as little as "the".
     const least = words.some((word) => word.length > 1) ? 2 : 1;
     const patterns = words.flatMap((word) => [`%${word}%`, `%${word}%`]);
     const rows = this.#database
@@ -400,7 +416,7 @@ export class ChunkIndex {
     return rows.map(({ id, text }) => ({ id, snippet: textAround(text, words) }));
   }
 
-  /** Passages near in meaning, nearest first. */
+  /** Passages with a similar meaning, the most similar first. */
   vectorSearch(vector: ArrayLike<number>, filter: SearchFilter, limit: number): VectorHit[] {
     if (!this.vectorReady) return [];
     const admitted = this.#admitted(filter);
@@ -417,7 +433,8 @@ export class ChunkIndex {
     const hits = near.filter(({ id }) => passes.get(id, ...admitted.values)).slice(0, limit);
     if (hits.length === limit || near.length < count) return hits;
 
-    // What the filter admits lies further away than the nearest of all.
+    // The filter left too few of the nearest passages, so the search is done again among those that
+    // it accepts.
     return this.#database
       .prepare(
         `SELECT rowid AS id, distance FROM chunks_vec
@@ -455,8 +472,8 @@ export class ChunkIndex {
   }
 
   /**
-   * The condition of a search on chunks, inside its query: what was filtered out of a page
-   * of best hits could be all of it, and the page would hide everything after it.
+   * The filter as a condition inside the query. If the hits were filtered only afterwards, a page
+   * of best hits could be empty although there are more.
    */
   #admitted(filter: SearchFilter): { condition: string; values: SqlValue[] } {
     const conditions = ["(expires_at IS NULL OR expires_at > ?)"];
@@ -475,15 +492,17 @@ export class ChunkIndex {
   }
 
   /**
-   * "Klavier" finds the "Klavierstunde" too, and itself first, since that counts twice. A word
-   * that many passages hold finds enough by itself, and all that begin with it would take long.
+   * "Klavier" also finds "Klavierstunde", but "Klavier" itself comes first, since it matches twice.
+   * For a common word the longer ones aren't searched: there is enough without them, and it would
+   * take long.
    */
   #matchOf(word: string): string {
     const quoted = quoteFullText([parted(word)]);
     const name = longestPart(word);
     if (name !== word) return `${quoted} OR ${this.#matchOf(name)}`;
     if (!TELLING_BEGINNING.test(word)) return quoted;
-    // Its stem is "handi", with which no "Handyvertrag" begins; that of "handye" is "handy".
+    // The index shortens words to a stem. That of "handy" is "handi", which isn't the beginning of
+    // "Handyvertrag", but that of "handye" is "handy".
     const beginning = quoteFullText([parted(word).replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
     const { length: holding } = this.#database
       .prepare("SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? LIMIT ?")
@@ -491,8 +510,9 @@ export class ChunkIndex {
     return holding < ENOUGH_HOLDING ? `${quoted} OR ${beginning}*` : quoted;
   }
 
-  // Words joined by OR also find passages that share one common word with the query.
-  // A rare word weighs more; a passage must hold its share of the query's weight.
+  // The search accepts any of the words, so it also finds passages that share only a common word
+  // with the query. Here rare words count more, and a passage must have a minimum share of the
+  // total.
   #aboveKeywordFloor(query: string, ids: number[]): Set<number> {
     const everything = new Set(ids);
     const terms = new Map(
@@ -525,7 +545,7 @@ export class ChunkIndex {
         .all(term, JSON.stringify(ids)) as { id: number }[];
       for (const { id } of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
     }
-    // One telling word is enough, however many more a question has.
+    // Only the rarest words count, so one telling word is enough even in a long question.
     const total = counted
       .sort((a, b) => b - a)
       .slice(0, MOST_WEIGHED)
@@ -614,14 +634,17 @@ export class ChunkIndex {
   }
 }
 
-/** "Ben's" is said of Ben and "l'école" of an école: the index holds them apart. */
+/**
+ * The longest part of a word with an apostrophe, because the index separates these parts: "Ben" in
+ * "Ben's", "école" in "l'école".
+ */
 function longestPart(word: string): string {
   const [longest = word] = word.split(/['’ʼ]/).sort((a, b) => b.length - a.length);
   return /[\p{L}\p{N}]/u.test(longest) ? longest : word;
 }
 
-// Any word may match, so each costs a look at every passage that holds it: a whole letter
-// given as a query would hold everything up. Its first words tell what it is about.
+// Each word means looking at every passage that contains it. A whole letter as a query would block
+// everything, so only its first words count.
 function wordsOf(query: string): string[] {
   const words = query.split(/\s+/);
   return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
@@ -631,7 +654,10 @@ function parted(text: string): string {
   return UNSPACED.test(text) ? text.replace(SCRIPT_BORDER, INVISIBLE_SEPARATOR) : text;
 }
 
-/** Longest first. Each costs a reading of all passages, so other scripts have none. */
+/**
+ * Words in scripts without spaces, the longest first. Searching them means reading all passages, so
+ * words in other scripts are left out.
+ */
 function unspacedWordsOf(query: string): string[] {
   const clauses = wordsOf(query).filter((word) => UNSPACED.test(word));
   if (clauses.length === 0) return [];
@@ -652,7 +678,7 @@ function textAround(text: string, words: string[]): string {
   return `${before.length < at ? "… " : ""}${before}${after}${isEnd ? "" : " …"}`;
 }
 
-// Some of a page can fall to the floor or the filter, so it holds more than was asked for.
+// The filter and the minimum weight may remove some hits, so more are fetched than were asked for.
 function pageSize(limit: number): number {
   return Math.max(limit * 8, 64);
 }
@@ -675,7 +701,7 @@ export function matchesFilter(
   );
 }
 
-/** 32-bit floats, as the vector table reads them. */
+/** The vector as 32-bit floats, the format of the vector table. */
 function vectorBlob(vector: ArrayLike<number>): Uint8Array {
   return new Uint8Array(Float32Array.from(vector).buffer);
 }

@@ -1,12 +1,12 @@
-// Cuts a document into passages of a few hundred tokens, each under the document's title
-// and the headings above it, so that a passage can be understood, and found, on its own.
-// Its hash tells the index which passages changed: only those are embedded again.
+// Cuts a document into passages of a few hundred tokens. Each begins with the document's title and
+// the headings above it, so it can be found and understood by itself. A hash tells the index which
+// passages have changed, and only those get a new vector.
 
 import * as crypto from "node:crypto";
 
 export interface Chunk {
   seq: number;
-  /** With the title and headings. */
+  /** Includes the title and headings. */
   text: string;
   tokenCount: number;
   contentHash: string;
@@ -15,7 +15,7 @@ export interface Chunk {
 export interface ChunkerOptions {
   maxTokens?: number;
   minTokens?: number;
-  /** Tokens of a passage that the next one of its section repeats. */
+  /** How many tokens at the end of a passage are repeated in the next one of the same section. */
   overlapTokens?: number;
 }
 
@@ -104,7 +104,7 @@ function packSection(section: Section, options: Required<ChunkerOptions>): strin
 }
 
 interface Section {
-  /** Headings above it, outermost first. */
+  /** The headings above the section, the outermost first. */
   path: string[];
   paragraphs: string[];
 }
@@ -126,7 +126,7 @@ function sectionize(markdown: string): Section[] {
       trail.length = Math.min(trail.length, level - 1);
       trail[level - 1] = (heading[2] ?? "").trim();
       const rest = lineEnd < 0 ? "" : block.slice(lineEnd).trim();
-      // Levels that were skipped are holes in the trail; filter passes over them.
+      // Skipped heading levels leave gaps in the list, which the filter removes.
       sections.push({ path: trail.filter(() => true), paragraphs: rest ? [rest] : [] });
     } else {
       sections.at(-1)?.paragraphs.push(block);
@@ -148,7 +148,7 @@ function splitOversized(paragraph: string, maxTokens: number): string[] {
   return pack(pieces, (packed, piece) => estimateTokens(packed) + estimateTokens(piece), maxTokens);
 }
 
-/** Joins pieces by blanks for as long as the size allows. */
+/** Joins the pieces with spaces, as many as fit into a passage. */
 function pack(
   pieces: string[],
   sizeWith: (packed: string, piece: string) => number,
@@ -171,7 +171,7 @@ function overlapTail(text: string, overlapTokens: number): string {
   const length = overlapTokens * CHARS_PER_TOKEN;
   if (length <= 0) return "";
   if (text.length <= length) return text;
-  // From the next blank on, so that it starts with a whole word.
+  // Begins after a space, so that the first word is whole.
   const tail = text.slice(-length);
   return tail.slice(tail.indexOf(" ") + 1);
 }
@@ -183,7 +183,8 @@ interface Hasher {
 
 let chosenHasher: Hasher | undefined;
 
-// Hashes of two algorithms never compare, so one run keeps to the one it began with.
+// Hashes of different algorithms can't be compared, so the same one is used as long as the program
+// runs.
 function activeHasher(): Hasher {
   return (chosenHasher ??= chooseHasher());
 }
@@ -194,7 +195,7 @@ function chooseHasher(): Hasher {
     sha256("");
     return { algorithm: "sha256", hash: sha256 };
   } catch {
-    // Some builds of the platform come without it.
+    // Some builds of Node.js don't have this algorithm.
     return { algorithm: "fnv1a64", hash: fnv1a64Hash };
   }
 }
@@ -215,7 +216,7 @@ export function fnv1a64Hash(text: string): string {
   return hash.toString(16).padStart(16, "0");
 }
 
-// The platform's encoder replaces lone surrogates, which would give two texts one hash.
+// The standard encoder replaces lone surrogates, so two different texts could get the same hash.
 function* utf8Bytes(text: string): Iterable<number> {
   for (const character of text) {
     const code = character.codePointAt(0) ?? 0;

@@ -1,26 +1,29 @@
-// Decides whether anything found for a message is near enough to go with it unasked. A
-// wrong note misleads the model for the rest of the conversation, so most messages get
-// nothing: the best document must be near, and stand out from the others.
+// Decides whether something that was found for a message is sent along without being asked for. A
+// wrong note misleads the model for the rest of the conversation, so most messages get nothing: the
+// best document must be similar enough and clearly better than the others.
 
 import type { ContextHit, RetrievedContext } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";
 
-/** Least similarity of every attached document. */
+/** Every document that is sent along must be at least this similar. */
 const CONTEXT_FLOOR = 0.6;
-/** By how much the best must stand out from the mean of the others. */
+/** The best document must be better than the average of the others by this much. */
 const CONTEXT_MARGIN = 0.1;
-/** Least similarity of the best when there are too few others to stand out from. */
+/** How similar the best document must be when there are too few others to compare it with. */
 const CONTEXT_FLOOR_SOLO = 0.68;
 const MARGIN_MIN_FIELD = 3;
 const CONTEXT_MAX_HITS = 3;
 const CONTEXT_HIT_CHAR_CAP = 600;
 const CONTEXT_TOTAL_CHAR_CAP = 2000;
-/** Hits to ask the search for. */
+/** How many hits to ask the search for. */
 export const CONTEXT_SEARCH_LIMIT = 12;
 
 const SHORTEST_USEFUL_TEXT = 16;
 
-/** A similarity that is no finite number means that only words matched. */
+/**
+ * Chooses what is sent along; null if nothing is good enough. Candidates without a similarity were
+ * found by words only and don't count.
+ */
 export function gateContext(query: string, candidates: ContextHit[]): RetrievedContext | null {
   const documents = collapseToDocuments(candidates);
   const [best, ...others] = documents;
@@ -47,7 +50,7 @@ export function gateContext(query: string, candidates: ContextHit[]): RetrievedC
   return { query, hits, topSimilarity: best.similarity, margin: margin ?? 0 };
 }
 
-/** The best passage of each document, nearest first. */
+/** The best passage of each document, the most similar first. */
 function collapseToDocuments(candidates: ContextHit[]): ContextHit[] {
   const best = new Map<string, ContextHit>();
   for (const candidate of candidates) {
@@ -62,7 +65,7 @@ function meanSimilarity(documents: ContextHit[]): number {
   return documents.reduce((sum, document) => sum + document.similarity, 0) / documents.length;
 }
 
-/** Never longer than the cap, the ellipsis included. */
+/** Shortens the text to at most `cap` characters, including the ellipsis. */
 function truncate(text: string, cap: number): string {
   const line = text.trim().replace(/\s+/g, " ");
   return line.length <= cap ? line : `${excerpt(line, cap, cap - 1, "").trimEnd()}…`;

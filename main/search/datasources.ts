@@ -1,4 +1,4 @@
-// The user's documents and old conversations as the search reads them.
+// Gives the search the user's documents and earlier conversations.
 
 import { withoutData } from "../../shared/long-addresses.ts";
 import type { TaskMessage } from "../../shared/agent.ts";
@@ -15,7 +15,10 @@ import type { Datasource } from "./types.ts";
 export function documentStoreDatasource(
   store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list"> &
     Partial<Pick<DocumentStore, "onChange">>,
-  /** Documents of the types left out are the application's own notes, for nobody to find. */
+  /**
+   * Documents of the types in `leftOut` only serve the application itself, so nobody should find
+   * them.
+   */
   { id = "docs", leftOut = [] }: { id?: string; leftOut?: readonly string[] } = {},
 ): Datasource {
   return {
@@ -48,13 +51,17 @@ export function documentStoreDatasource(
   };
 }
 
-/** Where a document stands would be read as a part of its text: "The password is sunflower a0". */
+/**
+ * The words in a document's data, without fields such as its place in a list. Those would look like
+ * a part of the text: "The password is sunflower a0".
+ */
 function wordsIn({ type, data }: Document): DocumentData {
   const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
   const recur = type === TODO_TYPE ? recurOf(data) : undefined;
   if (recur) return { ...words, recur: describeRecur(recur), seriesIndex: null, skippedTime: null };
   if (type !== EVENT_TYPE && type !== CALENDAR_TYPE) return words;
-  // The stored end of whole days is the day after the last one.
+  // The stored end of an all-day event is the day after its last one, so the last day is given
+  // instead.
   const { start: _start, end: _end, allDay: _allDay, ...others } = words;
   return { ...eventTimesSummary(data), ...others };
 }
@@ -85,7 +92,8 @@ export function transcriptDatasource(
       const version = known && versionOf(known).version;
       return { docId, title, text, type: "conversation", version };
     },
-    // A deleted conversation reads as no document, so its change needs no mark.
+    // A deleted conversation can't be read any more, which is how the search notices that it is
+    // gone.
     ...(store.onChange && {
       subscribe: (listener) =>
         store.onChange?.(({ taskId }) => listener({ docId: taskId })) ?? (() => {}),
@@ -93,12 +101,18 @@ export function transcriptDatasource(
   };
 }
 
-/** Names how a text is read too, so that an index of earlier readings is made anew. */
+/**
+ * The version of a document. It includes how its text is read, so an index made by an earlier way
+ * of reading is renewed.
+ */
 function versionOf({ id, version }: { id: string; version: string }) {
   return { docId: id, version: `texts ${version}` };
 }
 
-/** Only what was said. Tools repeat documents, which are found by themselves. */
+/**
+ * The text of a message, but not of tool results: these repeat documents, which are found by
+ * themselves.
+ */
 function renderMessage({ role, content }: TaskMessage): string {
   if (role === "tool" || !content) return "";
   return `${{ system: "System", user: "User", assistant: "Assistant" }[role]}: ${content}`;

@@ -1,8 +1,9 @@
-// One ranking out of several. Their scores can't be compared, so only the places count.
+// Joins several lists of results into one ranking. Their scores can't be compared, so only the
+// places count.
 
 import type { MatchedBy } from "./types.ts";
 
-/** How much a first place counts over a later one when the lists are joined. */
+/** The higher this is, the less a first place counts compared with a later one. */
 const RRF_K = 60;
 
 interface RankedLists {
@@ -19,7 +20,7 @@ export interface FusedHit {
   semanticSimilarity?: number;
 }
 
-/** Joins ranked lists: a place counts the more the nearer it is to the top. */
+/** Joins ranked lists. The nearer to the top a hit is, the more it counts. */
 export function fuseHits(lists: RankedLists, limit: number): FusedHit[] {
   const fused = new Map<number, FusedHit>();
   const count = (id: number, position: number, list: MatchedBy): FusedHit => {
@@ -34,7 +35,7 @@ export function fuseHits(lists: RankedLists, limit: number): FusedHit[] {
     count(id, position, "keyword").snippet = snippet;
   });
   lists.semantic.forEach(({ id, distance }, position) => {
-    // The cosine, for vectors of length one.
+    // For vectors of length 1, this is the cosine of their angle.
     const similarity = Math.min(1, Math.max(-1, 1 - distance ** 2 / 2));
     count(id, position, "semantic").semanticSimilarity = similarity;
   });

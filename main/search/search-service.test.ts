@@ -36,7 +36,7 @@ const note = (title: string, body = "") => store.create({ type: "note", title, b
 const titles = async (query: string, rest = {}) =>
   (await service.search({ query, ...rest })).map((hit) => hit.title);
 
-/** A web in which every query finds one page, and what was asked of it. */
+/** A web in which every query finds one page, with a list of the queries. */
 function aWeb() {
   const web = {
     queries: [] as string[],
@@ -166,7 +166,7 @@ describe("a source that lists its documents", () => {
     last = cpuTimeMs();
     await service.flush();
     clearInterval(beat);
-    // The aim is 50; the collector takes its share.
+    // The aim is 50 ms, but garbage collection may come in between.
     expect(longest).toBeLessThan(250);
     expect(service.stats().chunks).toBe(3000);
   });
@@ -340,7 +340,8 @@ describe("a damaged index", () => {
 
     const { openSync, writeSync, closeSync, statSync } = await import("node:fs");
     const file = openSync(indexPath, "r+");
-    // Leaves the first pages, which hold the tables' names, so that it opens.
+    // Leaves the first pages intact. They contain the names of the tables, so the file can still be
+    // opened.
     const from = 20 * 4096;
     writeSync(file, Buffer.alloc(statSync(indexPath).size - from, 0xff), 0, undefined, from);
     closeSync(file);

@@ -1,7 +1,7 @@
-// Finds things in the user's own data and on the web. Sources that can list their
-// documents are kept in the index and followed from then on; the web is asked at each
-// search. What words find, what is near in meaning and what the web gives are three
-// ranked lists, joined by rank, since their scores can't be compared.
+// Searches the user's own data and the web. Sources that can list their documents are kept in an
+// index, which follows their changes. The web is asked at each search. What is found by words, by
+// meaning and on the web are three ranked lists. They are joined by rank, since their scores can't
+// be compared.
 
 import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
@@ -30,19 +30,19 @@ const RESYNC_YIELD_EVERY = 25;
 const EMBED_BATCH = 32;
 const EMBED_INTERVAL_MS = 15_000;
 const EXCERPT_CHARS = 240;
-/** Of a web page: reading it whole would cost far more. */
+/** How much of a web page a result shows. Showing all of it would cost far too many tokens. */
 export const PAGE_EXCERPT_CHARS = 600;
-// Time that the index may take at a stretch while others wait for the event loop.
+// How long indexing may go on before other work gets a turn.
 const SLICE_MS = 10;
-// Half an answer from a growing index is better than none for long.
+// A search waits this long for an index that is being built. Then it answers with what is there.
 const SWEEP_PATIENCE_MS = 3_000;
 
 export interface SearchServiceOptions {
-  /** The index file; made anew when it is damaged. */
+  /** The index file. A damaged one is replaced by a new one. */
   indexPath?: string;
   /** Encrypts the index file. */
   key?: Uint8Array;
-  /** An open database in place of a file. */
+  /** An open database to use instead of a file. */
   db?: SqlDriver;
   embeddings?: EmbeddingsProvider;
   chunker?: ChunkerOptions;
@@ -68,17 +68,25 @@ export class SearchService {
   readonly #sources = new Map<string, Datasource>();
   readonly #unsubscribes = new Map<string, () => void>();
   readonly #unavailable = new Set<string>();
-  /** Until when the results of a live search are in the index, by source and query. */
+  /** Until when the results of a live search stay in the index, by source and query. */
   readonly #searchedLive = new Map<string, number>();
   readonly #ingestion = new SerialQueue();
-  /** The first sweeps of sources that came with `background`. */
+  /** First readings of sources that were added with `background`. */
   readonly #sweeps = new SerialQueue();
-  /** Changes not ingested yet, by source and document: many edits cost one reading. */
+  /**
+   * Changes that aren't in the index yet, by source and document. Several edits of a document need
+   * only one reading.
+   */
   readonly #waitingChanges = new Map<string, SourceChange>();
-  /** Read by a sweep and not yet written, by source and document. */
+  /**
+   * Documents that have been read for the index and not written to it yet, by source and document.
+   */
   readonly #swept = new Map<string, { source: Datasource; write: IndexWrite }>();
   #index: ChunkIndex;
-  /** What was said of the embedding model since it last worked: it is asked every few seconds. */
+  /**
+   * Problems with the embedding model that were already logged. It is tried every few seconds, so
+   * each problem is logged once until it works again.
+   */
   readonly #toldOfModel = new Set<string>();
   #pump: Promise<number> | undefined;
   #stopEmbedLoop: (() => void) | undefined;
@@ -104,8 +112,8 @@ export class SearchService {
   }
 
   /**
-   * Resolves when the source's documents are in the index, at once with `background`: a
-   * first index takes seconds, and only who searches meanwhile has to wait for it.
+   * Adds a source. Resolves when its documents are in the index, or at once with `background`:
+   * building a new index takes seconds, and only a search in the meantime has to wait for it.
    */
   async addDatasource(source: Datasource, options: { background?: boolean } = {}): Promise<void> {
     const { id } = source;
@@ -113,18 +121,18 @@ export class SearchService {
     this.#sources.set(id, source);
     if (source.capability !== "enumerable") return;
 
-    // Before the sweep, so that no change falls between the two.
+    // Before the first reading, so that no change is missed.
     const unsubscribe = source.subscribe?.((change) => this.#queueChange(id, change));
     if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
     if (!options.background) return this.resync(id);
-    // Beside the changes: a note written meanwhile can be found before the sweep has ended.
+    // Changes have their own queue, so a new note can be found before the first reading has ended.
     this.#sweeps
       .run(async () => {
         await nextTurn();
         await this.resync(id);
       })
       .catch((error: unknown) => {
-        // The index of a closed workspace has closed with it.
+        // When the workspace is closed, its index is closed too, and that is no failure.
         if (!this.#closed) console.error(`[search] indexing ${id} failed: ${errorText(error)}`);
       });
   }
@@ -141,7 +149,7 @@ export class SearchService {
     return this.#sources.has(id);
   }
 
-  /** Brings the index level with a source. */
+  /** Compares the index with a source and updates it. */
   async resync(id: string): Promise<void> {
     const source = this.#sources.get(id);
     if (source?.capability !== "enumerable") return;
@@ -149,7 +157,7 @@ export class SearchService {
       throw new Error(`enumerable datasource ${id} must implement listDocIds/readDoc`);
     }
 
-    // Written together before others get the event loop, and so before anything can change.
+    // What was read is written before anything else can run, so it can't have changed since.
     const pause = pauses(() => this.#writeSwept());
     const listed = new Map<string, string | undefined>();
     if (source.listVersions) {
@@ -164,7 +172,8 @@ export class SearchService {
     }
 
     const indexed = this.#onIndex((index) => index.fingerprints(id));
-    // Those that only the index knows are gone, or came after the list: reading them tells.
+    // Documents that are only in the index were deleted, or created after the list was read.
+    // Reading them shows which.
     for (const docId of [...this.#onIndex((index) => index.listDocIds(id)), ...indexed.keys()]) {
       if (!listed.has(docId)) listed.set(docId, undefined);
     }
@@ -176,13 +185,13 @@ export class SearchService {
         if (++unchanged % 1000 === 0) await pause();
         continue;
       }
-      // One that can't be read must not keep all others out of the index.
+      // One document that can't be read must not keep the others out of the index.
       const write = await this.#prepare(source, docId, known).catch((error: unknown) => {
         if (this.#closed) return;
         console.error(`[search] reading ${id} ${docId} failed: ${errorText(error)}`);
       });
       const key = keyOf(id, docId);
-      // One that changed meanwhile is read again in its turn.
+      // A document that has changed in the meantime is waiting to be read again.
       if (write && !this.#waitingChanges.has(key)) this.#swept.set(key, { source, write });
       await pause();
       if (!this.#follows(source)) return;
@@ -197,17 +206,20 @@ export class SearchService {
     this.#onIndex((index) => index.transaction(() => writes.forEach(({ write }) => write(index))));
   }
 
-  /** Resolves when the sources that came with `background` are in the index. */
+  /** Resolves when the sources added with `background` are in the index. */
   async swept(): Promise<void> {
     await this.#sweeps.idle();
   }
 
-  /** Resolves when everything that changed so far is in the index. */
+  /** Resolves when all changes so far are in the index. */
   async flush(): Promise<void> {
     await this.#ingestion.idle();
   }
 
-  /** Embeds passages until none waits; gives how many. Callers share a running pump. */
+  /**
+   * Makes vectors until no passage is waiting, and returns how many. If this is already under way,
+   * callers share it.
+   */
   pumpEmbeddings(batchSize = EMBED_BATCH): Promise<number> {
     this.#pump ??= this.#embedPending(batchSize).finally(() => (this.#pump = undefined));
     return this.#pump;
@@ -217,7 +229,7 @@ export class SearchService {
     if (!this.#options.embeddings || this.#stopEmbedLoop) return;
     const { timers = systemTimers } = this.#options;
     this.#stopEmbedLoop = timers.every(intervalMs, () => {
-      // The next tick tries again.
+      // A failure is tried again at the next tick.
       this.pumpEmbeddings().catch(() => {});
     });
   }
@@ -227,14 +239,17 @@ export class SearchService {
     this.#stopEmbedLoop = undefined;
   }
 
-  /** Best first. Fails on an unknown scope; a list that can't be had is left out. */
+  /**
+   * Searches everything, the best results first. Throws only for an unknown scope; a list that
+   * fails is left out.
+   */
   async search(request: SearchRequest): Promise<SearchHit[]> {
     const { query, limit = DEFAULT_LIMIT, strategy = "hybrid" } = request;
     const filter = this.#filterOf(request);
     if (this.#sweeps.busy) await settledWithin(this.swept(), SWEEP_PATIENCE_MS);
     this.#onIndex((index) => index.purgeExpired());
 
-    // First, so that words can find the fetched pages too.
+    // The web comes first, so that the fetched pages are also searched by words.
     const live = await this.#searchLive(query, filter, limit);
     const vector = strategy === "keyword" ? undefined : await this.#queryVector(query);
 
@@ -264,8 +279,8 @@ export class SearchService {
   }
 
   /**
-   * A document in full, from its source or else as far as the index holds it. Fails only with
-   * what a source has to say to the user.
+   * A whole document, from its source or else from what the index contains. Throws only what a
+   * source has to tell the user.
    */
   async getDocument(source: string, docId: string): Promise<SearchDocument | undefined> {
     const citation = citationOf(source, docId);
@@ -287,7 +302,7 @@ export class SearchService {
     return { source, docId, title: first.title, text, uri: first.uri, citation };
   }
 
-  /** Live sources that could not search when last asked. */
+  /** Live sources that couldn't search when they were last asked. */
   unavailableLiveSources(): string[] {
     return [...this.#unavailable];
   }
@@ -312,7 +327,7 @@ export class SearchService {
 
   #queueChange(sourceId: string, change: SourceChange): void {
     const key = keyOf(sourceId, change.docId);
-    // What the sweep has read of it is old now.
+    // What was read before this change is out of date.
     this.#swept.delete(key);
     const isWaiting = this.#waitingChanges.has(key);
     this.#waitingChanges.set(key, change);
@@ -346,7 +361,10 @@ export class SearchService {
     if (write) this.#onIndex(write);
   }
 
-  /** What to write of a document; nothing when the index holds it under the same fingerprint. */
+  /**
+   * Reads a document and returns what has to be written to the index; undefined if it hasn't
+   * changed.
+   */
   async #prepare(
     source: Datasource,
     docId: string,
@@ -366,7 +384,7 @@ export class SearchService {
     return (index) => void index.upsertDoc(source.id, document, chunks, { fingerprint });
   }
 
-  /** Passages cut otherwise are other passages. */
+  /** Includes the settings for cutting passages, since other settings give other passages. */
   #fingerprint(version: string): string {
     const { chunker } = this.#options;
     return chunker ? version + JSON.stringify(chunker) : version;
@@ -374,7 +392,8 @@ export class SearchService {
 
   async #embedPending(batchSize: number): Promise<number> {
     const { embeddings } = this.#options;
-    // Vectors of another model say nothing to this one's questions, also when no text waits.
+    // Vectors of another model can't be compared with this one's. So the old ones go, even if no
+    // text is waiting.
     if (embeddings?.modelId !== undefined && !this.#closed) {
       const { modelId } = embeddings;
       this.#onIndex(
@@ -420,7 +439,7 @@ export class SearchService {
   }
 
   #tellOnce(what: string, error: unknown): void {
-    // Without a model file search goes by words alone, which is no trouble.
+    // Without a model file the search uses only words, which is no problem.
     const { cause } = error as { cause?: NodeJS.ErrnoException };
     if (cause?.code === "ENOENT") return;
     const trouble = `${what}: ${errorText(error)}`;
@@ -429,8 +448,8 @@ export class SearchService {
     console.warn(trouble);
   }
 
-  // Conversations grow without end and repeat the words of the notes that they are about.
-  // A source that a full list leaves out gets every second place with its own best.
+  // Conversations keep growing and repeat words of the notes they are about. If the best hits leave
+  // a source out entirely, its own best hits are mixed in.
   #ofEverySource<Hit extends { id: number }>(
     filter: SearchFilter,
     limit: number,
@@ -457,7 +476,7 @@ export class SearchService {
   }
 
   async #searchLive(query: string, filter: SearchFilter, limit: number): Promise<LiveDocument[]> {
-    // The words of a search among notes have no business on the web.
+    // What the user looks for in their notes must not be sent to the web.
     const asked = [...this.#sources.values()].filter(
       ({ id, capability }) =>
         capability === "query-only" && matchesFilter(filter, { source: id, type: WEB_PAGE_TYPE }),
@@ -511,7 +530,7 @@ export class SearchService {
       const vector = embeddings.embedQuery
         ? await embeddings.embedQuery(query)
         : (await embeddings.embed([query]))[0];
-      // A model changed since: its vectors can't be compared with those stored.
+      // If the model has changed since, this vector can't be compared with the stored ones.
       return vector?.length === this.#index.dimensions ? vector : undefined;
     } catch (error) {
       this.#tellOnce("[search] query embedding failed, keyword-only", error);
@@ -519,8 +538,8 @@ export class SearchService {
     }
   }
 
-  // Damage can show at any statement. Everything in the index comes from the sources,
-  // so it is thrown away and filled again.
+  // Any statement may find that the file is damaged. The index can be made again from the sources,
+  // so it is deleted and filled anew.
   #onIndex<T>(work: (index: ChunkIndex) => T): T {
     try {
       return work(this.#index);
@@ -555,12 +574,15 @@ function openIndex(options: SearchServiceOptions): ChunkIndex {
   }
 }
 
-/** Tables of these names that are not ours. */
+/** Whether the database has tables with our names but a different structure. */
 function isForeign(error: unknown): boolean {
   return (error as { code?: unknown } | null)?.code === "SQLITE_ERROR";
 }
 
-/** Lets others have the event loop whenever the work between two calls has held it long enough. */
+/**
+ * Returns a function to call between two steps of long work. It lets others run when the work has
+ * taken long enough.
+ */
 function pauses(before = () => {}): () => Promise<void> {
   let since = performance.now();
   let steps = 0;
@@ -614,12 +636,15 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
   ];
 }
 
-/** Of a short text whole, what is asked for can't be the part that is left out. */
+/** A short text is shown whole, so that the answer can't be in a part that was left out. */
 function textExcerpt(text: string, snippet: string | null | undefined): string {
   return text.length <= EXCERPT_CHARS ? text : snippet?.trim() || text.slice(0, EXCERPT_CHARS);
 }
 
-/** The words that match are mostly those of the title, and the answer stands after it. */
+/**
+ * The beginning of a page's text, without its title. Matching words are mostly in the title, and
+ * the answer comes after it.
+ */
 function pageExcerpt(text: string, title: string): string {
   let rest = text.trim();
   while (title && rest.startsWith(title) && rest !== title) rest = rest.slice(title.length).trim();

@@ -1,5 +1,5 @@
-// The search in the model's hands. The model names what it looks for and at most a
-// scope; what it may reach is decided here.
+// The assistant's search tools. The model says what it looks for and at most a scope; what it may
+// reach is decided here.
 
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -67,7 +67,7 @@ export function createSearchTool(
         results: hits.map((hit) => ({ ...compactHit(hit), ...wholeNote(store, taskId, hit) })),
         ...(hits.length === 0 && { note: NOTHING_FOUND }),
       });
-      // The question itself stands in the running conversation.
+      // The running conversation is left out, as it contains the question itself.
       const isOther = (hit: SearchHit) => hit.source !== CHATS || hit.docId !== taskId;
       const named = typeof scope === "string" && scope.trim();
       if (named) {
@@ -75,7 +75,8 @@ export function createSearchTool(
         if (named === "web") return webAnswerOf(hits, search);
         return answer(hits.filter(isOther));
       }
-      // Questions are often most like the question; what they were about is wanted first.
+      // The best match for a question is often an earlier question. So documents come first, then
+      // other chats.
       const [documents, chats] = await Promise.all([
         search.search({ ...request, filter: { sources: ["docs"] } }),
         search.search({ ...request, filter: { sources: [CHATS] }, limit: MAX_CHATS + 1 }),
@@ -87,7 +88,10 @@ export function createSearchTool(
   };
 }
 
-/** A short note as it stands, line breaks and all: whoever changes it need not read it again. */
+/**
+ * Returns a short note as it is, with line breaks. The model can then change it without reading it
+ * again.
+ */
 function wholeNote(
   store: Pick<DocumentStore, "get" | "rememberRead">,
   taskId: string,
@@ -99,7 +103,7 @@ function wholeNote(
   return { excerpt: note.body, whole: true };
 }
 
-/** The model would take a web that can't be searched for one without an answer. */
+/** Says if the web can't be searched. Otherwise the model would think that nothing was found. */
 function webAnswerOf(hits: SearchHit[], search: SearchService) {
   const isUnavailable = search.unavailableLiveSources().includes("web");
   return {
@@ -163,7 +167,7 @@ export function createWebfetchTool(search: SearchService): ToolDefinition {
       const limit = positive(maxChars, WEBFETCH_CHARS_CAP) ?? WEBFETCH_MAX_CHARS;
       const isTruncated = document.text.length > limit;
       const text = isTruncated ? `${document.text.slice(0, limit)}\n[truncated]` : document.text;
-      // The warning comes before anything that the page wrote.
+      // The warning comes before anything written by the page.
       return {
         url: document.uri ?? address,
         untrusted: true,
@@ -226,12 +230,12 @@ export function createMemorySearchTool(
   };
 }
 
-/** An instant by half would be taken for a time on the user's clock. */
+/** Times cut in half at the edge of an excerpt. The model would read them wrongly. */
 const CUT_TIMES = /(?<=^…\s*)[\dT:.-]*\d\dZ|\d{4}-\d\d-\d\dT[\d:.]*(?=\s*…$)/g;
 
 function compactHit(hit: SearchHit) {
   return {
-    // Other tools take the id; only a page is named by its citation.
+    // Other tools need the id. A web page has none and is named by its citation.
     ...(hit.uri ? { citation: hit.citation } : { id: hit.docId }),
     title: hit.title,
     excerpt: excerpt(
@@ -245,14 +249,14 @@ function compactHit(hit: SearchHit) {
   };
 }
 
-/** Wraps text of strangers; nothing in it can end the wrapping. */
+/** Marks a text as written by strangers. Nothing in the text can end the mark early. */
 export function fenceUntrusted(text: string): string {
   const closing = new RegExp(`</\\s*${UNTRUSTED_TAG}\\s*>`, "gi");
   const inner = text.replace(closing, `&lt;/${UNTRUSTED_TAG}&gt;`);
   return `<${UNTRUSTED_TAG}>\n${inner}\n</${UNTRUSTED_TAG}>`;
 }
 
-/** In the form that the page's citation and stored copy have. */
+/** The address in the form in which citations and stored pages have it. */
 function webAddressOf(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";
   if (!text) throw new PluginError("webfetch requires a non-empty `url`");

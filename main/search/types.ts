@@ -1,6 +1,6 @@
-// What the search service says to its sources, its users and the embedding model.
+// The types that the search service shares with its sources, its users and the embedding model.
 
-/** Every list given must admit a document; an empty list admits nothing. */
+/** A document must match every list that is given. An empty list matches nothing. */
 export interface SearchFilter {
   sources?: string[];
   spaces?: string[];
@@ -12,7 +12,7 @@ export type SearchStrategy = "hybrid" | "keyword" | "semantic";
 
 export interface SearchRequest {
   query: string;
-  /** The name of a filter that the host has defined. */
+  /** The name of a filter that was defined with `defineScope`. */
   scope?: string;
   filter?: SearchFilter;
   limit?: number;
@@ -21,27 +21,27 @@ export interface SearchRequest {
 
 export type MatchedBy = "keyword" | "semantic" | "live";
 
-/** One passage; a document can be hit more than once. */
+/** One passage that was found. A document may have several. */
 export interface SearchHit {
   source: string;
   docId: string;
-  /** Which passage of the document. */
+  /** The number of the passage in its document. */
   seq: number;
   title: string;
   excerpt: string;
   space: string | null;
   type: string | null;
   uri: string | null;
-  /** Orders the hits of one search; says nothing across searches. */
+  /** Only for sorting the hits of one search; scores of different searches can't be compared. */
   score: number;
   matched: MatchedBy[];
-  /** -1 to 1, when the passage was near in meaning. */
+  /** From -1 to 1; given if the passage was found by its meaning. */
   semanticSimilarity?: number;
   /** The source, a colon and the document's id. */
   citation: string;
 }
 
-/** A document as its source gives it. */
+/** A document as its source returns it. */
 export interface SourceDocument {
   docId: string;
   title: string;
@@ -50,11 +50,11 @@ export interface SourceDocument {
   type?: string;
   tags?: string[];
   uri?: string;
-  /** As `listVersions` gives it. */
+  /** The same as in `listVersions`. */
   version?: string;
 }
 
-/** A document in full, as a search user reads it. */
+/** A whole document for the user of the search. */
 export interface SearchDocument {
   source: string;
   docId: string;
@@ -64,7 +64,7 @@ export interface SearchDocument {
   citation: string;
 }
 
-/** The type of every document that comes from the web. */
+/** The type of all documents from the web. */
 export const WEB_PAGE_TYPE = "web-page";
 
 export interface SourceChange {
@@ -73,28 +73,28 @@ export interface SourceChange {
 }
 
 /**
- * Something to search. One that can list its documents is kept in the index and needs
- * `listDocIds` and `readDoc`; a query-only one is asked anew at each search.
+ * Something that can be searched. An "enumerable" source can list its documents; it is kept in the
+ * index and needs `listDocIds` and `readDoc`. A "query-only" source is asked at each search.
  */
 export interface Datasource {
   id: string;
   capability: "enumerable" | "query-only";
   listDocIds?(): Promise<string[]>;
   /**
-   * Every document with a text that changes when the document does, in pages. Spares
-   * reading those that the index knows already.
+   * All documents, in pages, each with a text that changes whenever the document does. With this,
+   * unchanged documents needn't be read again.
    */
   listVersions?(): Iterable<{ docId: string; version: string }[]>;
   readDoc?(docId: string): Promise<SourceDocument | undefined>;
-  /** Returns the way to unsubscribe. */
+  /** Returns the function that unsubscribes. */
   subscribe?(listener: (change: SourceChange) => void): () => void;
-  /** Best first. */
+  /** The best results first. */
   liveSearch?(query: string, limit: number): Promise<SourceDocument[]>;
-  /** How long a live result stays in the index. */
+  /** How long the results of a live search stay in the index. */
   cacheTtlMs?: number;
 }
 
-/** Thrown by a live source that cannot search at all, as opposed to finding nothing. */
+/** A live source couldn't search at all, which isn't the same as finding nothing. */
 export class LiveSearchUnavailableError extends Error {
   override readonly name = "LiveSearchUnavailableError";
   readonly sourceId: string;
@@ -106,13 +106,13 @@ export class LiveSearchUnavailableError extends Error {
 }
 
 /**
- * Turns texts into vectors of one width. An error whose `retryable` is false is final;
- * after any other the service tries again later.
+ * Turns texts into vectors that all have the same length. If it throws an error with `retryable`
+ * false, it isn't tried again; after any other error it is.
  */
 export interface EmbeddingsProvider {
   /** One vector for each text, in order. */
   embed(texts: string[]): Promise<ArrayLike<number>[]>;
-  /** For models that treat questions unlike documents. */
+  /** For models that treat questions differently from documents. */
   embedQuery?(text: string): Promise<ArrayLike<number>>;
   /** Vectors of different models are never compared. */
   readonly modelId?: string;

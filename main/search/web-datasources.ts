@@ -1,4 +1,4 @@
-// The live web, through a model server's own search or through a public results page.
+// Searches the web, through the model server's own search or a public results page.
 
 import { bearer, sendAuthorized, type TokenSource } from "../agent/account-auth.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
@@ -11,34 +11,34 @@ import {
   WEB_PAGE_TYPE,
 } from "./types.ts";
 
-/** Searches run within a chat turn; the user waits for them. */
+/** Short, as the user is waiting for the answer. */
 const WEB_TIMEOUT_MS = 45_000;
 const PAGE_TIMEOUT_MS = 20_000;
 const MAX_FETCH_CHARS = 16_000;
 
-/** The results page, and the site whose own links are no results. */
+/** The results page. Links to its own site aren't results. */
 const HTML_ENDPOINT = "https://html.duckduckgo.com/html/";
 const SEARCH_SITE = "duckduckgo.com";
 
-/** The page itself may be fine, and the user could do something. */
+/** Says what the user can do, since the page itself may be fine. */
 const NO_PAGES =
   "Web pages can't be read by way of this model server. The user can choose DuckDuckGo under Settings → Harness → Web search, which reads them without one.";
 
 const USER_AGENT =
   "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/122.0 Safari/537.36";
 
-/** What the web sources always offer. */
+/** A web source always has these two functions. */
 export type WebDatasource = Datasource & Required<Pick<Datasource, "liveSearch" | "readDoc">>;
 
 export interface WebDatasourceOptions {
-  /** Empty when there is no model server. */
+  /** Empty if there is no model server. */
   baseUrl: string;
   id?: string;
-  /** Only for a server that may see the account's token. */
+  /** Only given if the server may see the account's token. */
   auth?: TokenSource;
-  /** Used without a token source. */
+  /** Used if there is no token source. */
   apiKey?: string;
-  /** Result pages to read in full at once. */
+  /** How many of the first results are read in full. */
   fetchTopPages?: number;
 }
 
@@ -62,7 +62,7 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
         },
         body: JSON.stringify(body),
         signal: AbortSignal.timeout(WEB_TIMEOUT_MS),
-        // What the user looks for, and the token, are for this address alone.
+        // The query and the token must not go to any other address.
         redirect: "manual",
       }),
     );
@@ -104,7 +104,7 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
   };
 }
 
-/** Most model servers have no such routes; one that has may not be set up for them. */
+/** Whether the server has no search. Most model servers don't, and others aren't set up for it. */
 function isNotOffered({ status }: Response): boolean {
   return [404, 405, 501].includes(status);
 }
@@ -115,7 +115,7 @@ export interface DuckDuckGoOptions {
   maxFetchChars?: number;
 }
 
-/** Needs no account and no key. */
+/** Works without an account and without a key. */
 export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDatasource {
   const { id = "web", fetchImpl = publicFetch, maxFetchChars = MAX_FETCH_CHARS } = options;
   const get = (url: string) =>
@@ -174,13 +174,13 @@ function isPublicWebAddress(address: string): boolean {
   return url !== null && /^https?:$/.test(url.protocol) && !isLocalHostname(url.hostname);
 }
 
-/** Pictures and archives would come out as noise. */
+/** Whether the response is text. Pictures and archives would only give garbage. */
 function isReadable(response: Response): boolean {
   const type = response.headers.get("content-type");
   return !type || /^(?:text\/|application\/(?:[\w.+-]*\+)?(?:xml|json|xhtml))/i.test(type.trim());
 }
 
-/** The results of a results page, in its order. */
+/** The results on a results page, in the same order. */
 export function parseResults(html: string): { url: string; title: string; snippet?: string }[] {
   const anchors = html.split(/<a(?=\s)/i).slice(1);
   const snippets = anchors.filter((anchor) => hasClass(anchor, "result__snippet")).map(anchorText);
@@ -210,7 +210,7 @@ function anchorText(anchor: string): string {
   return stripTags(end < 0 ? content : content.slice(0, end));
 }
 
-/** Results lead through a redirect of the search site; its target is in the address. */
+/** The address of a result. The link goes through the search site, with the real address inside. */
 function resolveHref(encoded: string): string | undefined {
   const href = decodeEntities(encoded);
   const wrapped = /[?&]uddg=([^&#]*)/.exec(href)?.[1];

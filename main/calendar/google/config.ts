@@ -1,4 +1,4 @@
-// How a saved connection says that it is the built-in Google Calendar one.
+// The saved connection for the built-in Google Calendar.
 
 import type { McpServerConfig } from "../../../shared/connections.ts";
 import {
@@ -15,7 +15,7 @@ export function googleCalendarConfig(
   return {
     id,
     label,
-    // A mark only: nothing there speaks the protocol of tool servers.
+    // Only a mark to recognise it. This address doesn't speak the protocol of tool servers.
     transport: { type: "http", url: `${GOOGLE_CALENDAR_API}/` },
     auth: { kind: "oauth", scopes: [GOOGLE_CALENDAR_SCOPE] },
   };

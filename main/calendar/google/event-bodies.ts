@@ -1,5 +1,5 @@
-// What is sent to Google for an event, made from the model's loose input. Everything here
-// runs before any request: whatever it throws, nothing has happened yet.
+// Makes the data that is sent to Google for an event from the model's input. All of this happens
+// before any request, so if something throws here, nothing has been changed.
 
 import { hasZone, HOUR_MS, isDateOnly, timeMs } from "../../../shared/time.ts";
 import { filled, stringList, type Query } from "./google-api.ts";
@@ -8,7 +8,7 @@ import { addDays, instantMs, naiveMs, utcText, wallText } from "./zones.ts";
 
 export type EventBody = GoogleEvent & Record<string, unknown>;
 
-/** Copied as they are, when the call gives them. */
+/** Fields that are copied unchanged if the call contains them. */
 const PASSTHROUGH = [
   "summary",
   "description",
@@ -39,7 +39,10 @@ function copyFields(args: ToolInput): EventBody {
   return { ...body, ...(recurrence && { recurrence }) };
 }
 
-/** A day, a wall time read in the zone, an instant, or a JSON object with a zone of its own. */
+/**
+ * A time in Google's form. The input may be a day, a local time in the given zone, an instant, or a
+ * JSON object with its own zone.
+ */
 export function timeObject(input: string, zone: string): GoogleTime {
   const text = input.trim();
   if (text.startsWith("{")) return timeFromJson(text, zone);
@@ -65,7 +68,10 @@ function timeFromJson(text: string, zone: string): GoogleTime {
   return hasZone(dateTime) ? { dateTime } : { dateTime, timeZone: filled(timeZone) ?? zone };
 }
 
-/** The next day for a day, an hour later for a time; a JSON object ends when it starts. */
+/**
+ * The end when none is given: the next day for a day, an hour later for a time, and for a JSON
+ * object its start.
+ */
 function defaultEnd(start: string): string {
   const text = start.trim();
   if (isDateOnly(text)) return addDays(text, 1);
@@ -88,7 +94,7 @@ export function createBody(args: ToolInput, zone: string): EventBody {
   return withEventType(body, args);
 }
 
-/** Google repeats by a zone's clock and refuses a series without one. */
+/** Google repeats a series in its time zone and refuses a series without one. */
 function giveSeriesZone({ recurrence, start, end }: EventBody, zone: string): void {
   if (!recurrence?.length) return;
   for (const time of [start, end]) if (time?.dateTime) time.timeZone ??= zone;
@@ -161,7 +167,10 @@ export function updateBody(args: ToolInput, zone: string): EventBody {
   return body;
 }
 
-/** The null clears the other form, so a timed event can become a whole-day one and back. */
+/**
+ * A changed time. The null deletes the other form, so an event with a time can become an all-day
+ * one and the reverse.
+ */
 function patchTime(input: string, zone: string): GoogleTime {
   return asPatch(timeObject(input, zone));
 }
@@ -178,7 +187,10 @@ export function writeQuery(body: EventBody, sendUpdates: unknown): Query {
   };
 }
 
-/** Whoever is invited already keeps their answer; whoever is left out is no longer invited. */
+/**
+ * The new list of guests. Those already invited keep their answer, and those no longer listed are
+ * removed.
+ */
 export function mergeAttendees(
   existing: readonly GoogleAttendee[] | null | undefined,
   incoming: readonly unknown[],
@@ -191,7 +203,7 @@ export function mergeAttendees(
   });
 }
 
-/** The end that keeps an event as long as it was, for a start of the same kind. */
+/** The end that keeps the length of an event for a new start of the same kind. */
 export function endKeepingDuration(
   start: GoogleTime,
   event: Pick<GoogleEvent, "start" | "end">,
@@ -209,7 +221,7 @@ export function endKeepingDuration(
   return { dateTime: utcText(endMs), timeZone: start.timeZone ?? zone };
 }
 
-/** What a copy must not share with its original. */
+/** The event without the fields that a copy must not share with it. */
 export function forDuplication(event: EventBody): EventBody {
   const copy = { ...event };
   for (const field of ["id", "etag", "iCalUID", "created", "updated", "htmlLink", "hangoutLink"]) {

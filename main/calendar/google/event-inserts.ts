@@ -1,6 +1,6 @@
-// Makes new events, each at most once. An answer can get lost after Google has done the work,
-// and whoever hears of a failure tries again: so a new event gets its id here, and the same
-// request again means the same event.
+// Creates new events, each at most once. An answer can get lost after Google has created the event,
+// and then the caller tries again. So a new event gets its id here, and repeating the request means
+// the same event.
 
 import { errorText, RepeatableError } from "../../lib/errors.ts";
 import { writeQuery, type EventBody } from "./event-bodies.ts";
@@ -10,14 +10,14 @@ import type { GoogleEvent } from "./types.ts";
 
 export class EventInserts {
   readonly #api: GoogleApi;
-  /** Ids of events whose creation may or may not have happened, by what was sent. */
+  /** Ids of events that may or may not have been created, by what was sent. */
   readonly #uncertain = new Map<string, string>();
 
   constructor(api: GoogleApi) {
     this.#api = api;
   }
 
-  /** Whether an earlier try of the same may have made the event. */
+  /** Whether an earlier attempt may already have created this event. */
   isRetry(calendarId: string, body: EventBody): boolean {
     return this.#uncertain.has(attemptKey(calendarId, body));
   }
@@ -55,7 +55,7 @@ export class EventInserts {
     }
   }
 
-  /** Undefined when Google doesn't know the id, null when the event was deleted since. */
+  /** The event with this id; undefined if Google doesn't know it, null if it has been deleted. */
   async #findLive(calendarId: string, id: string): Promise<GoogleEvent | null | undefined> {
     try {
       const event = await this.#api.request<GoogleEvent>("GET", eventPath(calendarId, id));

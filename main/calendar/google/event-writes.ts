@@ -46,7 +46,7 @@ import type { GoogleEvent, GoogleTime, ToolInput } from "./types.ts";
 import { instantMs, utcText, zonedInstant } from "./zones.ts";
 
 const BATCH_LIMIT = 50;
-/** So many equal failures in a row, and the rest of a batch would fail the same way. */
+/** After this many equal failures in a row, the rest of a batch isn't tried. */
 const SAME_FAILURES = 3;
 
 const RESPONSES = ["accepted", "declined", "tentative", "needsAction"];
@@ -69,7 +69,7 @@ export class EventWrites {
     const zone = filled(args.timeZone) ?? deviceTimeZone();
     const body = invalid(() => createBody(args, zone));
 
-    // A second try would find its own first one to be the duplicate.
+    // A second attempt would take the event from the first one for a duplicate.
     let report: ConflictReport | undefined;
     if (!this.#inserts.isRetry(calendarId, body)) {
       report = await checkConflicts(this.#api, body, checkedCalendars(args, calendarId), {
@@ -250,7 +250,8 @@ export class EventWrites {
         sendUpdates: filled(args.sendUpdates) ?? "all",
       });
     } catch (error) {
-      // Gone already: by an earlier try whose answer was lost, or by somebody else.
+      // The event is already deleted, by an earlier attempt whose answer was lost or by somebody
+      // else.
       if (!(error instanceof GoogleRefusal && error.status === 410)) throw error;
     }
     const message = "Event deleted successfully";
@@ -353,7 +354,7 @@ export class EventWrites {
     });
   }
 
-  /** Where a series is to be cut; whole, when nothing of it comes before. */
+  /** Finds where a series has to be cut. `isWhole` means that nothing of it comes before. */
   async #cutAt(args: ToolInput, calendarId: string, existing: GoogleEvent, zone: string) {
     const future = filled(args.futureStartDate);
     if (!future) {
@@ -379,7 +380,7 @@ export class EventWrites {
     return { series, first, seriesZone, isWhole };
   }
 
-  /** The start that the rules give to the first occurrence at or after a time. */
+  /** The start of the first occurrence at or after a time, as the rules give it. */
   async #firstFrom(
     future: string,
     calendarId: string,
@@ -396,7 +397,7 @@ export class EventWrites {
       event.start?.date
         ? Date.parse(zonedInstant(`${event.start.date}T00:00:00`, seriesZone))
         : instantMs(event.start, seriesZone);
-    // The start of a whole-day event is a day; any time of that day means it.
+    // An all-day event starts with its day, and any time of that day means it.
     const lateMs = series.start?.date && !isDay ? DAY_MS - 1 : 0;
 
     const isMeant = (ms: number) => Math.abs(ms - fromMs) <= lateMs;
@@ -419,7 +420,7 @@ export class EventWrites {
     return inZone(first.originalStartTime ?? first.start!, seriesZone);
   }
 
-  /** The rules of the occurrences from one on, without those that were cancelled. */
+  /** The rules for the occurrences from a given one on. Cancelled ones stay cancelled. */
   async #rulesFrom(
     first: GoogleTime,
     calendarId: string,
@@ -431,7 +432,7 @@ export class EventWrites {
     const isLater = ({ originalStartTime }: GoogleEvent) =>
       instantMs(originalStartTime, zone) >= firstMs;
 
-    // With the series come only those of its events that differ from the rule.
+    // This returns the series and only those occurrences that differ from the rule.
     const different = series.iCalUID
       ? await this.#api.pages<GoogleEvent>(eventsPath(calendarId), {
           iCalUID: series.iCalUID,
@@ -451,7 +452,7 @@ export class EventWrites {
       `${eventPath(calendarId, series.id!)}/instances`,
       { showDeleted: "true", maxResults: "2500" },
     );
-    // The rule counts dates that are struck out too, and no instance stands for them.
+    // The rule also counts dates that are excluded from the series, and those have no occurrence.
     const struckOut = excludedBefore(rules, slotOf(first, zone));
     const before = all.filter((event) => !isLater(event)).length + struckOut;
     return withCount(following, Math.max(1, count - before));
@@ -467,15 +468,15 @@ function inZone(time: GoogleTime, zone: string): GoogleTime {
   return time.date ? { date: time.date } : { ...time, timeZone: time.timeZone || zone };
 }
 
-/** The original start as Google names it: a day for the events of a whole-day series. */
+/** The original start as Google expects it: for an all-day series it is a day. */
 function occurrenceTime(original: string, event: GoogleEvent, zone: string): GoogleTime {
   const isDay = Boolean((event.originalStartTime ?? event.start)?.date);
   return isDay ? { date: original.slice(0, 10) } : invalid(() => timeObject(original, zone));
 }
 
 /**
- * New times of a whole series. They are given for one occurrence, perhaps a later one: the
- * series moves by as much, and keeps the occurrences before.
+ * New times for a whole series. They are given for one occurrence, which may be a later one. The
+ * series moves by the same amount and keeps its earlier occurrences.
  */
 function seriesPatch(
   series: GoogleEvent,
@@ -503,12 +504,12 @@ function seriesPatch(
   };
 }
 
-/** Without the null that clears the other form. */
+/** The time without the null that deletes the other form. */
 function givenTime({ date, dateTime, timeZone }: GoogleTime): GoogleTime {
   return date ? { date } : { dateTime, ...(timeZone && { timeZone }) };
 }
 
-/** The series that goes on from an occurrence, with the changes. */
+/** The new series that continues from an occurrence, with the changes. */
 function continuation(
   args: ToolInput,
   series: GoogleEvent,

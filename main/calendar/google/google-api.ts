@@ -1,6 +1,6 @@
-// Requests to Google Calendar, and the few lookups that every tool needs. What Google
-// refuses is told apart from what went wrong on the way: only the latter may have happened
-// all the same, and only that is worth another try.
+// Sends requests to Google Calendar, and has the few lookups that all tools need. A refusal by
+// Google is kept apart from a failure on the way: only after the latter may the request have been
+// carried out, and only then is another attempt worthwhile.
 
 import { textsOf } from "../../tools/arguments.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
@@ -15,12 +15,15 @@ const REQUEST_TIMEOUT_MS = 30_000;
 const PAGE_LIMIT = 50;
 const RETRIES = 3;
 const FIRST_PAUSE_MS = 500;
-/** Whoever waits for an answer waits no longer than this between two tries. */
+/** The longest pause between two attempts while somebody is waiting for the answer. */
 const LONGEST_PAUSE_MS = 20_000;
 
 export type Query = Record<string, string | string[] | undefined>;
 
-/** The message names the request, for whoever calls the tool. On a screen stand its words. */
+/**
+ * The error for a screen. The original message names the request, which helps only whoever calls
+ * the tool.
+ */
 export function forPeople(error: unknown): unknown {
   const { words, cause } = (error ?? {}) as { words?: string; cause?: { words?: string } };
   const said = words ?? cause?.words;
@@ -30,7 +33,7 @@ export function forPeople(error: unknown): unknown {
 /** Google has refused the request. */
 export class GoogleRefusal extends PluginError {
   readonly status: number;
-  /** Google asks for patience: nothing has happened, and the same request passes later. */
+  /** Google is busy. Nothing has happened, and the same request can succeed later. */
   readonly isBusy: boolean;
   readonly pauseMs: number;
   readonly words: string;
@@ -67,8 +70,9 @@ export class GoogleApi {
   }
 
   /**
-   * Undefined for an empty answer. Tried again when that does no harm: after a refusal for being
-   * busy always, else all but new events, which would stand there twice.
+   * Sends a request; returns undefined for an empty answer. It is repeated if that does no harm:
+   * always when Google was busy, otherwise unless it creates an event, which could then exist
+   * twice.
    */
   async request<Answer = unknown>(
     method: string,
@@ -133,7 +137,7 @@ export class GoogleApi {
     return this.pages("/users/me/calendarList");
   }
 
-  /** The ids of calendars named by id or by name; the main one when none is named. */
+  /** Finds the ids of calendars given by id or by name. Without any, it is the main calendar. */
   async calendarIdsFor(raw: unknown): Promise<string[]> {
     const given = stringList(raw) ?? [];
     const named = given.length ? given : ["primary"];
@@ -149,7 +153,7 @@ export class GoogleApi {
         rows.find(({ id }) => id === value) ??
         byName(value, "summaryOverride") ??
         byName(value, "summary");
-      // Unknown names stay, so that Google's refusal carries them.
+      // Unknown names are passed on, so that they appear in Google's refusal.
       return row?.id ?? value;
     });
   }
@@ -187,7 +191,7 @@ function errorDetail(text: string): string {
     const detail = typeof error === "string" ? error : error?.message;
     if (detail) return detail;
   } catch {
-    // A page of some server on the way.
+    // The answer isn't from Google but a page from some server on the way.
   }
   return text.slice(0, 300);
 }
@@ -200,11 +204,11 @@ export function eventPath(calendarId: string, eventId: string): string {
   return `${eventsPath(calendarId)}/${encodeURIComponent(eventId)}`;
 }
 
-/** The event as Google gave it, with what the model would have to work out. */
+/** The event with details added that the model would otherwise have to work out. */
 export function decorate(
   row: GoogleEvent | undefined,
   calendarId: string,
-  // Asking the platform takes longer than everything else here.
+  // Passed in, because asking for the time zone takes longer than everything else here.
   zone = deviceTimeZone(),
 ) {
   const startDayOfWeek = dayOfWeek(row?.start, zone);
@@ -217,12 +221,15 @@ export function decorate(
   };
 }
 
-/** A text that says something. */
+/** The text; undefined if it is empty or no text. */
 export function filled(value: unknown): string | undefined {
   return typeof value === "string" && value ? value : undefined;
 }
 
-/** Models write lists as lists, as one text, or as a text that looks like a list. */
+/**
+ * A list of texts. Models write it as a list, as a single text, or as a text that looks like a
+ * list.
+ */
 export function stringList(raw: unknown): string[] | undefined {
   if (Array.isArray(raw)) return raw.filter((item) => filled(item) !== undefined) as string[];
   const text = filled(raw)?.trim();
@@ -232,7 +239,7 @@ export function stringList(raw: unknown): string[] | undefined {
       const list: unknown = JSON.parse(text.replaceAll("'", '"'));
       if (Array.isArray(list)) return list.filter((item) => typeof item === "string");
     } catch {
-      // Then it is a name with brackets.
+      // It isn't JSON but a name with brackets.
     }
   }
   return [text];
@@ -244,7 +251,7 @@ export function requireEventId(tool: string, args: ToolInput): string {
   return id;
 }
 
-/** Runs a step that reads the model's input: what fails there would fail again. */
+/** Runs a step that reads the model's input. If it fails, trying again won't help. */
 export function invalid<Result>(build: () => Result): Result {
   try {
     return build();

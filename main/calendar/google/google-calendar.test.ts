@@ -38,7 +38,7 @@ function connection(now = () => NOW) {
       fetch: send,
     }),
     fetch: send,
-    // Waiting between two tries takes no time here.
+    // The pauses between attempts take no time in these tests.
     seams: {
       now,
       timers: { after: (_, run) => (queueMicrotask(run), () => {}), every: () => () => {} },
@@ -46,12 +46,12 @@ function connection(now = () => NOW) {
   });
 }
 
-/** Whatever a tool gives, as the assistant reads it. */
+/** A tool's answer, as the assistant reads it. */
 type Answer = ReturnType<typeof JSON.parse>;
 const call = async (name: string, args: Record<string, unknown> = {}) =>
   (await calendar.callTool(name, args)) as Answer;
 
-/** "2026-03-02 09:00 Stand-up", on the event's own clock. */
+/** Events as text, in the time zone of the event: "2026-03-02 09:00 Stand-up". */
 function days(from = "2026-01-01", to = "2027-03-01") {
   return google.shown(`${from}T00:00:00Z`, `${to}T00:00:00Z`).map(({ start, summary }) => {
     const when = start!.date ?? start!.dateTime!.slice(0, 16).replace("T", " ");
@@ -370,7 +370,7 @@ describe("a series", () => {
           const time = isWholeDay ? "" : ` ${newHour}`;
           return `${shift(event.slice(0, 10))}${time} New`;
         });
-        // Near the end of the window one of two endless series may show one more.
+        // Near the end of the period, one of two endless series may have one occurrence more.
         const isInside = (day: string) => day < "2026-12-08";
         const after = days("2026-01-01", "2026-12-15").filter(isInside);
         expect(after.sort()).toEqual(moved.filter(isInside).sort());
@@ -464,7 +464,7 @@ describe("when Google fails between any two requests", () => {
     return event.id as string;
   }
 
-  /** As the agent does: tries again unless the failure says that it is final. */
+  /** Repeats a call as the agent does, unless the failure says that it is permanent. */
   async function persist(name: string, args: Record<string, unknown>): Promise<string | undefined> {
     for (let attempt = 0; ; attempt++) {
       try {
@@ -477,7 +477,7 @@ describe("when Google fails between any two requests", () => {
     }
   }
 
-  /** Makes requests fail from the given one on, counted from now. */
+  /** Makes requests fail, beginning with the given one counted from now. */
   function failFrom(first: number, fault: Fault, times: number) {
     let count = -1;
     google.state.fault = () => (++count >= first && count < first + times ? fault : undefined);
@@ -485,7 +485,7 @@ describe("when Google fails between any two requests", () => {
 
   const recovered = async () => {
     google.state.fault = () => undefined;
-    // A later start, on this or another device.
+    // The application is started again later, here or on another device.
     calendar = connection(() => NOW + 10 * 60_000);
     await calendar.connect();
     const left = () => JSON.stringify([...google.events.get("ann@example.org")!.values()]);

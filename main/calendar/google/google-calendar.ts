@@ -1,5 +1,5 @@
-// Google Calendar in the shape of a tool server's connection, without a server: the host
-// lists it, the agent calls its tools, and the mirror reads its events as anybody else's.
+// Makes Google Calendar look like a connection to a tool server. So the host lists it, the agent
+// calls its tools and the mirror reads its events as with any other calendar.
 
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { ConnectionInfo, McpServerConfig } from "../../../shared/connections.ts";
@@ -31,9 +31,9 @@ export interface GoogleCalendarOptions {
   label: string;
   tokens: GoogleTokens;
   fetch?: typeof fetch;
-  /** Hears that the connection has ended, or come back, by itself. */
+  /** Called when the connection ends or comes back by itself. */
   onStatus?: () => void;
-  /** The clock, and how the steps of a longer change wait between tries. */
+  /** The clock, and the pauses between the steps of a longer change. */
   seams?: SplitSeams;
 }
 
@@ -46,7 +46,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
   #status: ConnectionInfo["status"] = "disconnected";
   #error: string | undefined;
   #mayPass = false;
-  /** Why calendars could not be read at the last try, by their ids. */
+  /** Calendars that couldn't be read last time, by id, with the reason. */
   readonly #unread = new Map<string, string>();
   readonly #names = new Map<string, string>();
 
@@ -84,7 +84,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     } catch (error) {
       this.#status = "error";
       this.#error = errorText(error);
-      // What Google or the user has refused stays refused.
+      // If Google or the user has refused, trying again won't help.
       this.#mayPass =
         !(error instanceof PluginError) || (error instanceof GoogleRefusal && error.isBusy);
       throw error;
@@ -94,13 +94,16 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     });
   }
 
-  /** A computer that starts before its network would go without the calendar until it is asked. */
+  /**
+   * Connects again after a failure that may pass. A computer may start before its network does, and
+   * would otherwise have no calendar until somebody asks.
+   */
   async recover(): Promise<void> {
     if (this.#status !== "error" || !this.#mayPass) return;
     try {
       await this.connect();
     } catch {
-      // Then the next time.
+      // The next attempt may succeed.
       return;
     }
     this.#onStatus?.();
@@ -120,7 +123,10 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     }
   }
 
-  /** Left as connected, the calendar would fall behind without a word. */
+  /**
+   * Ends the connection. If it stayed "connected", the calendar would become outdated without
+   * anybody noticing.
+   */
   #end(reason: string): void {
     if (this.#status !== "connected") return;
     this.#status = "error";
@@ -180,7 +186,10 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     return calendars;
   }
 
-  /** Each calendar by itself: one that fails is named, and takes no other's events along. */
+  /**
+   * Reads each calendar separately. If one fails, it is named in the answer and the others are
+   * still there.
+   */
   async #listEvents(args: ToolInput, q?: string) {
     const zone = filled(args.timeZone);
     const bound = (value: unknown) => {
@@ -213,7 +222,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
           if (error instanceof GrantEnded || calendarIds.length === 1) throw error;
           unread.push({ calendarId, error: errorText(error) });
           this.#unread.set(calendarId, reasonOf(error));
-          // Then it is not this calendar that fails.
+          // If every calendar fails, the problem isn't a single calendar.
           if (unread.length === calendarIds.length) throw error;
         }
       }
@@ -247,7 +256,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
 }
 
 function reasonOf(error: unknown): string {
-  // Other refusals pass, such as that of a page that was asked for too late.
+  // Other refusals pass, such as one for a page of results that was requested too late.
   const isGone = error instanceof GoogleRefusal && [403, 404].includes(error.status);
   return isGone && !error.isBusy
     ? "It was deleted, or is no longer shared with you: take it out of your list in Google Calendar."

@@ -1,5 +1,5 @@
-// A year in the life of a calendar: its owner plans here and on the telephone, a partner's
-// calendar shows some of the same events, one calendar is gone, and every fifth request fails.
+// A year in a calendar. Its owner plans here and on the phone, a partner's calendar shows some of
+// the same events, one calendar disappears, and every fifth request fails.
 
 import { expect, test } from "vitest";
 import { DAY_MS } from "../../../shared/time.ts";
@@ -36,7 +36,7 @@ for (let seed = 1; seed <= YEARS; seed++) {
     google.events.set(OWN, own).set(PARTNER, partners);
     let isCalm = true;
     google.state.fault = (_, path) => {
-      // What happens to a meeting happens in its guests' calendars too.
+      // What happens to a meeting also happens in the calendars of its guests.
       for (const id of partners.keys()) partners.set(id, own.get(id));
       if (path.includes(GONE)) return 404;
       return !isCalm && chance(0.2) ? oneOf(FAULTS) : undefined;
@@ -83,7 +83,7 @@ for (let seed = 1; seed <= YEARS; seed++) {
     });
     await mirror.syncAllCalendars();
 
-    /** Whoever hears of a failure tries again. */
+    /** Repeats a call after a failure, as everybody does. */
     const persist = async <T>(act: () => Promise<T>): Promise<T> => {
       for (let attempt = 0; ; attempt++) {
         try {
@@ -94,7 +94,7 @@ for (let seed = 1; seed <= YEARS; seed++) {
       }
     };
     const shown = () => store.list({ type: "calendar-event" });
-    /** By title, when each begins. */
+    /** When each event should begin, by title. */
     const wanted = new Map<string, string>();
     const seen = (title: string) =>
       shown()
@@ -128,7 +128,7 @@ for (let seed = 1; seed <= YEARS; seed++) {
           wanted.delete(title);
           expect(seen(title), `${title} deleted`).toEqual([]);
         } else if (chance(0.5)) {
-          // The partner is invited, and comes first or last.
+          // The partner's copy comes either first or last.
           const id = copy.data.uid as string;
           partners.set(id, own.get(id));
         } else {

@@ -1,5 +1,5 @@
-// What the model is told before it puts a second event where one stands: likely duplicates
-// and overlapping events. Advice only, except that a near-certain duplicate is refused.
+// Tells the model about likely duplicates and overlapping events before it creates an event. This
+// is only advice, except that an almost certain duplicate is refused.
 
 import { deviceTimeZone, localDateKey, MINUTE_MS } from "../../../shared/time.ts";
 import { errorText, PluginError } from "../../lib/errors.ts";
@@ -72,7 +72,7 @@ export async function checkConflicts(
       report.conflicts.push(...found.conflicts);
       report.duplicates.push(...found.duplicates);
     } catch (error) {
-      // A calendar the account may not read has nothing to say.
+      // This account may not read the calendar, so it is skipped.
       if (error instanceof GoogleRefusal && [403, 404].includes(error.status)) continue;
       report.warnings.push(
         `Could not check calendar "${calendarId}" for conflicts: ${errorText(error)}`,
@@ -125,7 +125,7 @@ function isAllDay({ start }: GoogleEvent): boolean {
   return Boolean(start?.date) && !start?.dateTime;
 }
 
-/** 0 or less, or NaN, when they don't overlap. */
+/** The time that two events overlap. If they don't, it is 0, negative or NaN. */
 function overlapOf(a: GoogleEvent, b: GoogleEvent, zone: string): number {
   const start = Math.max(instantMs(a.start, zone), instantMs(b.start, zone));
   return Math.min(instantMs(a.end, zone), instantMs(b.end, zone)) - start;

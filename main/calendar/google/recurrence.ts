@@ -1,6 +1,5 @@
-// Repeat rules of a series that is cut in two or moved to other days. A series repeats by
-// the wall clock of its own zone: "one day earlier" is a step on that clock, which on the
-// days of a clock change is not 24 hours.
+// The repeat rules of a series that is cut in two or moved to other days. A series repeats in its
+// own time zone. There, "one day earlier" isn't always 24 hours, because the clocks may change.
 
 import { DAY_MS } from "../../../shared/time.ts";
 import { wallClockMs } from "../../../shared/wall-clock.ts";
@@ -11,12 +10,12 @@ import { addDays, instantMs, naiveMs, utcText, wallText, zonedInstant } from "./
 const RULE = "RRULE:";
 const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
 
-/** "20260701T140000Z" */
+/** The instant as repeat rules write it: "20260701T140000Z". */
 export function basicUtc(ms: number): string {
   return new Date(ms).toISOString().replace(/[-:]|\.\d+/g, "");
 }
 
-/** The occurrence's id: Google names it after the day or the instant the rule gives it. */
+/** The id of an occurrence. Google makes it from the day or time that the rule gives. */
 export function googleInstanceId(seriesId: string, originalStart: GoogleTime, zone: string) {
   const { date } = originalStart;
   const ms = instantMs(originalStart, zone);
@@ -34,7 +33,7 @@ export function seriesIdOf(id: string): string {
   return id.replace(INSTANCE_END, "");
 }
 
-/** The rules without the occurrence that starts then and all after it. */
+/** The rules of a series that ends before the occurrence at this time. */
 export function truncateRecurrence(rules: readonly string[], from: GoogleTime, zone: string) {
   if (!rules.some((rule) => rule.startsWith(RULE))) {
     throw new PluginError("No RRULE found in recurrence rules");
@@ -49,7 +48,7 @@ export function truncateRecurrence(rules: readonly string[], from: GoogleTime, z
 }
 
 function lastBefore(rule: string, from: GoogleTime, zone: string): number {
-  // With several occurrences on a day, one may stand anywhere in the day before.
+  // With several occurrences a day, one may be at any time of the day before.
   if (/FREQ=(HOURLY|MINUTELY|SECONDLY)|BYHOUR=|BYMINUTE=/.test(rule)) {
     return instantMs(from, zone) - 1000;
   }
@@ -62,7 +61,7 @@ function withEnd(rule: string, end: string): string {
   return RULE + [...parts.filter((part) => !/^(UNTIL|COUNT)=/.test(part)), end].join(";");
 }
 
-/** How many occurrences the rule has in all, when it counts them. */
+/** How many occurrences the series has in total; undefined if the rule has no count. */
 export function countOf(rules: readonly string[]): number | undefined {
   const count = rules.map((rule) => /^RRULE:.*\bCOUNT=(\d+)/.exec(rule)?.[1]).find(Boolean);
   return count === undefined ? undefined : Number(count);
@@ -72,9 +71,9 @@ export function withCount(rules: readonly string[], count: number): string[] {
   return rules.map((rule) => (rule.startsWith(RULE) ? withEnd(rule, `COUNT=${count}`) : rule));
 }
 
-/** When an occurrence starts, on the clock that its series repeats by. */
+/** The start of an occurrence in the time zone of its series. */
 export interface Slot {
-  /** The wall time as if it were UTC. */
+  /** The local time, stored as if it were UTC. */
   wallMs: number;
   isDay: boolean;
   zone: string;
@@ -88,22 +87,22 @@ export function slotOf(time: GoogleTime, zone: string): Slot {
   return { wallMs: isDay ? ms : wallClockMs(ms, ownZone), isDay, zone: ownZone };
 }
 
-/** A time that was given on another clock, on the one of the series. */
+/** Converts a time that was given in another time zone to that of the series. */
 export function slotIn(time: GoogleTime, readIn: string, zone: string): Slot {
   if (time.date) return slotOf(time, zone);
   const ms = instantMs(time, readIn);
   return slotOf({ dateTime: Number.isNaN(ms) ? time.dateTime : utcText(ms) }, zone);
 }
 
-/** The time object of a slot; the zone goes along, since a series needs one. */
+/** The time in Google's form. It includes the time zone, which a series needs. */
 export function timeOf({ wallMs, isDay, zone }: Slot): GoogleTime {
   if (isDay) return { date: wallText(wallMs).slice(0, 10) };
   return { dateTime: wallText(wallMs), timeZone: zone };
 }
 
 /**
- * The rules of a series whose occurrences move: a Monday meeting that moves to Tuesday
- * repeats on Tuesdays, still ends with the same week, and skips what was cancelled.
+ * The rules of a series that was moved. A Monday meeting that moves to Tuesday now repeats on
+ * Tuesdays, still ends in the same week, and still skips the cancelled dates.
  */
 export function movedRecurrence(rules: readonly string[], from: Slot, to: Slot): string[] {
   if (from.wallMs === to.wallMs && from.isDay === to.isDay && from.zone === to.zone) {
@@ -117,7 +116,7 @@ export function movedRecurrence(rules: readonly string[], from: Slot, to: Slot):
   });
 }
 
-/** How many of the rule's own dates before an occurrence are struck out of the series. */
+/** How many dates before an occurrence are excluded from the series. */
 export function excludedBefore(rules: readonly string[], first: Slot): number {
   return rules
     .filter((rule) => rule.startsWith("EXDATE"))
@@ -133,7 +132,7 @@ function dayNumber(ms: number): number {
   return Math.floor(ms / DAY_MS);
 }
 
-/** The day of a date in a rule, on the clock of the series. */
+/** The day of a date in a rule, in the time zone of the series. */
 function dayOf(stamp: string, { zone }: Slot): number {
   return dayNumber(wallOf(stamp, zone));
 }
@@ -150,7 +149,9 @@ function wallOf(stamp: string, zone: string): number {
   return stamp.endsWith("Z") ? wallClockMs(ms, zone) : ms;
 }
 
-/** An occurrence of that old day, written as the moved series has it. */
+/**
+ * The new date of the occurrence that was on that day, as the rules of the moved series write it.
+ */
 function movedStamp(day: number, from: Slot, to: Slot): string {
   const newDay = day + dayNumber(to.wallMs) - dayNumber(from.wallMs);
   const wallMs = newDay * DAY_MS + (to.wallMs % DAY_MS);
@@ -165,7 +166,7 @@ function movedRule(rule: string, from: Slot, to: Slot): string {
     .map((part) => part.split("=") as [string, string]);
   const frequency = parts.find(([name]) => name === "FREQ")?.[1];
   const days = dayNumber(to.wallMs) - dayNumber(from.wallMs);
-  // Weeks are counted from their first day, so it moves along.
+  // Weeks are counted from their first day, so that day has to move too.
   const weekStart = ["WKST", "MO"] as [string, string];
   const isSkipping = frequency === "WEEKLY" && parts.some(([name]) => name === "INTERVAL");
   if (days && isSkipping && !parts.some(([name]) => name === "WKST")) parts.push(weekStart);
@@ -177,7 +178,7 @@ function movedRule(rule: string, from: Slot, to: Slot): string {
   return RULE + moved.map((part) => part.join("=")).join(";");
 }
 
-/** The end names the last day on which an occurrence could start. */
+/** The new end of the rule. The end is the last day on which an occurrence can start. */
 function movedUntil(until: string, from: Slot, to: Slot): string {
   const wallMs = wallOf(until, from.zone);
   const endsBefore = until.length > 8 && wallMs % DAY_MS < from.wallMs % DAY_MS;
@@ -209,14 +210,16 @@ function movedPart(
   );
 }
 
-/** A last Friday stays a last one where the new day is one. */
+/**
+ * The last Friday of a month stays the last of its weekday after a move, if the new day is one too.
+ */
 function placeInMonth(place: number, date: Date): number {
   const day = date.getUTCDate();
   const days = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate();
   return place < 0 && day + 7 > days ? -1 : Math.ceil(day / 7);
 }
 
-/** Leaves these occurrences out of a series. */
+/** The rule that excludes these occurrences from a series. */
 export function exceptionDates(starts: readonly GoogleTime[], zone: string): string[] {
   return starts.map((start) =>
     start.date

@@ -1,7 +1,7 @@
-// Changing "this and the following" events cuts a series and starts another one: two writes
-// that must not stay half done. The cut itself writes into the series how to undo it, so
-// whoever finds it later, also after a crash, can finish it: when the new series stands,
-// the note goes; when it doesn't, the old rules come back.
+// Changing "this and the following" events cuts a series and starts a new one. These are two
+// writes, and it must not stay half done. So the first write also stores in the series how to undo
+// it. Whoever finds this note later, even after a crash, can finish the work: if the new series
+// exists, the note is removed; if not, the old rules are restored.
 
 import { randomUUID } from "node:crypto";
 import { systemClock, type Clock } from "../../lib/clock.ts";
@@ -11,18 +11,18 @@ import type { EventBody } from "./event-bodies.ts";
 import { eventPath, eventsPath, GoogleRefusal, type GoogleApi, type Query } from "./google-api.ts";
 import type { GoogleEvent } from "./types.ts";
 
-/** Private properties of a series that is being cut. */
+/** Private properties that a series has while it is being cut. */
 const STATE = "velmoraSplit";
 const RULES = "velmoraSplitRules";
 const NEXT = "velmoraSplitNext";
 const SINCE = "velmoraSplitSince";
 const NO_NOTE = { [STATE]: null, [RULES]: null, [NEXT]: null, [SINCE]: null };
-/** Google takes no longer value. */
+/** The longest value that Google accepts. */
 const NOTE_LIMIT = 1000;
-/** By then a cut has ended on whatever device it was made. */
+/** After this time, no device can still be working on the cut. */
 const SETTLED_MS = 5 * 60_000;
 
-/** Google takes the letters a to v and digits. */
+/** An id for a new event. Google allows the letters a to v and digits. */
 export function newEventId(): string {
   return randomUUID().replaceAll("-", "");
 }
@@ -30,9 +30,9 @@ export function newEventId(): string {
 export interface SeriesCut {
   calendarId: string;
   series: GoogleEvent;
-  /** The rules of what remains. */
+  /** The rules for the part that remains. */
   kept: string[];
-  /** The series that goes on from there. */
+  /** The new series that continues from there. */
   next: EventBody;
   keptQuery: Query;
   nextQuery: Query;
@@ -60,7 +60,10 @@ export class SeriesSplits {
     this.#now = seams.now ?? systemClock;
   }
 
-  /** Gives the new series. When it throws, its message says what has become of the old one. */
+  /**
+   * Cuts a series and returns the new one. If it throws, the message says what has become of the
+   * old one.
+   */
   async split(cut: SeriesCut): Promise<GoogleEvent> {
     const { calendarId, series, kept, next } = cut;
     const seriesId = series.id!;
@@ -82,7 +85,7 @@ export class SeriesSplits {
         recurrence: kept,
         extendedProperties: { private: note },
       });
-      // Named beforehand, it can be sent again.
+      // The event already has its id, so it can safely be sent again.
       await withRetry(
         () => this.#insert(calendarId, { ...next, id: nextId }, cut.nextQuery),
         { retries: 3, baseDelayMs: 500 },
@@ -108,19 +111,21 @@ export class SeriesSplits {
     throw new PluginError(`${reason} — the series is as it was before.`);
   }
 
-  /** Whether a cut of this series is still open, here or on another device. */
+  /** Whether the series is still being cut, here or on another device. */
   isOpen(series: GoogleEvent): boolean {
     return series.extendedProperties?.private?.[STATE] === "open";
   }
 
-  /** Finishes what was left half done; what cannot be finished yet is tried again next time. */
+  /**
+   * Finishes cuts that were left half done. What can't be finished yet is tried again next time.
+   */
   async finishOpen(): Promise<void> {
     for (const unfinished of [...this.#unfinished.values()]) {
       if (this.#now() >= unfinished.fromMs) await this.#settle(unfinished).catch(() => {});
     }
   }
 
-  /** Looks for cuts that a crash, or another device, has left open. */
+  /** Looks for cuts that a crash or another device has left half done. */
   async findOpen(calendarIds: readonly string[]): Promise<void> {
     for (const calendarId of calendarIds) {
       const open = await this.#api.pages<GoogleEvent>(eventsPath(calendarId), {
@@ -140,7 +145,7 @@ export class SeriesSplits {
     if (!this.#unfinished.has(key)) this.#unfinished.set(key, unfinished);
   }
 
-  /** Gives the new series when it stands; else the old one is whole again. */
+  /** Finishes a cut. Returns the new series if it exists; otherwise the old one is restored. */
   async #settle({ calendarId, seriesId }: Unfinished): Promise<GoogleEvent | undefined> {
     const path = eventPath(calendarId, seriesId);
     const series = await this.#find(calendarId, seriesId);
@@ -173,7 +178,10 @@ export class SeriesSplits {
     }
   }
 
-  /** The id makes a second try harmless: Google says that the first one has arrived. */
+  /**
+   * Creates the new series. Because of the id a second attempt does no harm: Google only answers
+   * that it exists.
+   */
   async #insert(calendarId: string, body: EventBody, query: Query): Promise<void> {
     try {
       await this.#api.request("POST", eventsPath(calendarId), query, body);

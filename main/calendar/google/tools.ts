@@ -1,5 +1,5 @@
-// What the model reads of the Google Calendar tools. Their names are those that calendar
-// tool servers use, so the mirror and the agent's own event tools call either alike.
+// The descriptions of the Google Calendar tools for the model. They have the same names as the
+// tools of calendar servers, so the mirror and the assistant's own event tools can call both.
 
 import type { JsonSchema } from "../../../shared/agent.ts";
 import type { McpToolInfo } from "../../connections/types.ts";

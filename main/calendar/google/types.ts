@@ -1,7 +1,7 @@
-// The parts of Google's records that the adapter reads and writes. Everything else in a
-// record is passed on as it came.
+// The parts of Google's records that are read and written here. Everything else in a record is
+// passed on unchanged.
 
-/** A day ("date"), or an instant or wall time ("dateTime"). */
+/** Either a day (`date`), or an instant or local time (`dateTime`). */
 export interface GoogleTime {
   date?: string | null;
   dateTime?: string | null;
@@ -22,9 +22,9 @@ export interface GoogleEvent {
   summary?: string | null;
   start?: GoogleTime | null;
   end?: GoogleTime | null;
-  /** RFC 5545 lines; only the event that stands for a whole series has them. */
+  /** Lines as in RFC 5545. Only the event that represents a whole series has them. */
   recurrence?: string[] | null;
-  /** The series that an occurrence belongs to. */
+  /** The series to which an occurrence belongs. */
   recurringEventId?: string | null;
   originalStartTime?: GoogleTime | null;
   attendees?: GoogleAttendee[] | null;
@@ -36,10 +36,10 @@ export interface GoogleEvent {
 export interface GoogleCalendarRow {
   id?: string | null;
   summary?: string | null;
-  /** The user's own name for it. */
+  /** The name that the user has given to the calendar. */
   summaryOverride?: string | null;
   accessRole?: string | null;
 }
 
-/** What a tool call may give: nothing has held it against the schema. */
+/** The arguments of a tool call, which haven't been checked against the schema. */
 export type ToolInput = Record<string, unknown>;

@@ -1,4 +1,4 @@
-// Wall times in any zone of the world, and the forms in which Google reads them.
+// Converts local times of any time zone to the forms that Google reads.
 
 import {
   DAY_MS,
@@ -13,23 +13,23 @@ import type { GoogleTime } from "./types.ts";
 
 const WALL_TIME = /^(\d{4}-\d{2}-\d{2})T(\d{2}:\d{2})(?::(\d{2}))?/;
 
-/** The text's date and time as if they were UTC; NaN for another kind of text. */
+/** The date and time in the text as if they were UTC; NaN if the text is no local time. */
 export function naiveMs(text: string): number {
   const parts = WALL_TIME.exec(text);
   return parts ? Date.parse(`${parts[1]}T${parts[2]}:${parts[3] ?? "00"}Z`) : Number.NaN;
 }
 
-/** "2026-07-01T14:00:00Z" */
+/** The time as text: "2026-07-01T14:00:00Z". */
 export function utcText(ms: number): string {
   return new Date(ms).toISOString().replace(/\.\d+Z$/, "Z");
 }
 
-/** The wall time of an as-if-UTC figure: "2026-07-01T14:00:00". */
+/** A local time that was stored as if it were UTC, as text: "2026-07-01T14:00:00". */
 export function wallText(ms: number): string {
   return utcText(ms).slice(0, -1);
 }
 
-/** The instant of a wall time in a zone; a text that holds none is given back. */
+/** The instant of a local time in a zone. A text that isn't a local time is returned unchanged. */
 export function zonedInstant(naive: string, zone: string): string {
   const target = naiveMs(naive);
   if (Number.isNaN(target)) return naive;
@@ -42,7 +42,7 @@ export function zonedInstant(naive: string, zone: string): string {
   }
 }
 
-/** "Z", or such as "+05:30". */
+/** "Z", or an offset such as "+05:30". */
 function zoneOffset(ms: number, zone: string): string {
   const minutes = offsetMinutes(ms, zone);
   if (minutes === 0) return "Z";
@@ -57,24 +57,24 @@ function offsetMinutes(ms: number, zone: string): number {
   return Math.round((wallClockMs(ms, zone) - Math.floor(ms / 1000) * 1000) / 60_000);
 }
 
-/** One end of a window, for a call that names its zone. */
+/** The start or end of a period, for a call that gives its time zone. */
 export function boundIn(value: string, zone: string): string {
   if (hasZone(value)) return withColon(value);
   return zonedInstant(isDateOnly(value) ? `${value}T00:00:00` : value, zone);
 }
 
-/** One end of a window, on this device's clock. */
+/** The start or end of a period, in this device's time zone. */
 export function toRfc3339(value: string): string {
   if (hasZone(value)) return withColon(value);
   return toLocalIso(timeMs(value)) || value;
 }
 
-/** Google refuses "+0200". */
+/** Adds the colon to an offset, because Google refuses "+0200". */
 function withColon(value: string): string {
   return value.replace(/([+-]\d{2})(\d{2})$/, "$1:$2");
 }
 
-/** NaN when there is no time to read. A day begins at its midnight in UTC. */
+/** The time in milliseconds; NaN if there is none. A day counts from its midnight in UTC. */
 export function instantMs(time: GoogleTime | null | undefined, zone: string): number {
   if (time?.dateTime) {
     const { dateTime } = time;
@@ -85,7 +85,7 @@ export function instantMs(time: GoogleTime | null | undefined, zone: string): nu
 
 const weekdays = new Map<string, Intl.DateTimeFormat>();
 
-/** Throws for a zone that the platform does not know, and for a time that is none. */
+/** Throws for an unknown time zone or an invalid time. */
 function weekday(ms: number, zone: string): string {
   let format = weekdays.get(zone);
   if (!format) {
@@ -105,7 +105,7 @@ export function dayOfWeek(time: GoogleTime | null | undefined, zone: string): st
   }
 }
 
-/** Throws for a zone that the platform does not know. */
+/** Throws for an unknown time zone. */
 export function currentTime(zone = deviceTimeZone(), now = Date.now()) {
   const offset = zoneOffset(now, zone);
   const year = new Date(now).getUTCFullYear();
@@ -115,7 +115,8 @@ export function currentTime(zone = deviceTimeZone(), now = Date.now()) {
     currentTime: wallText(wall) + offset,
     timezone: zone,
     offset,
-    // South of the equator too, summer time is the half of the year further ahead.
+    // Summer time is the half of the year in which the clock is further ahead, also south of the
+    // equator.
     isDST: january !== july && offsetMinutes(now, zone) === Math.max(january!, july!),
     dayOfWeek: weekday(now, zone),
   };
