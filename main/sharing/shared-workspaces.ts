@@ -383,7 +383,7 @@ export class SharedWorkspaces {
         else await this.#reconcileOwned(entry, rows, outgoing);
         const { shared } = registry.get(id) ?? {};
         const row = rows.find((one) => shared && isOf(one, shared.owner, shared.workspace));
-        this.#noteEpoch(id, row?.keyEpoch);
+        if (row) await this.#followEpoch(id, row);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
       }
@@ -407,7 +407,8 @@ export class SharedWorkspaces {
       // What the user never shared stays private, whatever the server says: it can seal a key
       // of its own to anybody, and would read all that is sent under it.
       if (!this.#isOwed(`${SHARE}${id}`)) {
-        // Put back from a backup, it has not heard yet that the sharing is over.
+        // A device of this account has ended the sharing, and the server was put back from a backup
+        // since. Without an epoch, only the server has ever said that it was over.
         const isBehind = shared?.status === "unshared" && row.keyEpoch <= (shared.epoch ?? 0);
         if (isBehind) await transport.unshareWorkspace(accountId, id);
         return;
@@ -425,7 +426,8 @@ export class SharedWorkspaces {
           shared?.status === "active" &&
           ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
         const ended = isNews ? await this.#endedForOwner(id) : undefined;
-        this.#setBinding(id, { ...this.#ownSharing(id, row), status: "unshared" }, ended);
+        const sharing = { owner: accountId, workspace: id, role: "owner" } as const;
+        this.#setBinding(id, { ...sharing, status: "unshared" }, ended);
       }
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
       return;
@@ -641,16 +643,12 @@ export class SharedWorkspaces {
 
   /** Members are served nothing from before, so the history is owed to them first of all. */
   #adoptShare(id: string, row: SharedWorkspaceRow): void {
-    const { engineFor, memos } = this.#deps;
+    const { engineFor, accountId, memos } = this.#deps;
     // Another device may have shared it.
     this.#clearCalendars(id, leaveDescriptions);
     engineFor(id)?.requestReemit(row.sharedFromSeq);
-    this.#setBinding(id, { ...this.#ownSharing(id, row), status: "active" });
+    this.#setBinding(id, { owner: accountId, workspace: id, role: "owner", status: "active" });
     memos.keepMemo(`${SHARE}${id}`);
-  }
-
-  #ownSharing(id: string, { keyEpoch: epoch }: SharedWorkspaceRow) {
-    return { owner: this.#deps.accountId, workspace: id, role: "owner", epoch } as const;
   }
 
   async #refuseNested(engine: SyncEngine): Promise<void> {
@@ -704,8 +702,10 @@ export class SharedWorkspaces {
     }
     const store = storeFor(id);
     if (store) clearCalendarsOutside(store, [accountId]);
+    const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     await transport.unshareWorkspace(accountId, id);
-    this.#setBinding(id, { ...this.#requireOwned(id).shared, status: "unshared" });
+    const { shared } = this.#requireOwned(id);
+    this.#setBinding(id, { ...shared, status: "unshared", epoch: keyEpoch ?? shared.epoch });
     await engineFor(id)?.syncNow();
   }
 
@@ -864,10 +864,23 @@ export class SharedWorkspaces {
     return new GuestList(this.#deps.registry, id);
   }
 
-  #noteEpoch(id: string, epoch = 0): void {
-    const { shared, ended } = this.#deps.registry.get(id) ?? {};
+  /** A number alone doesn't count: a false one would keep back all that is written here. */
+  async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
+    const { registry, transport, sharingPrivateKey } = this.#deps;
+    const { shared } = registry.get(id) ?? {};
     if (shared?.status !== "active" || epoch <= (shared.epoch ?? 0)) return;
-    this.#setBinding(id, { ...shared, epoch }, ended);
+    const { owner, workspace } = shared;
+    const { keys } = await transport.sharedWorkspaceKeys(owner, workspace);
+    const own = keys.find((key) => key.epoch === epoch);
+    const ownerKey = await transport.sharedWorkspaceOwnerKey(owner, workspace);
+    const place = { workspace, epoch };
+    const isReal = own && openWorkspaceKey(own.wrappedKey, sharingPrivateKey, ownerKey, place);
+    if (isReal) this.#noteEpoch(id, epoch);
+  }
+
+  #noteEpoch(id: string, epoch: number): void {
+    const { shared, ended } = this.#deps.registry.get(id) ?? {};
+    if (shared?.status === "active") this.#setBinding(id, { ...shared, epoch }, ended);
   }
 
   /** What an earlier run has begun and not ended. */

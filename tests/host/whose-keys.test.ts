@@ -255,3 +255,16 @@ test("what others share comes only once a device of the account has accepted it"
   await settle(ada);
   expect(await ada.titles("folder")).toEqual([]);
 });
+
+test("a workspace that was made private stays so when the server was put back", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  await server.backUp();
+  await eventually(() => ada.page.sharedWorkspaceUnshare(trip));
+  await settle(ada, ben);
+  await server.putBack();
+  await ada.page.docsCreate({ type: "note", title: "Private" });
+  await settle(ada, ben, ada, ben);
+  expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+  expect(await allTitles(ben)).toEqual(["Beds", "Route"]);
+});

@@ -98,6 +98,7 @@ class Family {
   #words: Word[] = [];
   #members: Members = { family: new Set(), garden: new Set() };
   #membersAtBackup = this.#members;
+  readonly #onceOut: Members = { family: new Set(), garden: new Set() };
   #familyId = "";
   #count = 0;
 
@@ -212,6 +213,7 @@ class Family {
       }
     });
     this.#members[place].delete(person);
+    this.#onceOut[place].add(person);
     await this.#settle();
   }
 
@@ -429,6 +431,8 @@ class Family {
     this.#log("everybody is there");
     for (const computer of this.#computers) await this.#turnOn(computer);
     for (const person of this.#people) await this.#addComputer(person);
+    await this.#settle();
+    await this.#seeWhoIsOut();
     let faults: string[] = [];
     for (let round = 0; round < 6; round++) {
       await this.#settle();
@@ -439,6 +443,26 @@ class Family {
       await pause(500);
     }
     return faults;
+  }
+
+  /**
+   * Of somebody who was taken out and invited again, an old server and a computer that slept know
+   * only the first. They then stay out until the next invite.
+   */
+  async #seeWhoIsOut(): Promise<void> {
+    const ada = await this.#someOfAda();
+    await this.#open(ada, "own");
+    const members = await ada.device.page.sharedWorkspaceMembers(this.#familyId);
+    const [share] = await ada.device.page.sharesList();
+    const guests = share?.people.filter(({ status }) => status === "accepted") ?? [];
+    const inside = { family: members, garden: guests };
+    for (const place of ["family", "garden"] as const) {
+      for (const person of this.#members[place].intersection(this.#onceOut[place])) {
+        if (inside[place].some(({ email }) => email === person.email)) continue;
+        this.#log(`${person.name} is out of ${place} again`);
+        this.#members[place].delete(person);
+      }
+    }
   }
 
   async #faultsOf(computer: Computer): Promise<string[]> {
