@@ -430,12 +430,16 @@ test.each([
   '```json\n{"type": "function", "function": {"name": "measure"}}\n```',
 ])("a call written out as text is asked for once more: %s", async (text) => {
   const narrated = { text };
-  const { runner, store, events } = await anAgent([narrated, narrated]);
+  const { runner, store, events, server } = await anAgent([narrated, narrated]);
   expect(await runner.startTask({ prompt: "a", policy }, "t")).toMatchObject({
     result: narrated.text,
   });
   expect(ofType(events, "model-retry")).toMatchObject([
     { reason: "model narrated `measure` as text instead of calling it" },
+  ]);
+  expect(server.requests.at(-1)!.messages.slice(-2)).toMatchObject([
+    { role: "assistant", content: text },
+    { role: "user", content: expect.stringContaining("Nothing was done") },
   ]);
   expect([store.getUsage("t").calls, store.getMessages("t").length]).toEqual([2, 2]);
 });

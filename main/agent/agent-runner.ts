@@ -88,6 +88,9 @@ const AT_LIMIT = ["length", "model_length"];
 const GO_ON =
   "[Your answer was cut off here. Go on exactly where it ended, in the same language, without repeating anything.]";
 
+const CALL_IT =
+  "[Nothing was done: you wrote a tool call as text. Call the tool itself. If you meant none, answer again.]";
+
 export interface AgentRunnerDeps {
   store: SqliteTaskStore;
   client: ModelClient;
@@ -453,14 +456,23 @@ export class AgentRunner {
     if (narrated === undefined) return choice;
     const reason = `model narrated \`${narrated}\` as text instead of calling it`;
     this.#emit({ type: "model-retry", taskId: run.taskId, reason });
-    return this.#reply(run, messages, offered);
+    // Asked the same without a word, most would write the same.
+    return this.#reply(run, messages, offered, [
+      { role: "assistant", content: choice.message.content ?? null },
+      { role: "user", content: CALL_IT },
+    ]);
   }
 
   /**
    * Sends the messages and returns the reply. Few servers say how much they accept, so when one
    * refuses because of the length, it gets a shorter conversation.
    */
-  async #reply(run: Run, messages: TaskMessage[], offered: ChatTool[]): Promise<ChatChoice> {
+  async #reply(
+    run: Run,
+    messages: TaskMessage[],
+    offered: ChatTool[],
+    unstored: TaskMessage[] = [],
+  ): Promise<ChatChoice> {
     const toolTokens = JSON.stringify(offered).length / LETTERS_PER_TOOL_TOKEN;
     const knownWindow = run.windowTokens;
     for (let refused = Infinity, refusal: unknown; ;) {
@@ -475,8 +487,8 @@ export class AgentRunner {
       if (isSummed) this.#keepCompaction(run, compaction);
       const cutOff = messages.findLast((message) => !isEmptyReply(message))?.ending;
       const question = wire.findLast(({ role }) => role === "user");
-      const all: TaskMessage[] = cutOff ? [...wire, { role: "user", content: GO_ON }] : wire;
-      const sent = fitWindow(all, room, question);
+      if (cutOff) wire.push({ role: "user", content: GO_ON });
+      const sent = fitWindow([...wire, ...unstored], room, question);
       const tokens = estimateTokens(sent);
       if (tokens >= refused) throw tooLong(toolTokens + tokens, refusal);
       this.#tellShown(run.taskId, sent);
