@@ -1,6 +1,6 @@
-// Makes alarms go off. An alarm that fell due while nothing was watching is told of and
-// spent without a ring; its past `nextFireAt` is the only sign of that, so it is never moved
-// before it has been spent.
+// Makes alarms go off. If an alarm was due while the application was closed, the user is told
+// without a sound, and the alarm counts as done. Only its `nextFireAt` in the past shows this, so
+// that is never changed before the alarm has been dealt with.
 
 import {
   AFTER_RING_MS,
@@ -17,9 +17,9 @@ import { NOTIFY_EFFECTS } from "./effects.ts";
 import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 
 export class AlarmWatcher extends RingWatcher {
-  /** Ringing alarms that this device does not hear and has notified about. */
+  /** Ringing alarms that this device doesn't sound but has already shown a notice for. */
   readonly #ringingHere = new Set<string>();
-  /** Each alarm as it was last armed. */
+  /** The data of each alarm when it was last armed. */
   readonly #armed = new Map<string, AlarmData>();
 
   constructor(deps: WatcherDeps) {
@@ -27,10 +27,10 @@ export class AlarmWatcher extends RingWatcher {
   }
 
   /**
-   * Moves every enabled alarm to its hour in this device's time zone. Only for a device
-   * whose own zone has changed: the times are synced, and devices in two zones that did
-   * this regularly would keep overwriting each other. One that somebody else hears stays:
-   * they have not travelled. So does one that fell due on the way, or it would come again.
+   * Moves all enabled alarms to the same hour in this device's new time zone. Only a device whose
+   * own zone has changed may do this: the times are synced, and devices in two zones would
+   * otherwise keep overwriting each other. Alarms that somebody else hears stay, since that person
+   * hasn't travelled. So do alarms that became due on the way, or they would ring again.
    */
   retime(): void {
     for (const doc of this.store.list({ type: "alarm" })) {
@@ -47,8 +47,9 @@ export class AlarmWatcher extends RingWatcher {
     if (nextFireAt !== doc.data.nextFireAt) this.write(doc.id, { ...doc.data, nextFireAt });
   }
 
-  // A clock that was ahead for a moment leaves times as far ahead. They are looked at when a
-  // timeout wakes, not at each change: a device whose clock stays wrong would answer at once.
+  // If the clock was ahead for a moment, an alarm may be set too far in the future. This is
+  // corrected when a timeout ends and not at every change, because a device whose clock stays wrong
+  // would keep changing it back at once.
   protected override waitOn(doc: Document, delayMs: number): void {
     if (delayMs > longestWaitMs(alarmOf(doc).days)) this.#retime(doc);
     else super.waitOn(doc, delayMs);
@@ -84,7 +85,7 @@ export class AlarmWatcher extends RingWatcher {
 
     const dismissed = wasRinging || notified;
     if (this.isWaiting(doc) && !dismissed) return this.arm(doc);
-    // Where it made no sound the alert was the notice itself.
+    // On a device without the sound, the alert is the notice itself, and that stays.
     if (!notified) this.withdrawAlert(id);
     if (this.isWaiting(doc)) return this.#dismissed(doc);
     if ("nextFireAt" in doc.data) {
@@ -93,7 +94,10 @@ export class AlarmWatcher extends RingWatcher {
     }
   }
 
-  /** Set back to enabled after a ring. With its old time it would ring again at once. */
+  /**
+   * The alarm was set back to enabled after its ring. With the old time it would ring again at
+   * once.
+   */
   #dismissed(doc: Document): void {
     const { nextFireAt } = alarmOf(doc);
     if (nextFireAt && timeMs(nextFireAt) > this.now()) return this.arm(doc);
@@ -114,7 +118,7 @@ export class AlarmWatcher extends RingWatcher {
     this.#armed.set(doc.id, alarmOf(doc));
     const isLeftBehind = before && fireAt > this.now() && keepsOldTime(before, alarmOf(doc));
     if (Number.isNaN(fireAt) || isLeftBehind) {
-      // The change that this write announces arms it.
+      // The change caused by this write arms the alarm.
       this.write(doc.id, { ...doc.data, nextFireAt: nextFireOf(doc, this.now()) });
       return;
     }
@@ -128,7 +132,8 @@ export class AlarmWatcher extends RingWatcher {
     });
   }
 
-  // The pills of half an hour ago are still to be taken, however many days were slept through.
+  // After a sleep of several days, today's alarm may still be only half an hour old, such as one
+  // for taking pills. Then it isn't too late to ring.
   protected override isLongPast(doc: Document, overdueMs: number): boolean {
     if (!super.isLongPast(doc, overdueMs)) return false;
     const hasJustPassed = () => timeMs(nextFireOf(doc, this.now() - HOUR_MS)) <= this.now();
@@ -137,8 +142,8 @@ export class AlarmWatcher extends RingWatcher {
 
   protected fire(doc: Document, quiet: boolean): void {
     const unheard = silentForEveryone(doc.data);
-    // Whether it rang and when it is next is for a computer of those who hear it to say: theirs
-    // may be off, and this one in another time zone.
+    // Only a device of somebody who hears the alarm decides whether it rang and when it is next.
+    // Those devices may be off, and this one may be in another time zone.
     if (this.isForOthers(doc)) return quiet ? undefined : this.notifyOnce(doc);
     if (unheard && !quiet) this.perform(NOTIFY_EFFECTS, doc);
     if (unheard || quiet) {
@@ -168,9 +173,9 @@ export class AlarmWatcher extends RingWatcher {
 }
 
 /**
- * Two devices that change one alarm apart from each other can leave the hour of the one with
- * the next time of the other. Only where that time was right for the hour before is it known
- * to be wrong now, and not one of another time zone.
+ * Whether the alarm still has the next time of its old hour. This happens when two devices change
+ * an alarm while offline: one changes the hour, and the other's next time survives. It is only
+ * certain if that time matched the old hour; otherwise it may come from another time zone.
  */
 function keepsOldTime(before: AlarmData, { hour, minute, second, days, nextFireAt }: AlarmData) {
   if (!nextFireAt || before.nextFireAt !== nextFireAt) return false;

@@ -1,6 +1,6 @@
-// Tells data plugins about changed documents, one after the other and none left out: what the
-// end of the application leaves untold is told at the next start. Hooks write documents
-// themselves, and what they write is told to nobody: otherwise two plugins could keep each
+// Tells data plugins about changed documents, one change after another and without leaving any out.
+// What is still waiting when the application ends is told at the next start. Hooks write documents
+// themselves, and those changes are told to nobody, since two plugins could otherwise keep each
 // other busy for ever.
 
 import { AsyncLocalStorage } from "node:async_hooks";
@@ -13,31 +13,40 @@ import { logFailure } from "./effects.ts";
 
 export interface ChangeHook {
   pluginId: string;
-  /** Name of the hook's implementation. */
+  /** The name of the script that the hook runs. */
   impl: string;
-  /** Absent: every type. A deleted document has none, so only such hooks hear of it. */
+  /**
+   * When absent, the hook hears of every type. A deleted document has no type, so only such hooks
+   * are told of it.
+   */
   docTypes?: string[];
 }
 
 export interface ChangeHookDeps {
   store: DocumentStore;
-  /** Asked at every change. */
+  /** Called at every change. */
   hooks: () => ChangeHook[];
   runHook: (pluginId: string, impl: string, params: ChangeHookParams) => Promise<unknown>;
   onError?: (pluginId: string, impl: string, message: string) => void;
 }
 
-/** Takes the call off the list; set in all that a hook does, and in what follows from it later. */
+/**
+ * Set in everything that a hook does, including what it causes later. Calling it removes the hook's
+ * call from the list.
+ */
 const insideHook = new AsyncLocalStorage<() => void>();
 
-/** To be called before a deed that no document shows: a hook cut off later would do it again. */
+/**
+ * Call this before an action that changes no document. If the hook is interrupted later, it must
+ * not run again and repeat the action.
+ */
 export function noteDeedOfHook(): void {
   insideHook.getStore()?.();
 }
 
 const LAST_HOOKS_LIMIT_MS = 2_000;
 
-/** Returns the way to stop it, which first gives what has changed until then a moment to be told. */
+/** Returns a function that stops it. That first gives the last changes a moment to be told. */
 export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<void> {
   const { store, runHook, onError } = deps;
   const { hookCalls } = store;
@@ -51,7 +60,8 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<v
       try {
         await insideHook.run(forget, () => runHook(pluginId, impl, params));
       } catch (error) {
-        // Cut off by the end: it begins again at the next start, unless it has already acted.
+        // The hook was interrupted by the end of the application. It runs again at the next start,
+        // unless it has already acted.
         if (isStopped) return;
         onError?.(pluginId, impl, errorText(error));
       } finally {
@@ -62,15 +72,17 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<v
   });
   const tell = () => tellAll().catch((error: unknown) => logFailure("change hooks", error));
 
-  // Also after the end has begun, when an answer of the assistant may still write.
+  // This stays active while the application ends, because an answer of the assistant may still
+  // write something.
   store.beforeCommit(({ id, kind, origin }) => {
     if (insideHook.getStore()) return noteDeedOfHook();
-    // The device that made it runs the hook; on all of them, its work would be done twice.
+    // The hook runs on the device that made the change. Otherwise every device would do the same
+    // work.
     if (origin === "sync") return;
     const doc = store.get(id);
     if (doc?.type === JOB_TYPE) return;
 
-    // As it is now: when its turn comes, the document may be gone.
+    // Described now, because the document may be deleted before the hook's turn comes.
     const params = { id, kind, ...(doc && { type: doc.type, title: doc.title }) };
     for (const { pluginId, impl, docTypes } of deps.hooks()) {
       if (docTypes && !(doc && docTypes.includes(doc.type))) continue;

@@ -7,7 +7,7 @@ import { createChimePlayer } from "./chime-player.ts";
 
 const folder = join(import.meta.dirname, "..", "..", "resources", "chimes");
 
-/** A page that runs the player's scripts, with sounds that last as long as their chime. */
+/** A page that runs the player's scripts. Its sounds last as long as their chimes. */
 function aPage() {
   const clock = controlledClock(0);
   const played: string[] = [];

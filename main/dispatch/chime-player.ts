@@ -1,24 +1,24 @@
-// Plays chimes in a window's page. What is sounding lives in that page: a ring asks
-// again every 1.8 seconds, and a looping chime falls silent by itself once nobody asks
-// any more. Where no page can play, the system beep sounds instead.
+// Plays chimes in a window's page. The page knows what is sounding: a ring asks for its chime every
+// 1.8 seconds, and a looping chime stops by itself when nobody asks any more. If no page can play,
+// the system beeps instead.
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { chimeById, DEFAULT_CHIME, type Chime } from "../../shared/chimes.ts";
 
-/** How long a looping chime sounds on after its last request. */
+/** How long a looping chime continues after the last request for it. */
 const RING_HOLD_MS = 2600;
 
-/** What a chime needs of an application window. */
+/** What an application window must offer to play chimes. */
 export interface ChimeWindow {
   readonly focused: boolean;
   readonly alive: boolean;
-  /** Runs a script in the page as if the user had just clicked. */
+  /** Runs a script as if the user had just clicked. Browsers only play sounds after a click. */
   run(script: string): Promise<unknown>;
 }
 
 export interface ChimePlayerOptions {
-  /** Holds a WAV file for each chime. */
+  /** The folder with a WAV file for each chime. */
   folder: string;
   windows: () => ChimeWindow[];
   beep: () => void;
@@ -26,7 +26,7 @@ export interface ChimePlayerOptions {
 
 export interface ChimePlayer {
   playAlarmSound(chimeId: string | undefined, ringing: boolean): Promise<void>;
-  /** An empty id stops what is sounding. */
+  /** Plays a chime once. With an empty id, it stops what is playing. */
   previewChime(chimeId: string): Promise<void>;
 }
 
@@ -36,7 +36,7 @@ export function createChimePlayer(options: ChimePlayerOptions): ChimePlayer {
   const { folder, windows, beep } = options;
   const dataUrls = new Map<string, Promise<string | undefined>>();
 
-  /** Read once; a missing file is remembered as missing. */
+  /** Reads each file only once, and also remembers if it is missing. */
   const chimeDataUrl = (chime: Chime) => {
     let dataUrl = dataUrls.get(chime.id);
     if (!dataUrl) {
@@ -65,7 +65,7 @@ export function createChimePlayer(options: ChimePlayerOptions): ChimePlayer {
     async previewChime(chimeId) {
       if (chimeId) return play(chimeId, "preview");
       const alive = windows().filter((window) => window.alive);
-      // A page that cannot run the script has nothing sounding either.
+      // If a page can't run the script, nothing is playing there either.
       await Promise.allSettled(alive.map((window) => window.run(STOP_SCRIPT)));
     },
   };

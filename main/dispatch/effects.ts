@@ -1,21 +1,24 @@
-// What background work may ask for when it fires. It only names these; the application
-// shows the notification and plays the chime.
+// What background work can ask for when its time has come. It only names these effects; the
+// application shows the notification and plays the chime.
 
 import type { Document } from "../../shared/documents.ts";
 import { errorText } from "../lib/errors.ts";
 
 export type Effect = "system-notification" | "sound";
 
-/** A ring begins on a device that hears it. */
+/** For the beginning of a ring on a device that hears it. */
 export const ALERT_EFFECTS: readonly Effect[] = ["system-notification", "sound"];
-/** A ring goes on. */
+/** For a ring that continues. */
 export const RING_EFFECTS: readonly Effect[] = ["sound"];
-/** A ring begins on a device that does not hear it. */
+/** For the beginning of a ring on a device that doesn't hear it. */
 export const NOTIFY_EFFECTS: readonly Effect[] = ["system-notification"];
 
-/** An alert that the operating system gives by itself at its time, for hosts that need that. */
+/**
+ * An alert that the operating system shows by itself at the right time, for platforms that need
+ * this.
+ */
 export interface ScheduledEffects {
-  /** One of the three names the document. */
+  /** Exactly one of these three ids is given. */
   timerId?: string;
   alarmId?: string;
   jobId?: string;
@@ -23,16 +26,16 @@ export interface ScheduledEffects {
   effects: readonly Effect[];
   title: string;
   sound?: string;
-  /** Of an alarm. */
+  /** Only for an alarm. */
   repeat?: { hour: number; minute: number; second: number; days: number[] };
 }
 
-/** Where failures go when the owner does not ask for them. */
+/** Logs failures when the caller doesn't handle them. */
 export function logFailure(context: string, error: unknown): void {
   console.error(`[dispatch] ${context}: ${errorText(error)}`);
 }
 
-/** What a notification that comes late says under its title. */
+/** Adds to a late notification when it should have come. */
 export function withMissedTime(document: Document, atMs: number): Document {
   const day = new Date(atMs).toLocaleString([], { dateStyle: "full", timeStyle: "short" });
   return { ...document, body: `Missed on ${day}` };

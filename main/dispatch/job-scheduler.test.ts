@@ -393,7 +393,7 @@ test("a daily reminder goes along also when the journey is noticed during its ru
   const run = Promise.withResolvers<void>();
   const { clock, scheduler, add, data } = scheduling({ runScript: () => run.promise });
   scheduler.start();
-  // Noon in Berlin; it fell due during the flight.
+  // Noon in Berlin. The job became due during the flight.
   const nextRun = "2024-01-01T11:00:00.000Z";
   const id = add({ script: { name: "drops" }, everyMinutes: 1440, nextRun });
   await clock.advance(0);

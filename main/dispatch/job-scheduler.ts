@@ -1,6 +1,6 @@
-// Runs scheduled jobs. The documents are the only lasting state: every start, and every
-// change of a job, arms one timeout from what is stored. A run's own bookkeeping is such
-// a change too, and that is what arms the next run.
+// Runs scheduled jobs. Everything it needs is stored in the documents. At the start, and after
+// every change of a job, one timeout is set from what is stored. Recording a run also changes the
+// job, and that sets the timeout for the next run.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import {
@@ -22,12 +22,12 @@ import { logFailure, withMissedTime, type Effect, type ScheduledEffects } from "
 export interface TimerHookParams {
   /** When the run began. */
   firedAt: string;
-  /** The job's stored time, which may lie in the past. */
+  /** The time at which the run was planned. */
   scheduledFor: string;
 }
 
 export interface JobRunReport {
-  /** As it was just before the run. */
+  /** The job as it was just before the run. */
   job: Document;
   ok: boolean;
   error?: string;
@@ -45,16 +45,16 @@ export interface JobSchedulerDeps {
   ) => Promise<unknown>;
   runHook: (pluginId: string, hook: string, params: TimerHookParams) => Promise<unknown>;
   /**
-   * Whether a hook could run now. One whose plugin is gone or off makes no sound and no
-   * notification; its run still tells why it was refused.
+   * Whether a hook can run now. If its plugin was removed or switched off, there is no sound and no
+   * notification, but the run still reports why it failed.
    */
   hookReady?: (pluginId: string, hook: string) => boolean;
   /**
-   * Resolves once this device knows what the others did while it was off: one of them may have
-   * taken over the plugin's timers, whose jobs then go.
+   * Resolves when this device has the latest changes. Another device may have taken over the
+   * plugin's timers, and then their jobs are deleted here.
    */
   hearNews?: () => Promise<void>;
-  /** Whether the prompt that is due began before and was cut off by the end of the application. */
+  /** Whether the prompt of this run had already started when the application ended. */
   hasBegun?: (job: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], job: Document) => void;
   scheduleEffects?: (effects: ScheduledEffects) => void;
@@ -63,9 +63,9 @@ export interface JobSchedulerDeps {
   onError?: OnError;
 }
 
-/** A run that begins so much after its time was missed: the computer was off, or slept. */
+/** A run that starts later than this was missed, because the computer was off or asleep. */
 const MISSED_AFTER_MS = 5_000;
-/** Without a line there is no news, and this computer may be the only one. */
+/** Without a connection there are no changes to wait for, and this may be the only computer. */
 const LONGEST_NEWS_WAIT_MS = 10 * MINUTE_MS;
 
 export class JobScheduler {
@@ -74,7 +74,7 @@ export class JobScheduler {
   readonly #timers: Timers;
   readonly #timeouts = new Map<string, () => void>();
   readonly #running = new Set<string>();
-  /** Where the device was before, of jobs whose run was under way when that changed. */
+  /** The previous time zone for jobs that were running when the time zone changed. */
   readonly #zonesLeft = new Map<string, string>();
   #unsubscribe = () => {};
   #stopped = true;
@@ -97,7 +97,7 @@ export class JobScheduler {
     this.rearmAll();
   }
 
-  /** A run in progress that this cuts off is not recorded: it goes on at the next start. */
+  /** A run that is interrupted by this isn't recorded, so it continues at the next start. */
   stop(): void {
     this.#stopped = true;
     this.#unsubscribe();
@@ -109,10 +109,14 @@ export class JobScheduler {
     for (const job of this.#deps.store.list({ type: JOB_TYPE })) this.#armGuarded(job);
   }
 
-  /** Keeps "every evening at 9" at the nine of the place that this device has travelled to. */
+  /**
+   * Moves daily jobs to the same hour in the new time zone, so "every evening at 9" is 9 o'clock
+   * where the user is now.
+   */
   retime(lastZone: string): void {
     for (const job of this.#deps.store.list({ type: JOB_TYPE })) {
-      // Its time names the run: with another one it would begin again.
+      // A run is identified by its planned time. If that changed during the run, the job would
+      // start again.
       if (!this.#hasBegun(job)) this.#retime(job, lastZone);
       else if (!this.#zonesLeft.has(job.id)) this.#zonesLeft.set(job.id, lastZone);
     }
@@ -153,16 +157,16 @@ export class JobScheduler {
       return;
     }
     const intervalMs = jobIntervalMs(data);
-    // A day can have 25 hours, so one interval and a little is no sign yet.
+    // A day can have 25 hours, so a little more than one interval is normal.
     if (intervalMs && data.lastRun && delayMs > 2 * intervalMs) {
-      // The clock was ahead when it last ran. The change that this write announces arms it.
+      // The clock was ahead at the last run. The change caused by this write arms the job.
       const next = plannedRunAfter(data, nowMs) ?? { status: "cancelled" };
       this.#deps.store.update(job.id, { data: { ...data, ...next } });
       return;
     }
 
     this.clear(job.id);
-    // An unreadable time gives no delay: the run then stores a good one.
+    // If the time can't be read, the job runs at once, and a valid time is stored afterwards.
     const waitMs = Number.isNaN(delayMs) ? 0 : Math.max(0, Math.min(delayMs, MAX_TIMER_MS));
     this.#fireIn(waitMs, job.id);
     if (data.effects?.length) {
@@ -171,7 +175,7 @@ export class JobScheduler {
     }
   }
 
-  /** Runs the job when it is due; at most one run of a job is in progress. */
+  /** Runs the job if it is due. It never runs twice at the same time. */
   async fire(id: string, hasNews = false): Promise<void> {
     this.clear(id);
     if (this.#stopped || this.#running.has(id)) return;
@@ -179,8 +183,8 @@ export class JobScheduler {
     if (job?.type !== JOB_TYPE) return;
     const data = job.data as JobData;
     if (data.status !== "scheduled") return;
-    // The timeout was capped or a moment early, or the clock was set back. Looking at the
-    // clock again could find the time just past, and count the run as missed.
+    // The timeout ended early, or the clock was set back. The time is passed on, because reading
+    // the clock again could find that the job is now late and count it as missed.
     const nowMs = this.now();
     if (nextRunMs(data) > nowMs) return this.arm(job, nowMs);
     const wasMissed = nowMs - nextRunMs(data) > MISSED_AFTER_MS;
@@ -208,12 +212,12 @@ export class JobScheduler {
       const recorded = recordJobRun(this.#deps.store, id, this.now(), report.error);
       if (zoneLeft) this.#retime(recorded, zoneLeft);
     } catch {
-      // Deleted during the run, or the workspace has been closed.
+      // The job was deleted during the run, or the workspace has been closed.
     }
     this.#deps.onFired?.(report);
   }
 
-  /** Waits no longer than to its next planned time: then it would run in any case. */
+  /** Waits at most until the next planned time, since the job would run then anyway. */
   async #fireAfterNews({ id, data }: Document, nowMs: number): Promise<void> {
     const planned = plannedRunAfter(data as JobData, nowMs);
     const waitMs = planned ? nextRunMs(planned) - nowMs : LONGEST_NEWS_WAIT_MS;
@@ -233,13 +237,16 @@ export class JobScheduler {
     return job.data.begunRun === jobRunId(job) || this.#deps.hasBegun?.(job) === true;
   }
 
-  /** A conversation goes on where it was cut off; a script would do all its work a second time. */
+  /**
+   * Notes that a script's run has begun. If it was interrupted, it isn't started again, because it
+   * would repeat everything. A conversation can simply continue.
+   */
   #beginOnce(job: Document, hasBegun: boolean): void {
     if (hasBegun) throw new Error("cut off by the end of the application; it may have acted");
     this.#deps.store.update(job.id, { data: { ...job.data, begunRun: jobRunId(job) } });
   }
 
-  /** A repeating job goes on at its next planned time; a one-shot is over. */
+  /** A repeating job continues at its next planned time; any other is finished. */
   #skipMissed(job: Document): void {
     const change = plannedRunAfter(job.data as JobData, this.now()) ?? { status: "cancelled" };
     this.#deps.store.update(job.id, { data: { ...job.data, ...change } });
@@ -257,7 +264,7 @@ export class JobScheduler {
   }
 
   async #runTarget(job: Document, { prompt, script, hook, nextRun }: JobData): Promise<void> {
-    // Scripts write jobs too, and null for what a job does not have.
+    // Scripts write jobs too, and may use null for missing fields.
     if (typeof prompt === "string") {
       await this.#deps.runPrompt(prompt, job);
     } else if (script) {

@@ -17,7 +17,7 @@ interface Synced {
 const plain = (value: unknown) => JSON.parse(JSON.stringify(value)) as DocumentData;
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
-/** A device whose documents merge field by field with another's, whenever changes arrive. */
+/** A device that merges its documents field by field with another's, whenever changes arrive. */
 class Device {
   readonly store: DocumentStore;
   readonly inbox: { id: string; change: Uint8Array }[] = [];
@@ -43,7 +43,7 @@ class Device {
   #send(id: string): void {
     const { type, title, data } = this.store.get(id)!;
     const before = this.#merged.get(id) ?? Automerge.init<Synced>();
-    // What sync itself has just written is no news.
+    // Changes that sync itself has just written aren't sent again.
     if (same(sorted(before.data), sorted(data))) return;
     const after = Automerge.change(before, (doc) => {
       if (!doc.data) Object.assign(doc, { type, title, data: {} });
@@ -61,7 +61,7 @@ class Device {
     const before = this.#merged.get(id) ?? Automerge.init<Synced>();
     const [after] = Automerge.applyChanges(before, [change]);
     this.#merged.set(id, after);
-    // It came before the change that it builds on.
+    // This change arrived before the one that it is based on.
     if (!after.data) return;
     const data = plain(after.data);
     const { type, title } = after;

@@ -1,10 +1,9 @@
-// What timers and alarms have in common when they go off. Nothing timed survives a
-// restart: timeouts are armed from the documents at the start and again after every
-// change, whoever made it. A write made here comes back through the change feed before
-// it returns, which is why a document whose fire is being written is marked.
-//
-// Every entry from outside (start pass, change, timeout, ring) runs guarded: a document
-// that another client wrote badly is reported and the others go on.
+// What timers and alarms have in common when they go off. Timeouts don't survive a restart, so they
+// are set from the documents at the start and again after every change, whoever made it. When this
+// class writes a document, it is told of its own change before the write returns. So a document is
+// marked while its ring is being written.
+// Everything that is called from outside (at the start, for a change, timeout or ring) catches
+// errors. If another client wrote a document badly, that is reported and the others still work.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { silentForEveryone } from "../../shared/ring.ts";
@@ -25,24 +24,26 @@ const RING_INTERVAL_MS = 1800;
 
 export interface WatcherDeps {
   store: Pick<SyncableStore, "list" | "get" | "update" | "onChange">;
-  /** Whether this device's account hears the item; everyone does by default. */
+  /** Whether this device's account hears the item. By default everyone does. */
   audible?: (doc: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], doc: Document) => void;
-  /** Told after every state that a fire, a quiet ring or a stale ring leaves behind. */
+  /**
+   * Called whenever an item has rung, was found too late to ring, or has stopped ringing by itself.
+   */
   onCompleted?: (doc: Document) => void;
   now?: Clock;
   timers?: Timers;
   ringIntervalMs?: number;
-  /** How late a fire may be found and still ring. */
+  /** An item that is found at most this much too late still rings. */
   ringGraceMs?: number;
   /**
-   * How long an item found late is left as it is: another device may be ringing it, or have
-   * rung it while this computer slept, and its word of that must arrive first.
+   * How long to wait when an item is found late. Another device may be ringing, or may have rung
+   * while this computer slept, and that change has to arrive first.
    */
   newsDelayMs?: number;
-  /** Ends a ring that nobody dismisses; rings last by default. */
+  /** After this time a ring ends by itself. By default it lasts until somebody dismisses it. */
   ringTimeoutMs?: number;
-  /** A lower cap for one timeout. */
+  /** The longest timeout, if it should be shorter than usual. */
   maxTimeoutMs?: number;
   scheduleEffects?: (alert: ScheduledEffects) => void;
   cancelScheduledEffects?: (id: string) => void;
@@ -53,7 +54,7 @@ export abstract class RingWatcher {
   protected readonly store: WatcherDeps["store"];
   protected readonly deps: WatcherDeps;
   protected readonly now: Clock;
-  /** Items whose fire is being written right now; the change handler leaves them alone. */
+  /** Items whose ring is being written at the moment. The change handler ignores them. */
   protected readonly completing = new Set<string>();
   protected stopped = true;
 
@@ -61,7 +62,10 @@ export abstract class RingWatcher {
   readonly #timers: Timers;
   readonly #timeouts = new Map<string, () => void>();
   readonly #rings = new Map<string, () => void>();
-  /** Every item seen, so that only their deletion costs a call to the platform. */
+  /**
+   * All items seen so far. Only for these does a deletion have to be reported to the operating
+   * system.
+   */
   readonly #known = new Set<string>();
   #unsubscribe = () => {};
 
@@ -82,7 +86,7 @@ export abstract class RingWatcher {
     this.rearmAll();
   }
 
-  /** Alerts handed to the operating system stay with it. */
+  /** Alerts that were given to the operating system stay there. */
   stop(): void {
     this.stopped = true;
     this.#unsubscribe();
@@ -100,20 +104,22 @@ export abstract class RingWatcher {
     }
   }
 
-  /** Counts down, or waits for its hour. */
+  /** Whether the item is still waiting for its time. */
   protected abstract isWaiting(doc: Document): boolean;
   protected abstract isSounding(doc: Document): boolean;
-  /** The instant it is due, as stored. */
+  /** The stored time at which it is due. */
   protected abstract dueAt(doc: Document): string | undefined;
-  /** The instant its ring began, as stored. */
+  /** The stored time at which it began to ring. */
   protected abstract rangAt(doc: Document): string | undefined;
-  /** Sets the timeout, or fires what is already due. */
+  /** Sets the timeout, or fires the item if it is already due. */
   protected abstract arm(doc: Document): void;
-  /** Writes what an item that is due becomes; quiet when it was found too late to ring. */
+  /**
+   * Writes the new state of an item that is due. `quiet` means that it was found too late to ring.
+   */
   protected abstract fire(doc: Document, quiet: boolean): void;
   protected abstract endStaleRing(doc: Document): void;
   protected abstract notifyOnce(doc: Document): void;
-  /** The item has changed; timeouts are cleared and an ended ring is off. */
+  /** Called after a change. By then timeouts are cleared, and a ring that has ended is off. */
   protected abstract changed(doc: Document, wasRinging: boolean): void;
 
   #changed(id: string): void {
@@ -132,10 +138,10 @@ export abstract class RingWatcher {
     this.changed(doc, wasRinging);
   }
 
-  /** Drops what is remembered of a deleted item. */
+  /** Called for a deleted item, to forget everything about it. */
   protected forget(_id: string): void {}
 
-  /** Fires the item unless its document has changed meanwhile. */
+  /** Fires the item, unless its document has changed in the meantime. */
   protected complete(id: string, quiet: boolean, hasNews = false): void {
     this.clear(id);
     if (this.stopped || this.completing.has(id)) return;
@@ -143,8 +149,8 @@ export abstract class RingWatcher {
     if (doc?.type !== this.#type || !this.isWaiting(doc)) return;
     const dueAt = this.dueAt(doc);
     if (!dueAt) return;
-    // A capped timeout wakes early. Arming anew would look at the clock again, and could
-    // find the item a moment overdue and silence it.
+    // Long waits are made of several timeouts, so this one may have ended early. The remaining time
+    // is passed on: calculating it again could find the item a moment too late and silence it.
     const delayMs = timeMs(dueAt) - this.now();
     if (delayMs > 0) return this.waitOn(doc, delayMs);
     const { newsDelayMs = 0 } = this.deps;
@@ -161,7 +167,10 @@ export abstract class RingWatcher {
     }
   }
 
-  /** Nobody still waits for what a computer slept through so long ago: it is told without a sound. */
+  /**
+   * Whether the item is so old that nobody is waiting for it any more. Then the user is told
+   * without a sound.
+   */
   protected isLongPast(_doc: Document, overdueMs: number): boolean {
     return overdueMs > DAY_MS;
   }
@@ -170,11 +179,11 @@ export abstract class RingWatcher {
     this.perform(NOTIFY_EFFECTS, withMissedTime(doc, timeMs(dueAt)));
   }
 
-  /** Fires at once what is due, else waits for it. */
+  /** Fires an item that is due, or waits for it. */
   protected completeAt(id: string, atMs: number): void {
     this.clear(id);
     const delayMs = atMs - this.now();
-    // Written so that an unreadable time, whose delay is no number, fires too.
+    // Written this way so that an item with an unreadable time, whose delay is NaN, fires too.
     if (!(delayMs > 0)) {
       const { ringGraceMs = 0, newsDelayMs = 0 } = this.deps;
       const quiet = -delayMs > ringGraceMs;
@@ -184,7 +193,7 @@ export abstract class RingWatcher {
     this.#wait(id, delayMs);
   }
 
-  /** A timeout has ended before the item was due. */
+  /** Called when a timeout has ended before the item is due. */
   protected waitOn(doc: Document, delayMs: number): void {
     this.#wait(doc.id, delayMs);
   }
@@ -203,7 +212,7 @@ export abstract class RingWatcher {
     this.#timeouts.set(id, this.#timers.after(delayMs, run));
   }
 
-  /** The ring of an item that this device hears, and what tells of it at once. */
+  /** Starts the ring of an item that this device hears, with its effects. */
   protected ensureRinging(doc: Document, effects = ALERT_EFFECTS): void {
     if (this.stopped || !this.isSounding(doc) || this.#rings.has(doc.id)) return;
     if (this.#ringExpired(doc)) return this.endStaleRing(doc);
@@ -231,12 +240,12 @@ export abstract class RingWatcher {
     return this.deps.audible?.(doc) ?? true;
   }
 
-  /** Of a silent one everybody gets the notice. */
+  /** Whether only other people hear this item. If nobody hears it, everybody gets the notice. */
   protected isForOthers(doc: Document): boolean {
     return !this.hears(doc) && !silentForEveryone(doc.data);
   }
 
-  /** Effects are the host's: their failure must not cost the item its ring. */
+  /** Shows the effects. They belong to the host, and if they fail, the item must still ring. */
   protected perform(effects: readonly Effect[], doc: Document): void {
     this.guarded(`effects:${doc.id}`, () => this.deps.fireEffects?.(effects, doc));
   }

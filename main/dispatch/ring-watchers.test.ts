@@ -13,7 +13,7 @@ import { TimerWatcher } from "./timer-watcher.ts";
 const stops: (() => void)[] = [];
 afterEach(() => stops.splice(0).forEach((stop) => stop()));
 
-/** One device at 12:00 local time on 3 January 2024, a Wednesday; `start` opens its workspace. */
+/** A device at 12:00 local time on 3 January 2024, a Wednesday. `start` opens its workspace. */
 function device(account = "ann", options: Partial<WatcherDeps> = {}) {
   const clock = controlledClock(new Date(2024, 0, 3, 12).getTime());
   const store = new DocumentStore(":memory:", { now: clock.now });
@@ -26,7 +26,7 @@ function device(account = "ann", options: Partial<WatcherDeps> = {}) {
   return {
     clock,
     store,
-    /** What was sounded or shown, and when, in seconds. */
+    /** What was played or shown, with the time in seconds. */
     heard,
     failures,
     stop,
@@ -48,7 +48,7 @@ function device(account = "ann", options: Partial<WatcherDeps> = {}) {
       const data = { ...startTimer(seconds * 1000, clock.now()), ...more };
       return store.create({ type: "timer", title, data }).id;
     },
-    /** Rings at this many minutes past noon. */
+    /** Creates an alarm for this many minutes past noon. */
     alarm(title: string, minute: number, more = {}) {
       const nextFireAt = new Date(2024, 0, 3, 12, minute).toISOString();
       const time = { hour: 12, minute, second: 0, days: [] as number[], nextFireAt };
@@ -220,13 +220,13 @@ test("an alarm set to another hour on one device and dismissed on another rings 
   start();
   const tomorrow = (hour: number) => new Date(2024, 0, 4, hour, 5).toISOString();
   const id = alarm("Up", 5, { days: [0, 1, 2, 3, 4, 5, 6], nextFireAt: tomorrow(12) });
-  // What sync makes of the two: the hour of one, the next time of the other.
+  // After merging, the alarm has the hour from one device and the next time from the other.
   store.update(id, { data: { ...data(id), hour: 9 } });
   expect(data(id)).toMatchObject({ hour: 9, nextFireAt: tomorrow(9) });
   await clock.advance(21 * 3_600_000 + 5 * 60_000);
   expect(heard).toEqual([`Up: ${ALERT}`]);
 
-  // Set in another time zone, it keeps the time of that one.
+  // The alarm was set in another time zone and keeps its time there.
   const abroad = alarm("Abroad", 5, { days: [1], nextFireAt: tomorrow(20) });
   store.update(abroad, { data: { ...data(abroad), days: [1, 4] } });
   expect(data(abroad)).toMatchObject({ nextFireAt: tomorrow(20) });
@@ -272,7 +272,7 @@ test("who does not hear an item gets one notification for each ring", async () =
   const tea = timer("Tea", 5, { ringFor: ["ann"] });
   alarm("Up", 1, { ringFor: ["ann"] });
   await clock.advance(5000);
-  // The same run's ring, as another device wrote it.
+  // Another device has written the ring of the same run.
   store.update(tea, { data: { ...data(tea), completedAt: new Date(clock.now()).toISOString() } });
   await clock.advance(120_000);
   expect(heard).toEqual(["Tea: system-notification", "Up: system-notification"]);

@@ -1,5 +1,5 @@
-// Makes countdown timers go off. A timer found at the start long after its end rings
-// quietly: it shows as ended and waits to be dismissed, without a sound.
+// Makes countdown timers go off. If a timer ended long before the start of the application, there
+// is no sound. It is shown as ended and waits to be dismissed.
 
 import type { Document } from "../../shared/documents.ts";
 import { silentForEveryone } from "../../shared/ring.ts";
@@ -9,9 +9,12 @@ import { NOTIFY_EFFECTS } from "./effects.ts";
 import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 
 export class TimerWatcher extends RingWatcher {
-  /** The instant this device last armed each timer for. */
+  /** For each timer, the time for which this device last armed it. */
   readonly #scheduledAt = new Map<string, number>();
-  /** Runs this device has notified about. Several devices write "ringing" for one run. */
+  /**
+   * Runs for which this device has already shown a notice. Several devices may write "ringing" for
+   * the same run.
+   */
   readonly #notified = new Set<string>();
 
   constructor(deps: WatcherDeps) {
@@ -38,7 +41,7 @@ export class TimerWatcher extends RingWatcher {
   protected changed(doc: Document): void {
     if (this.completing.has(doc.id)) return;
     if (this.isWaiting(doc)) {
-      // One that was started again keeps the start of its run, and will end again.
+      // A timer that was paused and resumed has the same run, and will end again.
       this.#notified.delete(runOf(doc));
       return this.arm(doc);
     }
@@ -48,7 +51,8 @@ export class TimerWatcher extends RingWatcher {
       return;
     }
 
-    // Where it makes no sound the alert is the notice itself: one delivered stays.
+    // On a device without the sound, the alert is the notice itself. Once it has been shown, it
+    // stays.
     const scheduledAt = this.#scheduledAt.get(doc.id);
     const delivered = scheduledAt !== undefined && scheduledAt <= this.now();
     this.#scheduledAt.delete(doc.id);
@@ -89,7 +93,7 @@ export class TimerWatcher extends RingWatcher {
     this.deps.onCompleted?.(ringing);
   }
 
-  /** Nobody came: it stays, shown as ended, and makes no more sound. */
+  /** Nobody came. The timer stays and is shown as ended, but is silent from now on. */
   protected endStaleRing(doc: Document): void {
     this.clearRing(doc.id);
     this.withdrawAlert(doc.id);

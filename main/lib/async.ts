@@ -1,6 +1,9 @@
-// Order and sharing for asynchronous work on one event loop.
+// Helpers that run asynchronous work in order, or let several callers share it.
 
-/** Runs operations one at a time, in the order asked; a failed one does not hold up the next. */
+/**
+ * Runs operations one after another, in the order in which they were added. If one fails, the next
+ * still runs.
+ */
 export class SerialQueue {
   #tail: Promise<unknown> = Promise.resolve();
   #waiting = 0;
@@ -16,13 +19,13 @@ export class SerialQueue {
     return this.#waiting > 0;
   }
 
-  /** Resolves when everything asked for so far has ended. */
+  /** Resolves when everything that was added so far has ended. */
   async idle(): Promise<void> {
     await this.#tail;
   }
 }
 
-/** Callers that come while an attempt is running share it. */
+/** Returns a function that starts the operation, or shares the one that is already running. */
 export function singleFlight<T>(operation: () => Promise<T>): () => Promise<T> {
   let running: Promise<T> | undefined;
   return () => {
@@ -51,8 +54,8 @@ export function runAgainIfAsked(operation: () => Promise<void>): () => Promise<v
 }
 
 /**
- * Callers that come while an attempt is running share the next one, which begins after they
- * asked: it has seen everything that they did before.
+ * Callers that come during a run share the next one. That begins after they asked, so it knows of
+ * everything they did before.
  */
 export function shareNextRun<T>(operation: () => Promise<T>): () => Promise<T> {
   let running: Promise<T> | undefined;
@@ -71,7 +74,7 @@ export function shareNextRun<T>(operation: () => Promise<T>): () => Promise<T> {
   };
 }
 
-/** Waits for the work, but not longer than the limit; true when it ended in time. */
+/** Waits for the work, but no longer than the limit. Returns whether it ended in time. */
 export async function settledWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<false>((resolve) => {
@@ -84,7 +87,7 @@ export async function settledWithin(work: Promise<unknown>, limitMs: number): Pr
   return Promise.race([ended, limit]).finally(() => clearTimeout(timer));
 }
 
-/** Lets everybody else have the event loop; long work asks for it between its slices. */
+/** Gives other work a turn on the event loop. Long work calls this between its steps. */
 export function nextTurn(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }

@@ -1,10 +1,10 @@
-// The seams of everything that waits: production code takes these defaults, tests
-// pass a clock they move by hand (tests/stand-ins/clock.ts).
+// The clock and timers for everything that waits. The application uses the defaults here, and tests
+// pass a clock that they control (tests/stand-ins/clock.ts).
 
 /** Milliseconds since 1970. */
 export type Clock = () => number;
 
-/** Runs something later; each call returns the way to cancel it. */
+/** Runs something later. Each call returns a function that cancels it. */
 export interface Timers {
   after(delayMs: number, run: () => void): () => void;
   every(intervalMs: number, run: () => void): () => void;
@@ -23,7 +23,10 @@ export const systemTimers: Timers = {
   },
 };
 
-/** Less than the limit ago. What lies in the future is not: the clock was ahead then. */
+/**
+ * Whether the time is less than the limit ago. A time in the future isn't recent: the clock was
+ * ahead when it was noted.
+ */
 export function isRecent(thenMs: number, nowMs: number, limitMs: number): boolean {
   return thenMs <= nowMs && nowMs - thenMs < limitMs;
 }
@@ -33,7 +36,10 @@ export interface SoonRun {
   cancel(): void;
 }
 
-/** However often it is asked for within the delay, it runs once; the first call sets when. */
+/**
+ * Runs something once after a delay, however often it is asked for until then. The first call
+ * starts the delay.
+ */
 export function runSoon(delayMs: number, run: () => void, timers = systemTimers): SoonRun {
   let cancel: (() => void) | undefined;
   return {
@@ -51,7 +57,8 @@ export function runSoon(delayMs: number, run: () => void, timers = systemTimers)
 }
 
 /**
- * The longest that one timer waits before it looks at the clock again. Timers stand still
- * while the computer sleeps: a single long one would ring the morning's alarm at noon.
+ * The longest single timer. Longer waits are made of several, with a look at the clock in between:
+ * timers stand still while the computer sleeps, and the morning's alarm would otherwise ring at
+ * noon.
  */
 export const MAX_TIMER_MS = 30_000;

@@ -1,4 +1,4 @@
-// ASSISTANT_DEBUG=agent,sync prints the named areas. Lines carry ids and figures,
+// ASSISTANT_DEBUG=agent,sync prints messages from these areas. They contain ids and numbers, but
 // never the user's text or a key.
 
 const areas = new Set((process.env.ASSISTANT_DEBUG ?? "").split(",").map((area) => area.trim()));

@@ -3,7 +3,7 @@ import { failureText } from "../../shared/failure-text.ts";
 /** The message of whatever was thrown. */
 export const errorText: (error: unknown) => string = failureText;
 
-/** How background work reports a failure: where it happened, and what. */
+/** How background work reports a failure: where it happened, and the error. */
 export type OnError = (context: string, error: unknown) => void;
 
 const NETWORK_TROUBLE: Record<string, string> = {
@@ -16,23 +16,23 @@ const NETWORK_TROUBLE: Record<string, string> = {
   ERR_SSL_WRONG_VERSION_NUMBER: "it doesn't take https",
 };
 
-/** Why a request got no answer. The message of `fetch` itself never tells. */
+/** Why a request got no answer. The error of `fetch` itself doesn't say that. */
 export function networkErrorText(error: unknown): string {
   const { cause } = error as { cause?: { code?: string; message?: string } };
   return NETWORK_TROUBLE[cause?.code ?? ""] ?? (cause?.message || cause?.code || errorText(error));
 }
 
-/** A failure that trying again cannot cure. */
+/** A failure for which trying again won't help. */
 export class PermanentError extends Error {
   readonly permanent = true;
 }
 
-/** After this failure the same may be asked again, also of what must not act twice. */
+/** After this failure the same call may be repeated, even if it must not act twice. */
 export class RepeatableError extends Error {
   readonly mayRepeat = true;
 }
 
-/** Of connections that never came about: nobody has heard the request. */
+/** With these errors there was no connection. The request reached nobody and can be sent again. */
 const UNHEARD =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 
@@ -43,8 +43,8 @@ function mayRepeat(error: unknown): boolean {
 }
 
 /**
- * The failure of something that must not happen twice. Tried again by itself, it could write a
- * second message or pay a second time; so it is final, and its reader is told to look first.
+ * The error when something failed that must not happen twice, such as sending a message or a
+ * payment. It isn't tried again automatically, and its message says to check first.
  */
 export function failureOfAction(error: unknown, name: string): unknown {
   if (isPermanent(error) || mayRepeat(error)) return error;
@@ -53,10 +53,10 @@ export function failureOfAction(error: unknown, name: string): unknown {
   );
 }
 
-/** A tool's refusal, in words for the model or the user. Never retried. */
+/** A tool's refusal, with a message for the model or the user. It isn't tried again. */
 export class PluginError extends PermanentError {}
 
-/** True for any thrown object that says so, whatever its class. */
+/** Whether the error says that it is permanent, whatever its class. */
 export function isPermanent(error: unknown): boolean {
   const { permanent, retryable } = (error ?? {}) as { permanent?: unknown; retryable?: unknown };
   return permanent === true || retryable === false;

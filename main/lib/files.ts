@@ -1,6 +1,6 @@
-// Files that hold the user's data. A reader finds the old content or the new, never
-// half of one; and a file nobody can read is kept under another name, since the next
-// write would otherwise make its loss final.
+// Reads and writes files that contain the user's data. A reader always finds the whole old content
+// or the whole new one. A file that can't be read is renamed and kept, since the next write would
+// otherwise destroy it for good.
 
 import {
   closeSync,
@@ -16,7 +16,7 @@ import {
 import { basename, dirname, join } from "node:path";
 
 export interface WriteOptions {
-  /** Permission bits; 0o600 for secrets. */
+  /** The file's permissions; 0o600 for secrets. */
   mode?: number;
 }
 
@@ -28,7 +28,7 @@ export function writeFileAtomic(
   const { mode = 0o644 } = options;
   mkdirSync(dirname(path), { recursive: true, mode: mode === 0o600 ? 0o700 : 0o755 });
   removeLeftovers(path);
-  // Of its own, so that not even a second process could mix its bytes in.
+  // The name contains the process id, so that two processes never write into the same file.
   const temporary = `${path}.${process.pid}.tmp`;
   rmSync(temporary, { force: true });
   const file = openSync(temporary, "wx", mode);
@@ -44,7 +44,10 @@ export function writeFileAtomic(
 
 const cleared = new Set<string>();
 
-/** What killed processes had half written may hold secrets that were deleted since. */
+/**
+ * Deletes temporary files that killed processes have left. They may contain secrets that were
+ * deleted since.
+ */
 function removeLeftovers(path: string): void {
   if (cleared.has(path)) return;
   cleared.add(path);
@@ -60,7 +63,7 @@ export function writeJson(path: string, value: unknown, options?: WriteOptions):
   writeFileAtomic(path, JSON.stringify(value, null, 2), options);
 }
 
-/** The file's bytes, or undefined when there is no such file. */
+/** The content of the file; undefined if it doesn't exist. */
 export function readIfThere(path: string): Buffer | undefined {
   try {
     return readFileSync(path);
@@ -70,7 +73,10 @@ export function readIfThere(path: string): Buffer | undefined {
   }
 }
 
-/** Undefined when the file is missing or does not parse; an unreadable one is set aside first. */
+/**
+ * The parsed content; undefined if the file is missing or invalid. An invalid file is renamed
+ * first.
+ */
 export function readJson(path: string): unknown {
   const bytes = readIfThere(path);
   if (!bytes) return undefined;
@@ -82,14 +88,16 @@ export function readJson(path: string): unknown {
   }
 }
 
-/** Renames a file that cannot be read, so that no later write replaces it. */
+/** Renames a file that can't be read, so that it isn't overwritten. */
 export function setAside(path: string): string {
   const kept = `${path}.unreadable-${Date.now()}`;
   renameSync(path, kept);
   return kept;
 }
 
-/** Ids become names of files and folders, so one from outside must hold nothing else. */
+/**
+ * Whether an id is safe as the name of a file or folder. An id from outside could contain a path.
+ */
 export function isSafeId(id: unknown): id is string {
   return typeof id === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(id);
 }

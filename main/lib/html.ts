@@ -1,5 +1,5 @@
-// The readable text of a web page. Pages are as large and as broken as their makers
-// like, so each step passes over the text once: a page can't make one take long.
+// Extracts the readable text from a web page. Pages may be very large and broken, so each step
+// reads the text only once, and no page can make it take long.
 
 const NAMED: [string, string][] = [
   ["&#x27;", "'"],
@@ -13,11 +13,11 @@ const NAMED: [string, string][] = [
   ["&nbsp;", " "],
 ];
 
-// Tags within a word or sentence; all others part words.
+// Tags that occur inside a sentence. All others separate words.
 const INLINE_TAG =
   /^<\/?(?:a|abbr|b|cite|code|del|em|font|i|ins|kbd|label|mark|q|s|small|span|strong|sub|sup|time|u|wbr)[\s/>]/i;
 
-/** Entities that it doesn't know stay as written. */
+/** Replaces entities such as "&amp;". Unknown ones stay as they are. */
 export function decodeEntities(text: string): string {
   const named = NAMED.reduce((result, [entity, sign]) => result.replaceAll(entity, sign), text);
   return named.replace(/&#(\d+);/g, (entity, digits: string) => {
@@ -26,7 +26,7 @@ export function decodeEntities(text: string): string {
   });
 }
 
-/** Takes tags out and leaves the words apart that they kept apart. */
+/** Removes tags. Words that were separated by a tag stay separated. */
 export function removeTags(html: string): string {
   const lastEnd = html.lastIndexOf(">") + 1;
   const text = html
@@ -40,16 +40,17 @@ export function stripTags(html: string): string {
   return decodeEntities(removeTags(html)).replace(/\s+/g, " ").trim();
 }
 
-/** Of a page's markup; what follows is left out. Its text is far more than anybody is shown. */
+/** How much of a page's source is read. The text in this is far more than anybody is shown. */
 const MOST_MARKUP = 1_000_000;
 
 export function pageToText(html: string): string {
   return stripTags(withoutUnread(html).slice(0, MOST_MARKUP));
 }
 
-/** Undefined when the page names none. */
+/** The page's title; undefined if it has none. */
 export function pageTitle(html: string): string | undefined {
-  // Up to the next tag at most: a page of nothing but openings would be read once for each.
+  // The title ends at the next tag at the latest. Otherwise a page full of opening tags would be
+  // searched to its end for each of them.
   const start = /<title(?:\s[^<>]*)?>/i.exec(html);
   if (!start) return undefined;
   const rest = html.slice(start.index + start[0].length);
@@ -57,7 +58,7 @@ export function pageTitle(html: string): string | undefined {
   return stripTags(end < 0 ? "" : rest.slice(0, end)) || undefined;
 }
 
-/** Without scripts, styles and comments; one that never ends takes the rest with it. */
+/** Removes scripts, styles and comments. If one never ends, the rest of the page goes with it. */
 function withoutUnread(html: string): string {
   const start = /<(script|style)(?=[\s/>])|<!--/gi;
   const pieces: string[] = [];
@@ -74,7 +75,10 @@ function withoutUnread(html: string): string {
   return pieces.join(" ");
 }
 
-/** Many older pages are not in UTF-8, and say so; read as such, they lose every umlaut. */
+/**
+ * Decodes a page in the encoding that it names. Many older pages aren't in UTF-8 and would lose
+ * their umlauts.
+ */
 export function decodePage(bytes: ArrayBuffer, headers: Headers): string {
   const beginning = new TextDecoder("latin1").decode(bytes.slice(0, 1024));
   const said = `${headers.get("content-type")} ${beginning}`;
@@ -82,7 +86,7 @@ export function decodePage(bytes: ArrayBuffer, headers: Headers): string {
   try {
     return new TextDecoder(charset).decode(bytes);
   } catch {
-    // No such encoding.
+    // The page names an encoding that doesn't exist.
     return new TextDecoder().decode(bytes);
   }
 }

@@ -1,15 +1,15 @@
-// Heavy work on a thread of its own, one task after another. The thread starts with the
-// first task and ends when there have been none for a while.
+// Runs heavy work in a separate thread, one task after another. The thread starts with the first
+// task and ends when there has been none for a while.
 
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { SerialQueue } from "./async.ts";
 
 export interface IdleThreadOptions {
-  /** Answers each message with one of its own. */
+  /** The thread's code. It has to answer each message with one message. */
   file: URL;
   idleMs: number;
-  /** Why tasks fail once it is closed. */
+  /** The error message for tasks after the thread was closed. */
   closed: string;
 }
 
@@ -24,7 +24,7 @@ export class IdleThread<Task, Answer> {
     this.#options = options;
   }
 
-  /** Undefined when the task took longer than the limit; its thread has then ended. */
+  /** Returns undefined if the task took longer than the limit. Its thread is then ended. */
   run(task: Task): Promise<Answer>;
   run(task: Task, limitMs: number): Promise<Answer | undefined>;
   run(task: Task, limitMs?: number): Promise<Answer | undefined> {
@@ -40,7 +40,8 @@ export class IdleThread<Task, Answer> {
     const { signal: closing } = this.#closing;
     closing.throwIfAborted();
     clearTimeout(this.#idleTimer);
-    // Whoever waits for the thread hears of its failure; unheard, it would end the process.
+    // Whoever waits for a task is told of the failure separately. Without this listener, it would
+    // end the process.
     this.#thread ??= new Worker(this.#options.file).on("error", () => {});
     const thread = this.#thread;
     const late = limitMs === undefined ? undefined : AbortSignal.timeout(limitMs);
@@ -70,7 +71,9 @@ export class IdleThread<Task, Answer> {
 
 const LONG_BYTES = 500_000;
 
-/** For an answer: long bytes lie where the host reads them too, and need not be copied there. */
+/**
+ * Prepares an answer so that long byte arrays aren't copied: the host reads them in shared memory.
+ */
 export function withBytesShared<Value>(value: Value): Value {
   if (value instanceof Uint8Array) {
     if (value.length < LONG_BYTES || value.buffer instanceof SharedArrayBuffer) return value;
@@ -79,7 +82,7 @@ export function withBytesShared<Value>(value: Value): Value {
     return shared as Value & Uint8Array;
   }
   if (Array.isArray(value)) return (value as unknown[]).map(withBytesShared) as Value;
-  // Errors and the like are no plain records.
+  // Errors and similar objects stay as they are.
   if (Object.getPrototypeOf(value ?? 0) !== Object.prototype) return value;
   const members = Object.entries(value as Record<string, unknown>).map(([key, member]) => [
     key,

@@ -1,17 +1,20 @@
-// Waiting for somebody who does not call back.
+// Waits for something by asking again and again.
 
 import { systemClock, systemTimers, type Clock, type Timers } from "./clock.ts";
 
 export interface PollOptions {
   pollMs: number;
   timeoutMs: number;
-  /** Nobody waits for the answer any more. */
+  /** Whether nobody is waiting for the answer any more. */
   isStopped?: () => boolean;
   now?: Clock;
   timers?: Timers;
 }
 
-/** Asks until there is an answer; undefined when the time is over or nobody waits for it. */
+/**
+ * Asks until there is an answer. Returns undefined if the time is over or nobody is waiting any
+ * more.
+ */
 export async function pollUntil<T>(
   ask: () => Promise<T | undefined>,
   options: PollOptions,

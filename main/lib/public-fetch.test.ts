@@ -16,7 +16,7 @@ describe("local and private hosts", () => {
   for (const [verdict, list] of Object.entries(hosts)) {
     for (const host of list.split(/\s+/)) {
       test(`${host} is ${verdict}`, () => {
-        // As the URL parser writes it, which is how addresses get here.
+        // Addresses always arrive in the form in which the URL parser writes them.
         const { hostname } = new URL(`http://${host}/`);
         expect(isLocalHostname(hostname)).toBe(verdict === "refused");
       });
@@ -28,7 +28,7 @@ describe("reading a page", () => {
   let server: Server;
   afterEach(() => new Promise((resolve) => server.close(resolve)));
 
-  // Names resolve to the test's own machine; "trap.test" has a private address beside.
+  // All names lead to this machine, and "trap.test" has a private address as well.
   let asked: string[];
   const serve = async (answer: RequestListener) => {
     asked = [];
@@ -98,7 +98,7 @@ describe("reading a page", () => {
     const uncaught: unknown[] = [];
     const listener = (error: unknown) => void uncaught.push(error);
     process.on("uncaughtException", listener);
-    // By the last of them the first has failed.
+    // By the time of the last request, the first one has failed.
     for (let time = 0; time < 20; time++) {
       expect(await read("http://a.test:PORT/")).toBe("200 found");
     }

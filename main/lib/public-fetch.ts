@@ -1,6 +1,6 @@
-// Reads web pages that somebody else chose the address of. An address may lead to this
-// machine or its network by its name, by what its name resolves to, or by a redirect;
-// each is judged before anything is sent there.
+// Reads web pages whose address was chosen by somebody else. Such an address may lead to this
+// computer or its network: by its name, by what the name resolves to, or by a redirect. Each is
+// checked before anything is sent.
 
 import { lookup } from "node:dns";
 import { request as requestHttp } from "node:http";
@@ -19,7 +19,7 @@ export type PublicFetch = (
 
 export interface PublicFetchOptions {
   lookup?: typeof lookup;
-  /** Judges the address that a name resolved to. */
+  /** Whether the address to which a name has resolved is refused. */
   isRefused?: (address: string) => boolean;
   maxBytes?: number;
 }
@@ -32,8 +32,9 @@ export interface PublicRequest {
 }
 
 /**
- * One request, whose redirect is an answer like any other. A name that leads to a local or
- * private address fails; an address written out as such is left to the caller to judge.
+ * Returns a function that sends one request. Redirects aren't followed but returned. It refuses a
+ * name that leads to a local or private address; if the URL itself contains such an address, the
+ * caller has to check that.
  */
 export function createPublicRequest(
   options: PublicFetchOptions = {},
@@ -43,7 +44,10 @@ export function createPublicRequest(
   return (url, request) => send(url, request, resolveName, maxBytes);
 }
 
-/** GET only. Fails on an address that is local or private, and on a page that is too long. */
+/**
+ * Returns a function that reads a page with GET. It refuses local and private addresses and pages
+ * that are too long.
+ */
 export function createPublicFetch(options: PublicFetchOptions = {}): PublicFetch {
   const request = createPublicRequest(options);
 
@@ -66,8 +70,8 @@ function assertPublicUrl(url: URL): void {
   if (isLocalHostname(url.hostname)) throw new Error("the address is local or private");
 }
 
-// The connection goes to the very address that was judged: a name that resolved once
-// more could answer differently.
+// The connection uses exactly the address that was checked. If the name were resolved again, the
+// answer could be different.
 function publicLookup(options: PublicFetchOptions): LookupFunction {
   const { lookup: resolve = lookup, isRefused = isLocalHostname } = options;
   return (hostname, lookupOptions, done) => {
@@ -95,7 +99,7 @@ function send(
       headers: {
         ...headers,
         "accept-encoding": "gzip, deflate, br",
-        // Unsaid for DELETE, the server would take the body for the next request.
+        // For a DELETE without this header, the server would take the body for the next request.
         ...(content && { "content-length": Buffer.byteLength(content) }),
       },
       signal,
@@ -103,8 +107,8 @@ function send(
       agent: false,
     });
     request.on("error", reject);
-    // An answer that is none, such as a change of protocol, ends the connection and says
-    // nothing else: neither the time limit nor a stop would be heard any more.
+    // Some answers, such as a change of protocol, end the connection without another event. Then
+    // neither the time limit nor a stop would have any effect.
     request.on("close", () => reject(new Error("the connection ended without an answer")));
     request.on("response", (message) => {
       const { statusCode = 0 } = message;
@@ -113,12 +117,13 @@ function send(
         for (const single of value ?? []) received.append(name, single);
       }
       const decoder = decoderFor(message.headers["content-encoding"]);
-      // Whoever reads the page hears of a failure there. When nobody does, as after a
-      // redirect, it must not end the process.
+      // Whoever reads the page is told of an error there. If nobody reads it, as after a redirect,
+      // the error must not end the process.
       message.on("error", (error) => decoder?.destroy(error));
       decoder?.on("error", () => {});
       const pieces = capped(decoder ? message.pipe(decoder) : message, maxBytes);
-      // No packed text is empty, and the answer to HEAD names the packing all the same.
+      // An empty body can't be unpacked, and an answer to HEAD names the packing although it has no
+      // body.
       const isEmpty = /^HEAD$/i.test(method) || message.headers["content-length"] === "0";
       const hasBody = !isEmpty && ![204, 205, 304].includes(statusCode);
       if (!hasBody) message.resume();
@@ -148,7 +153,7 @@ function decoderFor(encoding: string | undefined): Transform | undefined {
   }
 }
 
-// Counted after unpacking: a small answer can unpack to any size.
+// The limit counts the unpacked size, since a small answer can unpack to any size.
 async function* capped(content: Readable, maxBytes: number): AsyncIterable<Uint8Array> {
   let bytes = 0;
   for await (const chunk of content as AsyncIterable<Buffer>) {
@@ -158,7 +163,7 @@ async function* capped(content: Readable, maxBytes: number): AsyncIterable<Uint8
   }
 }
 
-/** True for a name or address of this machine or of a private network. */
+/** Whether a name or address belongs to this computer or a private network. */
 export function isLocalHostname(hostname: string): boolean {
   const host = hostname
     .toLowerCase()
@@ -192,23 +197,23 @@ function isPrivateIpv6(address: string): boolean {
   return inner !== undefined && isPrivateIpv4(inner);
 }
 
-/** The IPv4 address that traffic to an IPv6 address ends up at. */
+/** The IPv4 address to which an IPv6 address leads, if there is one. */
 function carriedIpv4(groups: number[]): string | undefined {
   const [first, second] = groups;
   const dotted = ([high = 0, low = 0]: number[]) =>
     [high >> 8, high & 255, low >> 8, low & 255].join(".");
-  // Mapped, translated and compatible addresses; "::" and "::1" come out as 0.0.0.x.
+  // Mapped, translated and compatible addresses. "::" and "::1" become 0.0.0.x.
   if (groups.slice(0, 4).every((group) => group === 0)) return dotted(groups.slice(6));
   if (first === 0x64 && second === 0xff9b) return dotted(groups.slice(6));
   if (first === 0x2002) return dotted(groups.slice(1, 3));
-  // A tunnel that writes the address of its far end inverted.
+  // This kind of tunnel contains the address of its other end with all bits inverted.
   if (first === 0x2001 && second === 0) return dotted(groups.slice(6).map((g) => g ^ 0xffff));
   return undefined;
 }
 
-/** The eight groups of an address that may be written in any way. */
+/** The eight groups of an IPv6 address, whichever way it is written. */
 function ipv6Groups(address: string): number[] {
-  // A zone names the network card, which URLs don't take.
+  // The part after "%" names a network card and isn't allowed in URLs.
   const { hostname } = new URL(`http://[${address.split("%")[0]}]/`);
   const [start = "", end] = hostname.slice(1, -1).split("::");
   const read = (text = "") => (text ? text.split(":").map((group) => parseInt(group, 16)) : []);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { controlledClock } from "../../tests/stand-ins/clock.ts";
 import { withRetry } from "./retry.ts";
 
-/** Fails with this until told otherwise, and tells how often it was asked. */
+/** An operation that fails with this pause until the test says otherwise, and counts its calls. */
 function failing(retryAfterMs: number) {
   const clock = controlledClock();
   const stop = new AbortController();

@@ -1,6 +1,6 @@
-// One retry policy for model and tool calls. An error that says it is permanent ends
-// the attempts at once: a refusal or a wrong argument stays wrong. One that says when the
-// other side will listen again is waited for, as long as somebody would sit and wait.
+// How model and tool calls are repeated after a failure. If an error says that it is permanent,
+// there are no further attempts, since a refusal or a wrong argument stays wrong. If the other side
+// says when it can answer again, that time is waited for, as long as a user would wait.
 
 import type { RetryOptions } from "../../shared/agent.ts";
 import { systemTimers, type Timers } from "./clock.ts";
@@ -14,11 +14,13 @@ const DEFAULT_RETRY: Required<RetryOptions> = {
   jitterMs: 100,
 };
 
-/** What asks for a longer pause has failed for now: whoever asked is told until when. */
+/**
+ * If a longer pause is asked for, the call fails at once, and the user is told when to try again.
+ */
 export const LONGEST_ASKED_PAUSE_MS = 60_000;
 
 export interface RetryNotice {
-  /** 0 for the first retry. */
+  /** 0 for the first repetition. */
   attempt: number;
   delayMs: number;
   error: unknown;
@@ -27,11 +29,11 @@ export interface RetryNotice {
 export interface RetrySeams {
   timers?: Timers;
   random?: () => number;
-  /** Ends a pause: the operation then sees for itself that it was stopped. */
+  /** Ends a pause early. The operation itself then notices that it was stopped. */
   signal?: AbortSignal | undefined;
 }
 
-/** Runs the operation until it succeeds, fails for good, or the retries are spent. */
+/** Repeats the operation until it succeeds, fails permanently, or has been tried often enough. */
 export async function withRetry<T>(
   operation: () => Promise<T>,
   options: RetryOptions = {},
@@ -68,7 +70,7 @@ function pause(delayMs: number, timers: Timers, signal?: AbortSignal): Promise<v
   });
 }
 
-/** The base options with every field that the overrides really set. */
+/** The base options, with every field replaced that the overrides set. */
 export function overrideRetry<Base extends RetryOptions>(
   base: Base,
   overrides: RetryOptions = {},

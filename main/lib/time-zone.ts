@@ -1,5 +1,5 @@
-// The computer's time zone can change under a running application: a laptop travels. The
-// platform reads the zone once and would keep to it for as long as the host runs.
+// The computer's time zone can change while the application runs, for instance on a journey.
+// Node.js reads the time zone only once and would keep the old one.
 
 import { deviceTimeZone } from "../../shared/time.ts";
 import { systemTimers, type Timers } from "./clock.ts";
@@ -8,13 +8,13 @@ const LOOK_AGAIN_MS = 30_000;
 
 export interface TimeZoneSeams {
   timers?: Timers;
-  /** The zone of the computer as it is now; the host's local times follow it from then on. */
+  /** Returns the computer's present time zone and makes the host use it. */
   readZone?: () => string;
 }
 
 /**
- * Keeps the host's local times those of the computer, and tells of each zone other than the
- * last one, also when it was reached while nothing ran.
+ * Keeps the host in the computer's time zone. Calls `onChange` for each zone that differs from the
+ * last one, even if it changed while the application was closed.
  */
 export function followTimeZone(
   lastZone: string | undefined,
@@ -34,7 +34,8 @@ export function followTimeZone(
 }
 
 function rereadTimeZone(): string {
-  // Touching the variable makes the platform look again. A zone that it names is to stay.
+  // Touching this variable makes Node.js read the time zone again. If it is set by the user, it
+  // stays.
   if (process.env.TZ === undefined) delete process.env.TZ;
   return deviceTimeZone();
 }

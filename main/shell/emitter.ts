@@ -1,4 +1,4 @@
-// Listeners of a shell or a window. One that fails must not keep the others from hearing.
+// Manages the listeners of a shell or window. If one fails, the others are still called.
 
 export class Emitter<Events> {
   #listeners = new Map<keyof Events, Set<(payload: never) => void | Promise<void>>>();
@@ -13,7 +13,7 @@ export class Emitter<Events> {
     return () => void listeners.delete(listener);
   }
 
-  /** Resolves when every listener has finished. */
+  /** Resolves when all listeners have finished. */
   async emit<K extends keyof Events>(event: K, payload: Events[K]): Promise<void> {
     const listeners = [...(this.#listeners.get(event) ?? [])];
     await Promise.all(

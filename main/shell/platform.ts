@@ -1,5 +1,5 @@
-// What the operating system does for us through its own small programs. Arguments go
-// as lists, never through a shell, since links and texts come from outside.
+// Uses small programs of the operating system for links, notifications and similar things.
+// Arguments are passed as lists and never through a shell, since links and texts come from outside.
 
 import { spawn, spawnSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
@@ -11,7 +11,7 @@ export interface Command {
   args: string[];
 }
 
-/** True for the addresses that belong in the user's own browser or mail program. */
+/** Whether an address should open in the user's own browser or mail program. */
 export function isExternalLink(url: string): boolean {
   return /^(https?|mailto):/i.test(url);
 }
@@ -31,7 +31,7 @@ export function notifyCommand(title: string, body: string, platform = process.pl
     return { program: "osascript", args: ["-e", script, title, body] };
   }
   if (platform === "win32") {
-    // The texts travel as data: PowerShell would read them as code inside the script.
+    // The texts are passed as data. Inside the script, PowerShell would execute them as code.
     const encoded = Buffer.from(JSON.stringify([title, body])).toString("base64");
     const script = `
       $texts = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${encoded}')) | ConvertFrom-Json
@@ -53,7 +53,7 @@ export function beepCommand(platform = process.platform): Command {
   return { program: "canberra-gtk-play", args: ["--id=bell"] };
 }
 
-/** Whether the desktop prefers dark colours; light where nobody can say. */
+/** Whether the desktop prefers dark colours. False if that can't be found out. */
 export function systemIsDark(platform = process.platform): boolean {
   const answerOf = (program: string, ...args: string[]) =>
     spawnSync(program, args, { encoding: "utf8" }).stdout ?? "";
@@ -69,7 +69,7 @@ export function systemIsDark(platform = process.platform): boolean {
   );
 }
 
-/** Starts a program and leaves it to itself; `onFailure` runs when it is missing or fails. */
+/** Starts a program and doesn't wait for it. `onFailure` is called if it is missing or fails. */
 export function launch(command: Command, onFailure: () => void = () => {}): void {
   const child = spawn(command.program, command.args, { stdio: "ignore", detached: true });
   child.once("error", onFailure);
@@ -83,8 +83,8 @@ export function isInstalled(program: string): boolean {
 }
 
 /**
- * Makes a command the one that opens links of these schemes. On macOS only an installed
- * application bundle can own a scheme, and its property list names them.
+ * Registers a command to open links with these schemes. On macOS only an installed application can
+ * do that, and its property list names the schemes.
  */
 export function registerSchemes(
   schemes: string[],
@@ -121,7 +121,7 @@ export function registerSchemes(
 }
 
 function quoteDesktopArgument(text: string): string {
-  // Two rounds of escapes: the file's own, then the command line's within double quotes.
+  // Escaped twice: for the file, and for the command line within double quotes.
   const escaped = text.replace(/["`$\\]/g, "\\$&").replace(/\\/g, "\\\\");
   return `"${escaped.replaceAll("%", "%%")}"`;
 }

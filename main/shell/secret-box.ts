@@ -1,5 +1,5 @@
-// Texts sealed with one random key, which the system's keychain keeps. The keychain is
-// asked for once a run; a machine without one says so, and callers decide what then.
+// Encrypts texts with one random key that the system's keychain stores. The keychain is asked only
+// once in each run. If the machine has none, callers are told and decide what to do.
 
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import type { SecretBox } from "./types.ts";
 
-/** One place in the system's keychain. Both calls throw when there is no keychain. */
+/** One entry in the system's keychain. Both functions throw if there is no keychain. */
 export interface KeychainEntry {
   read(): string | null;
   write(secret: string): void;
@@ -28,7 +28,7 @@ export function createSecretBox(
 
   const readKey = () => {
     if (key) return key;
-    // Asked again, a locked keychain would put its question to the user again and again.
+    // If the keychain is locked, asking again would make the system ask the user again and again.
     if (failure) throw failure;
     try {
       return (key = keychainKey());
@@ -41,13 +41,13 @@ export function createSecretBox(
     const stored = entry.read();
     if (stored !== null) {
       const bytes = Buffer.from(stored, "base64");
-      // Replacing it would make everything sealed so far unreadable.
+      // A new key would make everything unreadable that was encrypted so far.
       if (bytes.length !== 32) throw new Error("The keychain holds a damaged key for Velmora.");
       return bytes;
     }
     const fresh = randomBytes(32);
     entry.write(fresh.toString("base64"));
-    // Some keychains accept a secret and forget it; then nothing sealed could be opened again.
+    // Some keychains accept a secret but don't store it. Then nothing could be decrypted later.
     if (entry.read() !== fresh.toString("base64")) {
       throw new Error("The system's keychain does not keep what it is given.");
     }
@@ -86,9 +86,9 @@ export function createSecretBox(
 }
 
 /**
- * The profile's place in the keychain. It is named after the path that the profile had at first,
- * and the profile remembers that name, so the key is still found once the folder was moved.
- * Nothing is ever written under a second name: some keychains would not give it back.
+ * The profile's entry in the keychain. It is named after the profile's first path. The profile
+ * remembers this name, so the key is still found after the folder was moved. Nothing is ever
+ * written under a second name, as some keychains wouldn't return it.
  */
 export function profileEntry(
   profile: string,
@@ -104,7 +104,7 @@ export function profileEntry(
         try {
           writeFileAtomic(file, profile, { mode: 0o600 });
         } catch {
-          // The key counts all the same, and the next start tries again.
+          // The key can be used all the same, and the next start tries again.
         }
       }
       return secret;
@@ -113,7 +113,10 @@ export function profileEntry(
   };
 }
 
-/** The keychain of this machine: loaded when first needed, since most starts need none. */
+/**
+ * The keychain of this machine. It is loaded when it is first needed, since most starts don't need
+ * it.
+ */
 export function systemSecretBox(profile: string): SecretBox {
   const backend =
     process.platform === "darwin"
@@ -129,8 +132,9 @@ export function systemSecretBox(profile: string): SecretBox {
     return {
       read() {
         const secret = entry.getPassword();
-        // That is null for a locked keychain, too. The search fails there; a new key would take the
-        // old one's place as soon as the user unlocks.
+        // The entry is also null if the keychain is locked. In that case this search fails.
+        // Otherwise a new key would be created, and it would replace the old one when the user
+        // unlocks the keychain.
         if (secret === null && backend === "secret-service") findCredentials(SERVICE);
         return secret;
       },

@@ -41,7 +41,7 @@ test("a copied profile is one of its own: neither takes the other's launches", a
   const heard: string[][] = [];
   const first = await claimInstance(original, []);
   first!.hear((argv) => heard.push(["original", ...argv]));
-  // Once it has been handed something, its address is in its folder.
+  // After it has received a launch, its address is surely in its folder.
   await claimInstance(original, ["1"]);
   cpSync(original, copy, { recursive: true });
   const second = await claimInstance(copy, []);
@@ -119,7 +119,7 @@ test("what is sealed opens with the same keychain only", () => {
   const mine = keychain();
   const sealed = createSecretBox("memory", mine).seal("tøken");
   expect(Buffer.from(sealed).toString("latin1")).not.toContain("ken");
-  // The next run reads the key that the first one left.
+  // The next run finds the key that the first one stored.
   expect(createSecretBox("memory", mine).unseal(sealed)).toBe("tøken");
   expect(() => createSecretBox("memory", keychain()).unseal(sealed)).toThrow();
 });

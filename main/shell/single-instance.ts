@@ -1,7 +1,7 @@
-// One process for each profile. Who holds it is decided by a lock on a file in the profile
-// itself: the system gives it to one process only, whatever path led there, and takes it
-// back when that process dies. The holder listens for later launches, which hand over their
-// arguments and end.
+// Allows only one process for each profile. This is decided by a lock on a file in the profile. The
+// system gives the lock to one process only, whichever path it used, and releases it when that
+// process ends. The running process listens for later launches, which pass on their arguments and
+// quit.
 
 import { once } from "node:events";
 import {
@@ -20,26 +20,35 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 
 export interface InstanceClaim {
-  /** Gives the arguments of later launches, also of those that came before somebody listened. */
+  /**
+   * Calls the listener with the arguments of later launches, including those that came before this
+   * call.
+   */
   hear(listener: (argv: string[]) => void): void;
-  /** From now on later launches wait for the profile instead of handing over their arguments. */
+  /**
+   * From now on, later launches wait until the profile is free instead of passing on their
+   * arguments.
+   */
   retire(): void;
-  /** Frees the profile for the next launch. */
+  /** Releases the profile for the next launch. */
   release(): void;
 }
 
 const LOCK_FILE = "instance.lock";
-/** Says where the holder listens. */
+/** This file contains the address at which the running process listens. */
 const ADDRESS_FILE = "instance";
 
 const HANDOVER_LIMIT_MS = 3_000;
-/** Longer than an application takes to quit. */
+/** Longer than the application ever takes to quit. */
 const PATIENCE_MS = 15_000;
 const RETRY_MS = 50;
 const SQLITE_BUSY = 5;
 const SQLITE_NOTADB = 26;
 
-/** Undefined when another process holds the profile; it has the arguments then. */
+/**
+ * Returns undefined if another process has the profile. That process has then received the
+ * arguments.
+ */
 export async function claimInstance(
   profile: string,
   argv: string[],
@@ -52,17 +61,17 @@ export async function claimInstance(
     if (unlock) return holdProfile(addressFile, addressPrefix(lock), unlock);
     const address = readAddress(addressFile, addressPrefix(lock));
     if (address && (await handOver(address, argv))) return undefined;
-    // The holder is not listening yet, or is on its way out.
+    // The other process isn't listening yet, or is about to quit.
     await sleep(RETRY_MS);
   }
   throw new Error("Another copy of Velmora holds this profile and does not answer.");
 }
 
 /**
- * Gives the way to unlock it, or nothing when another process has it. SQLite asks the
- * system for the lock, which Node itself cannot do; nothing is ever written into the file.
- * Node's own SQLite is there at once. The one that holds the documents takes its time to load,
- * and the browser can be on its way meanwhile.
+ * Locks the file and returns a function that unlocks it; undefined if another process has locked
+ * it. Node.js can't lock files, so this uses SQLite, but nothing is ever written into the file. It
+ * is the SQLite of Node.js, which is there at once. The one for documents takes time to load, and
+ * the browser can already start in the meantime.
  */
 function lockFile(path: string): (() => void) | undefined {
   const database = new DatabaseSync(path, { timeout: 0 });
@@ -73,14 +82,14 @@ function lockFile(path: string): (() => void) | undefined {
     const { errcode } = error as { errcode?: number };
     if (errcode === SQLITE_BUSY) return undefined;
     if (errcode !== SQLITE_NOTADB) throw error;
-    // Something else has written into it. Emptied it serves again; the next try takes it.
+    // Something else was written into the file. It is emptied, and the next attempt can use it.
     truncateSync(path);
     return undefined;
   }
   return () => void database.close();
 }
 
-/** Listens a turn later: whoever holds the profile has more urgent things to begin with. */
+/** Starts to listen a moment later, since the process has more urgent things to do first. */
 function holdProfile(addressFile: string, prefix: string, unlock: () => void): InstanceClaim {
   const early: string[][] = [];
   let listener: (argv: string[]) => void = (second) => early.push(second);
@@ -96,7 +105,7 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void): I
     writeFileSync(addressFile, address, { mode: 0o600 });
   };
   const beginning = setImmediate(() => {
-    // Later launches then say that nobody answers; this one works all the same.
+    // Later launches will say that nobody answers, but this process works normally.
     listen().catch((error: unknown) =>
       console.error("[shell] later launches are not heard:", error),
     );
@@ -122,8 +131,9 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void): I
 }
 
 /**
- * Names this very folder. A copy of it brings the address file along: without this, the copy
- * would hand its launches to the original, or cut the original off from its own.
+ * A name that belongs to exactly this folder. A copy of the folder contains the same address file.
+ * Without this check, the copy would pass its launches to the original, or remove the original's
+ * address.
  */
 function addressPrefix(lock: string): string {
   const { dev, ino } = statSync(lock, { bigint: true });
@@ -139,10 +149,13 @@ function readAddress(file: string, prefix: string): string | undefined {
   }
 }
 
-/** Where nobody else can listen or knock: the arguments may hold a pairing secret. */
+/**
+ * An address that only this user can reach, because the arguments may contain a secret for adding a
+ * device.
+ */
 function newAddress(prefix: string): string {
   if (process.platform === "win32") return `\\\\.\\pipe\\${prefix}${crypto.randomUUID()}`;
-  // Not in the profile: socket paths may hold only about a hundred characters.
+  // Not inside the profile, because the path of a socket can only have about a hundred characters.
   const folder = mkdtempSync(join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), prefix));
   return join(folder, "socket");
 }
@@ -153,7 +166,7 @@ function removeAddress(address: string): void {
     rmSync(address, { force: true });
     rmdirSync(dirname(address));
   } catch {
-    // Gone already, or another user's by now.
+    // It is already gone, or belongs to another user by now.
   }
 }
 

@@ -1,5 +1,5 @@
-// Everything the application asks of the desktop platform, and nothing of how it is
-// done: another shell can take this folder's place without a change elsewhere.
+// Everything that the application needs from the desktop platform. Nothing here depends on how it
+// is done, so this folder could be replaced by another shell without other changes.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 
@@ -8,29 +8,30 @@ export type ThemeSource = "system" | "light" | "dark";
 export interface DesktopShell {
   readonly app: AppInfo;
 
-  /** The open windows; the first is the main one. */
+  /** The open windows; the first one is the main window. */
   windows(): ShellWindow[];
   openWindow(options: WindowOptions): Promise<ShellWindow>;
 
   /**
-   * Serves a request channel of the page. The page gets what the handler answers, so
-   * wrap operations in `envelope`. The window is the one that asked.
+   * Handles a request channel of the page. The page gets whatever the handler returns, so
+   * operations should be wrapped in `envelope`. The handler also gets the window that sent the
+   * request.
    */
   handle(channel: string, handler: ChannelHandler): void;
 
   readonly dialogs: Dialogs;
 
-  /** False when this machine can show no notifications; `notify` then does nothing. */
+  /** False if this machine can't show notifications. Then `notify` does nothing. */
   notificationsSupported(): boolean;
-  /** Under its id it can be taken away again. */
+  /** Shows a notification. With an id it can be removed later. */
   notify(title: string, body: string, id?: string): void;
   withdrawNotice(id: string): void;
   beep(): void;
 
-  /** Opens a web or mail address in the user's own browser; any other address is ignored. */
+  /** Opens a web or mail address in the user's own browser. Other addresses are ignored. */
   openExternal(url: string): void;
 
-  /** Makes this application the one that opens links of these schemes ("velmora" for velmora://). */
+  /** Makes this application open links with these schemes ("velmora" for velmora://). */
   registerSchemes(schemes: string[]): Promise<void>;
 
   setTheme(source: ThemeSource): void;
@@ -39,46 +40,52 @@ export interface DesktopShell {
   readonly secrets: SecretBox;
   readonly updates: UpdateEngine;
 
-  /** What this platform keeps of the pages it has shown goes once they are closed, for good. */
+  /**
+   * Deletes everything that the platform has stored about the pages it has shown, once they are
+   * closed.
+   */
   forgetPages(): void;
 
-  /** Returns the way to stop listening. */
+  /** Returns the function that stops listening. */
   on<K extends keyof ShellEvents>(event: K, listener: ShellListener<K>): () => void;
 
   /**
-   * Asks the "before-quit" listeners to finish (for a few seconds at most), closes every
-   * window, installs a waiting update and resolves `ended`. Calling it again changes nothing.
+   * Gives the "before-quit" listeners a few seconds to finish, closes all windows, installs an
+   * update if one is waiting, and resolves `ended`. Further calls change nothing.
    */
   quit(): Promise<void>;
-  /** Resolves when the shell is gone, whoever ended it. */
+  /** Resolves when the shell has ended, for whatever reason. */
   readonly ended: Promise<void>;
 }
 
 export interface AppInfo {
   name: string;
   version: string;
-  /** False in a run from the sources. */
+  /** False when it runs from the sources. */
   packaged: boolean;
-  /** The folder that holds the application's own code. */
+  /** The folder with the application's code. */
   folder: string;
-  /** The folder of files that ship with it, such as the chimes. */
+  /** The folder with other files of the application, such as the chimes. */
   resources: string;
 }
 
 export type ChannelHandler = (args: unknown[], window: ShellWindow) => unknown;
 
 export interface ShellEvents {
-  /** Another launch of the application, with its arguments. */
+  /** The application was launched again, with these arguments. */
   "second-launch": string[];
-  /** macOS asks to open a link of one of our schemes; elsewhere it is an argument of a launch. */
+  /**
+   * On macOS, a link with one of our schemes was opened. Elsewhere the link is an argument of a
+   * launch.
+   */
   "open-url": string;
-  /** The user brings the application up while it runs, perhaps without a window (macOS). */
+  /** The user has activated the running application, perhaps without a window (macOS). */
   activate: undefined;
-  /** The machine woke from sleep. */
+  /** The computer has woken from sleep. */
   resume: undefined;
-  /** The last window closed. */
+  /** The last window was closed. */
   "all-closed": undefined;
-  /** The shell is about to end; it waits for a promise answered here. */
+  /** The shell is about to end. It waits for promises that listeners return. */
   "before-quit": undefined;
 }
 
@@ -89,46 +96,49 @@ export type ShellListener<K extends keyof ShellEvents> = (
 export interface WindowOptions {
   width: number;
   height: number;
-  /** Painted before the page's styles load. */
+  /** Shown before the page's styles are loaded. */
   backgroundColor: string;
   /**
-   * What may happen when the page wants to go to, or open, another address. The page's
-   * own address always may; an unlisted answer is "refuse".
+   * Decides whether the page may go to, or open, another address. Its own address is always
+   * allowed.
    */
   onNavigate: (url: string, newWindow: boolean) => "allow" | "refuse";
-  /** A development server's page instead of the packaged one. */
+  /** The page of a development server, used instead of the built one. */
   pageUrl?: string;
 }
 
 export interface ShellWindow {
   readonly focused: boolean;
-  /** False once the window is closed or its page is gone. */
+  /** False after the window was closed or its page has gone. */
   readonly alive: boolean;
-  /** Pushes an event to the page; dropped when the page is gone. */
+  /** Sends an event to the page. Does nothing if the page has gone. */
   send(event: BackendEvent): void;
-  /** Runs a script in the page as if the user had just clicked, and answers its result. */
+  /** Runs a script as if the user had just clicked, and returns its result. */
   run<T = unknown>(script: string): Promise<T>;
-  /** Brings the window to the front, restored when it was minimised. */
+  /** Brings the window to the front, and restores it if it was minimised. */
   focus(): void;
   close(): void;
   on(event: WindowEvent, listener: () => void): () => void;
 }
 
-/** "load" comes again after each reload of the page. */
+/** "load" also comes after each reload of the page. */
 export type WindowEvent = "load" | "focus" | "blur" | "closed";
 
 export interface Dialogs {
-  /** Asks for one existing file; null when the user cancels. */
+  /** Asks the user for an existing file; null if they cancel. */
   open(window: ShellWindow, options: OpenDialogOptions): Promise<string | null>;
-  /** Asks for a place and writes the bytes there; null when the user cancels. */
+  /** Asks the user where to save and writes the file; null if they cancel. */
   save(window: ShellWindow, options: SaveDialogOptions): Promise<string | null>;
-  /** Answers the index of the button pressed; a dismissed box answers the last one's. */
+  /**
+   * Returns the index of the button that was pressed. If the box is closed, that is the last
+   * button.
+   */
   ask(options: QuestionOptions): Promise<number>;
 }
 
 export interface FileFilter {
   name: string;
-  /** Without the dot; "*" for any. */
+  /** File extensions without the dot; "*" for any. */
   extensions: string[];
 }
 
@@ -147,30 +157,30 @@ export interface SaveDialogOptions {
 export interface QuestionOptions {
   message: string;
   detail?: string;
-  /** The first is the default, the last also stands for dismissing the box. */
+  /** The first button is the default. The last one also counts when the box is closed. */
   buttons: string[];
 }
 
 export interface MenuItem {
   label?: string;
-  /** A standard item or menu of the platform, with the platform's own behaviour. */
+  /** One of the platform's standard items or menus, with its usual behaviour. */
   role?: string;
   type?: "separator";
-  /** "CmdOrCtrl+0" and the like. */
+  /** For example "CmdOrCtrl+0". */
   accelerator?: string;
   visible?: boolean;
   click?: () => void;
   submenu?: MenuItem[];
 }
 
-/** Seals texts with a key that the system's keychain holds. */
+/** Encrypts texts with a key from the system's keychain. */
 export interface SecretBox {
   available(): boolean;
-  /** The keychain in use; "none" when there is none. */
+  /** The keychain that is used; "none" if there isn't any. */
   backend(): "keychain" | "credential-manager" | "secret-service" | "memory" | "none";
-  /** Throws when no keychain is available. */
+  /** Encrypts a text. Throws if there is no keychain. */
   seal(text: string): Uint8Array;
-  /** Throws when the bytes were not sealed with this machine's key. */
+  /** Decrypts a text. Throws if it wasn't encrypted with this machine's key. */
   unseal(sealed: Uint8Array): string;
 }
 
@@ -189,18 +199,18 @@ export interface UpdateEvents {
 }
 
 /**
- * Checks a feed, downloads in the background, and installs when the application quits.
- * Failures come as the "error" event and as a rejection of the call.
+ * Checks for updates, downloads them in the background and installs them when the application
+ * quits. A failure causes the "error" event and also rejects the call.
  */
 export interface UpdateEngine {
   autoDownload: boolean;
   autoInstallOnAppQuit: boolean;
-  /** Lets a run from the sources use the engine, with the settings of this file. */
+  /** Allows updates when running from the sources, with the settings in this file. */
   useDevelopmentConfig(path: string): void;
   setFeed(url: string): void;
   checkForUpdates(): Promise<void>;
   downloadUpdate(): Promise<void>;
-  /** Quits, installs without questions, and starts the application again when asked to. */
+  /** Quits and installs the update without asking. With `relaunch` the application starts again. */
   quitAndInstall(options: { relaunch: boolean }): void;
   on<K extends keyof UpdateEvents>(event: K, listener: (payload: UpdateEvents[K]) => void): void;
 }

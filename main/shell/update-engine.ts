@@ -1,10 +1,10 @@
-// Updates from a feed: one JSON file that names the newest version, its archive, the
-// archive's hash and a signature over both. Nothing is unpacked before hash and signature
-// agree with the key this build was made with, so a stolen feed can only offer nothing.
-//
-// What is started is a link to the folder of its version. An update puts another folder
-// beside it and replaces the link in one step: whenever the power goes, there is an
-// application. An installation that is still a plain folder becomes such a link first.
+// Installs updates. A JSON file on the web names the newest version, its archive, the archive's
+// hash and a signature for both. Nothing is unpacked before the hash and the signature match the
+// key in this application. So whoever controls that file can't install anything else.
+// The application is started through a link to the folder of its version. An update creates another
+// folder beside it and then replaces the link in one step. So even if the power fails, there is
+// always a complete application. If the installation is still a plain folder, it is replaced by
+// such a link first.
 
 import { execFile } from "node:child_process";
 import { createHash, verify } from "node:crypto";
@@ -31,20 +31,25 @@ import { errorText } from "../lib/errors.ts";
 import { Emitter } from "./emitter.ts";
 import type { UpdateEngine, UpdateEvents, UpdateInfo } from "./types.ts";
 
-/** What the shell itself needs of the engine when it quits. */
+/** What the shell needs when it quits. */
 export interface InstallingUpdateEngine extends UpdateEngine {
-  /** Called when the engine wants the application to quit. */
+  /** The engine calls this function when it wants the application to quit. */
   onQuitRequest(quit: () => void): void;
-  /** Installs what has been downloaded, if anything; a failure leaves the old version. */
+  /** Installs an update if one was downloaded. If this fails, the old version stays. */
   installWaiting(): Promise<void>;
 }
 
 export interface FeedUpdateOptions {
   currentVersion: string;
-  /** PEM of the Ed25519 key that signs releases; without it no update is accepted. */
+  /**
+   * The public key for the signature of releases (Ed25519, PEM). Without it, no update is accepted.
+   */
   publicKey?: string;
   cacheFolder: string;
-  /** What an update replaces: the installed folder, or the link to it. A run from the sources has none. */
+  /**
+   * The installed folder, or the link to it, which an update replaces. Absent when running from the
+   * sources.
+   */
   installFolder?: string;
   relaunch: () => void;
 }
@@ -52,7 +57,7 @@ export interface FeedUpdateOptions {
 interface Release {
   version: string;
   releaseNotes?: UpdateInfo["releaseNotes"];
-  /** The archive's address, relative to the feed. */
+  /** The archive's address, relative to the JSON file. */
   url: string;
   sha512: string;
   signature: string;
@@ -117,7 +122,7 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
       }
       this.#newest = release;
       void this.#events.emit("update-available", info);
-      // The download tells of its own failure.
+      // The download reports its own failure.
       if (this.autoDownload) this.downloadUpdate().catch(() => {});
     }),
   );
@@ -193,7 +198,7 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
     this.#checkFolder(release);
     mkdirSync(this.#cacheFolder, { recursive: true });
     const archive = join(this.#cacheFolder, "update.tar.gz");
-    // One that could not be installed last time is not fetched again.
+    // The archive is already here, because it couldn't be installed last time.
     if (existsSync(archive) && (await hashOf(archive)) === release.sha512) return archive;
     const response = await fetch(this.#address(release.url), {
       signal: AbortSignal.timeout(DOWNLOAD_LIMIT_MS),
@@ -230,7 +235,10 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
     return archive;
   }
 
-  /** Before an hour of downloading, and another restart into the old version. */
+  /**
+   * Checks that the folder can be replaced, before the user downloads for an hour and restarts into
+   * the old version.
+   */
   #checkFolder({ version }: Release): void {
     const { installFolder } = this.#options;
     if (!installFolder) return;
@@ -253,7 +261,10 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
   }
 }
 
-/** What a release's signature covers: the version too, or an old archive could pass as new. */
+/**
+ * The text that is signed. It includes the version, so that an old archive can't be offered as a
+ * new one.
+ */
 export function signedText(version: string, sha512: string): string {
   return `velmora-update\n${version}\n${sha512}`;
 }
@@ -274,7 +285,7 @@ async function hashOf(file: string): Promise<string> {
   return hash.digest("base64");
 }
 
-/** The new folder is complete, and on the disk, before the link leads to it. */
+/** Installs a version. The link is changed only when the new folder is completely on the disk. */
 async function install(place: string, archive: string): Promise<void> {
   const wasLink = lstatSync(place).isSymbolicLink();
   const before = realpathSync(place);
@@ -282,13 +293,13 @@ async function install(place: string, archive: string): Promise<void> {
   const link = `${fresh}.link`;
   const isWindows = process.platform === "win32";
   try {
-    // Loading it takes longer than this whole file, and every start would wait for it.
+    // Loading this module takes longer than the rest of the file, so it isn't done at every start.
     const { promisify } = await import("node:util");
     const run = promisify(execFile);
     await run("tar", ["-xzf", archive, "-C", fresh]);
     chmodSync(fresh, statSync(before).mode);
     if (!isWindows) await run("sync");
-    // Relative, so that the installation can be moved; a junction can't be.
+    // A relative link still works after the installation was moved. On Windows that isn't possible.
     symlinkSync(isWindows ? fresh : basename(fresh), link, "junction");
     replaceWithLink(place, link);
   } catch (error) {
@@ -300,7 +311,7 @@ async function install(place: string, archive: string): Promise<void> {
 }
 
 function replaceWithLink(place: string, link: string): void {
-  // Windows replaces no folder by renaming, be it a link.
+  // Windows can't replace a folder or a link by renaming.
   if (lstatSync(place).isSymbolicLink() && process.platform !== "win32") {
     return renameSync(link, place);
   }

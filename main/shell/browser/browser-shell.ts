@@ -1,5 +1,5 @@
-// The desktop shell made of an installed browser: its windows in app mode, driven over
-// the DevTools pipe. The page lives on a private secure origin that only we answer.
+// The desktop shell that uses an installed browser. Its windows are in app mode and are controlled
+// over the DevTools pipe. The page has a private secure origin that only this process answers.
 
 import { spawn } from "node:child_process";
 import { randomBytes, randomUUID } from "node:crypto";
@@ -57,19 +57,19 @@ import { deleteIfForgotten, forgetWhenClosed, PAGE_ORIGIN, rootFlags } from "./p
 
 export interface BrowserShellOptions extends BrowserLaunch {
   app: AppInfo;
-  /** A browser that was launched before this shell was made. */
+  /** A browser that was started before this object was created. */
   launched?: LaunchedBrowser;
-  /** Later launches come from here, and it is freed in the end. */
+  /** Tells of later launches of the application. It is released at the end. */
   claim?: InstanceClaim;
-  /** The interface's built files. */
+  /** The folder with the built files of the interface. */
   pageFolder: string;
-  /** The built script that runs ahead of the page (main/shell/page). */
+  /** The built script that runs before the page's own (main/shell/page). */
   pageScript: string;
   secrets: SecretBox;
   updates: InstallingUpdateEngine;
-  /** How the system starts this application, for the links of its schemes. */
+  /** The command that starts this application. The system uses it to open links. */
   launchCommand: Command;
-  /** Opens outside links; the system's own opener unless a test watches. */
+  /** Opens outside links. By default the system does this; tests can watch here. */
   openLink?: (url: string) => void;
 }
 
@@ -80,17 +80,17 @@ interface Target {
 
 interface Opening {
   window: WindowOptions;
-  /** Question boxes have no road to the host. */
+  /** False for question boxes, which can't reach the host. */
   bridged: boolean;
   resolve: (window: BrowserWindow) => void;
 }
 
-// A computer that is busy, as right after it was switched on, takes its time.
+// A busy computer, for example right after it was switched on, may need this long.
 const ANSWER_LIMIT_MS = 30_000;
 const QUIT_LIMIT_MS = 5_000;
 const WAKE_LOOK_MS = 10_000;
 const WAKE_JUMP_MS = 30_000;
-/** Where long replies lie until the page has read them. */
+/** Long replies are served under this path until the page has read them. */
 const ONCE = "/.once/";
 const UNREAD_LIMIT_MS = 60_000;
 
@@ -109,15 +109,16 @@ export class BrowserShell implements DesktopShell {
   #windows = new Map<string, BrowserWindow>();
   #boxes = new Map<string, BrowserWindow>();
   #ready = new Map<string, Promise<unknown>>();
-  // One opening at a time, so that a window nobody asked for is never taken for it.
+  // Only one window is opened at a time, so that a window nobody asked for is never mistaken for
+  // it.
   #openings = new SerialQueue();
   #opening: Opening | undefined;
-  /** The first window, opened while the host still loads; its page waits. */
+  /** The first window, which was opened while the host was still loading. Its page waits. */
   #ahead: { url: string; target?: Target } | undefined;
   #files: MadeFiles = new Map();
   #key = `_${randomBytes(8).toString("hex")}`;
   #theme: ThemeSource = "system";
-  /** The colours the browser itself was started with. */
+  /** The colours with which the browser was started. */
   #browserTheme: ThemeSource = "system";
   #accelerators = new Map<string, () => void>();
   #wakeTimer: NodeJS.Timeout | undefined;
@@ -145,7 +146,7 @@ export class BrowserShell implements DesktopShell {
     this.updates.onQuitRequest(() => void this.quit());
   }
 
-  /** Starts the browser without a window, unless it runs. */
+  /** Starts the browser without a window, if it isn't running yet. */
   start(): Promise<DevTools> {
     this.#started ??= this.#start();
     return this.#started;
@@ -183,7 +184,7 @@ export class BrowserShell implements DesktopShell {
 
   withdrawNotice(id: string): void {
     const script = `dispatchEvent(new Event(${JSON.stringify(`notice-over:${id}`)}))`;
-    // A window that is gone has taken its notices along.
+    // A window that was closed in the meantime has removed its own notices.
     for (const window of this.windows()) window.run(script).catch(() => {});
   }
 
@@ -194,7 +195,7 @@ export class BrowserShell implements DesktopShell {
   openExternal(url: string): void {
     if (!isExternalLink(url)) return;
     if (this.#options.openLink) return this.#options.openLink(url);
-    // A plain desktop may have no opener, but it does have this browser.
+    // A minimal desktop may have no program that opens links, but it does have this browser.
     launch(openCommand(url), () =>
       launch({ program: this.#options.browser, args: [...rootFlags(), url] }),
     );
@@ -211,7 +212,7 @@ export class BrowserShell implements DesktopShell {
     }
   }
 
-  /** A window in app mode has no menu of its own: only the accelerators work. */
+  /** Windows in app mode have no menu, so only the keyboard shortcuts work. */
   installMenu(items: MenuItem[]): void {
     for (const { accelerator, click, submenu } of items) {
       if (accelerator && click) this.#accelerators.set(accelerator, click);
@@ -221,7 +222,7 @@ export class BrowserShell implements DesktopShell {
 
   on<K extends keyof ShellEvents>(event: K, listener: ShellListener<K>): () => void {
     const stop = this.#events.on(event, listener);
-    // The profile is claimed before the host listens; whoever came meanwhile is not lost.
+    // The profile is locked before the host is ready. Launches from that time are delivered now.
     if (event === "second-launch") {
       this.#options.claim?.hear((argv) => this.#secondLaunch(argv));
     }
@@ -258,7 +259,8 @@ export class BrowserShell implements DesktopShell {
       }),
       devTools.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }),
     ]);
-    // For pasting a large picture without the window standing still.
+    // Allows reading the clipboard, so that a large picture can be pasted without freezing the
+    // window.
     devTools.tell("Browser.setPermission", {
       origin: PAGE_ORIGIN,
       permission: { name: "clipboard-read" },
@@ -292,7 +294,7 @@ export class BrowserShell implements DesktopShell {
   }
 
   async #quit(): Promise<void> {
-    // A launch that comes now would hand its arguments to nobody.
+    // From now on nobody would receive the arguments of a later launch, so it has to wait.
     this.#options.claim?.retire();
     clearInterval(this.#wakeTimer);
     if (!(await settledWithin(this.#events.emit("before-quit", undefined), QUIT_LIMIT_MS))) {
@@ -319,7 +321,10 @@ export class BrowserShell implements DesktopShell {
     if (!links.length) void this.#events.emit("activate", undefined);
   }
 
-  /** A sleeping machine stops timers but not the clock. A false alarm only refreshes. */
+  /**
+   * While a computer sleeps, timers stop but the clock goes on, so a jump shows that it has woken
+   * up. A wrong guess does no harm: some things are just refreshed.
+   */
   #watchForWaking(): void {
     let last = Date.now();
     this.#wakeTimer = setInterval(() => {
@@ -355,12 +360,12 @@ export class BrowserShell implements DesktopShell {
 
   async #requestWindow(url: string): Promise<void> {
     if (this.#isHeadless()) {
-      // Answered only when the page runs, which waits for us.
+      // This is only answered once the page runs, and the page waits for this process.
       this.#devTools?.tell("Target.createTarget", { url });
       return;
     }
-    // The second launch hands itself to the running browser, which opens a window
-    // without tabs or address bar; the protocol alone cannot ask for one.
+    // A second launch of the browser passes its arguments to the running one, which opens a window
+    // without tabs or address bar. The DevTools protocol can't do that.
     const flags = [...windowFlags(this.#options), `--app=${url}`];
     spawn(this.#options.browser, flags, { stdio: "ignore" }).unref();
   }
@@ -391,11 +396,11 @@ export class BrowserShell implements DesktopShell {
     }
     const { sessionId, targetId } = target;
     this.#devTools?.tell("Runtime.runIfWaitingForDebugger", {}, sessionId);
-    // A page may bring workers and frames, never another window.
+    // A page may open workers and frames, but never another window.
     if (type === "page") this.#devTools?.tell("Target.closeTarget", { targetId });
   }
 
-  /** Makes the browser's new window the one that was asked for. */
+  /** Takes a new window of the browser as the one that was asked for. */
   #adopt({ sessionId, targetId }: Target, url?: string): void {
     const devTools = this.#devTools as DevTools;
     const opening = this.#opening as Opening;
@@ -430,20 +435,23 @@ export class BrowserShell implements DesktopShell {
       send("Runtime.runIfWaitingForDebugger"),
     ]);
     this.#resize(window).catch(() => {});
-    // Else each error that the page makes costs another reading of its whole script, for the
-    // line numbers; the first one is made while the interface loads.
+    // Otherwise, for each error in the page, its whole script would be read again for the line
+    // numbers. The first error occurs while the interface loads.
     devTools.tell("Runtime.setMaxCallStackSizeToCapture", { size: 0 }, sessionId);
-    // A window closed at once is no failure.
+    // If the window was closed at once, that is no failure.
     this.#ready.set(
       targetId,
       ready.catch((error: unknown) => debug("shell", () => `window: ${String(error)}`)),
     );
-    // The window that was there first has been waiting for an address that never answers.
+    // The first window has been waiting at an address that never answers, and can now load the
+    // page.
     if (url) devTools.tell("Page.navigate", { url }, sessionId);
     opening.resolve(window);
   }
 
-  /** The browser remembers the size of an earlier window; ours is the one asked for. */
+  /**
+   * Gives the window the size that was asked for. The browser would use that of an earlier window.
+   */
   async #resize({ targetId, options }: BrowserWindow): Promise<void> {
     const devTools = this.#devTools as DevTools;
     const { windowId, bounds } = (await devTools.send("Browser.getWindowForTarget", {
@@ -471,7 +479,7 @@ export class BrowserShell implements DesktopShell {
     const path = `${ONCE}${randomUUID()}`;
     const headers = { "content-type": "application/json", "access-control-allow-origin": "*" };
     this.#files.set(path, { status: 200, headers, body: Buffer.from(text) });
-    // A page that has gone never asks for it.
+    // If the page has gone, nobody ever reads the text.
     setTimeout(() => this.#files.delete(path), UNREAD_LIMIT_MS).unref();
     return PAGE_ORIGIN + path;
   }
@@ -480,10 +488,10 @@ export class BrowserShell implements DesktopShell {
     const devTools = this.#devTools as DevTools;
     const refuse = () => devTools.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     const url = new URL(request.url);
-    // The first window asks too early; once it is ready it is sent there again.
+    // The first window asked before the host was ready. It will be sent to the page again.
     if (this.#ahead?.target?.targetId === frameId) return;
 
-    // Never a document without its bridge.
+    // The page must not load before its connection to the host is ready.
     if (resourceType === "Document") await Promise.all(this.#ready.values());
     const window = [...this.#windows.values()].find((open) => open.targetId === frameId);
     if (window && resourceType === "Document" && !this.#files.has(url.pathname)) {
@@ -492,7 +500,8 @@ export class BrowserShell implements DesktopShell {
       if (!isPage && !window.mayNavigate(url.href, false)) return refuse();
     }
     if (url.origin !== PAGE_ORIGIN) {
-      // In development the page and its frames come from a server; no other frame may.
+      // In development, the page and its frames come from a server. No other frame may load
+      // anything.
       const isOurs = [...this.#windows.values()].some((open) => open.origin === url.origin);
       if (resourceType === "Document" && !window && !isOurs) return refuse();
       return devTools.tell("Fetch.continueRequest", { requestId });
@@ -525,7 +534,7 @@ export class BrowserShell implements DesktopShell {
         box.on("closed", resolve);
       });
       await loaded;
-      // The script ends with the window when the user closes it.
+      // If the user closes the box, the script ends with it.
       const pressed = await box.run<number>(QUESTION_SCRIPT).catch(() => -1);
       box.close();
       return pressed < 0 ? last : pressed;
@@ -537,7 +546,8 @@ export class BrowserShell implements DesktopShell {
   #emulatedMedia(): Params {
     let value: string = this.#theme;
     if (value === "system") {
-      // A browser with colours of its own does not tell the system's until its next start.
+      // If the browser was started with its own colours, it doesn't know the system's until its
+      // next start.
       value = this.#browserTheme === "system" ? "" : systemIsDark() ? "dark" : "light";
     }
     return { features: [{ name: "prefers-color-scheme", value }] };
@@ -561,7 +571,7 @@ interface PausedRequest {
   frameId: string;
 }
 
-/** "#16181d" as the protocol wants it. */
+/** Converts a colour such as "#16181d" to the form that the protocol needs. */
 function colorOf(hex: string): Params {
   const value = parseInt(hex.slice(1), 16);
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255, a: 1 };

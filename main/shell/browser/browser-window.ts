@@ -1,5 +1,5 @@
-// One window of the browser and the road between its page and the host. Only the top
-// page of our own origin is heard; a frame, or a page that got there some other way, is not.
+// One window of the browser, and the connection between its page and the host. Only the top page
+// with our own origin is listened to. Frames and other pages are ignored.
 
 import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
 import { envelope } from "../../../bridge/envelope.ts";
@@ -15,11 +15,11 @@ import type { DevTools, Params } from "./devtools.ts";
 import { PAGE_ORIGIN } from "./profile.ts";
 
 /**
- * The protocol hands a text over on the page's own thread, which a long one would hold up
- * in the middle of somebody's typing. The page fetches those like a file.
+ * Longer replies aren't sent over the protocol, because receiving them would block the page while
+ * somebody is typing. The page fetches them like a file.
  */
 const LONG_REPLY = 200_000;
-/** As a file a text grows by a third: what might not fit then goes the usual way. */
+/** As a file a text becomes a third larger. Longer ones may not fit and are sent the usual way. */
 const TOO_LONG_FOR_A_FILE = 25_000_000;
 
 type AboutData = Extract<PageMessage, { data: string } | { wants: string } | { forget: string }>;
@@ -29,11 +29,11 @@ export interface BrowserWindowOptions {
   sessionId: string;
   targetId: string;
   window: WindowOptions;
-  /** The origin whose top page may talk to the host. */
+  /** The origin of the page that may talk to the host. */
   origin: string;
   key: string;
   handlerFor: (channel: string) => ChannelHandler | undefined;
-  /** Gives the address at which the page can read the text once. */
+  /** Returns an address at which the page can read the text once. */
   serveOnce: (text: string) => string;
   onAccelerator: (accelerator: string) => void;
 }
@@ -51,7 +51,7 @@ export class BrowserWindow implements ShellWindow {
   #events = new Emitter<Record<WindowEvent, undefined>>();
   #context: number | undefined;
   #longData = new LongData("host");
-  /** On its way here. */
+  /** Parts of a picture's letters that have arrived so far. */
   #arriving: string[] = [];
   #focused = false;
   #closed = false;
@@ -111,7 +111,7 @@ export class BrowserWindow implements ShellWindow {
         });
       }
       await this.#devTools.send("Page.bringToFront", {}, this.sessionId);
-      // A window that has just closed needs no focus.
+      // If the window has just been closed, it needs no focus.
     })().catch(() => {});
   }
 
@@ -119,13 +119,16 @@ export class BrowserWindow implements ShellWindow {
     this.#devTools.tell("Target.closeTarget", { targetId: this.targetId });
   }
 
-  /** An address of our own that is not the page, such as a note's relative link, is none at all. */
+  /**
+   * Whether the page may open this address. Addresses on our own origin, such as a relative link in
+   * a note, don't exist.
+   */
   mayNavigate(url: string, newWindow: boolean): boolean {
     if (URL.parse(url)?.origin === PAGE_ORIGIN) return false;
     return this.options.onNavigate(url, newWindow) === "allow";
   }
 
-  /** Called by the shell when the browser has let the window go. */
+  /** Called when the browser has closed the window. */
   markClosed(): void {
     this.#closed = true;
     this.#context = undefined;
@@ -133,7 +136,7 @@ export class BrowserWindow implements ShellWindow {
     void this.#events.emit("closed", undefined);
   }
 
-  /** A protocol event of this window's session. */
+  /** Handles a protocol event for this window. */
   hear(method: string, params: Params): void {
     switch (method) {
       case "Runtime.executionContextCreated": {
@@ -145,7 +148,7 @@ export class BrowserWindow implements ShellWindow {
         const { isDefault, frameId } = context.auxData;
         if (isDefault && frameId === this.targetId && context.origin === this.origin) {
           this.#context = context.id;
-          // A page loaded anew has nothing yet.
+          // The page was reloaded and has no pictures yet.
           this.#longData = new LongData("host");
           this.#arriving = [];
         }
@@ -186,11 +189,11 @@ export class BrowserWindow implements ShellWindow {
         });
     const { id } = message;
     this.#deliver(context, { id, reply })
-      // The page must not wait forever for an answer that cannot cross.
+      // If the answer can't be sent, the page gets the error, so it doesn't wait forever.
       .catch((error: unknown) =>
         this.#deliver(context, { id, reply: { ok: false, error: errorText(error) } }),
       )
-      // A page that has gone waits for nothing.
+      // The page has gone, so nobody is waiting.
       .catch(() => {});
   }
 
@@ -207,7 +210,7 @@ export class BrowserWindow implements ShellWindow {
       "wants" in message
         ? partOf(message.wants, this.#dataOf(message.wants), message.from)
         : message;
-    // A page that has gone waits for nothing.
+    // The page has gone, so nobody is waiting.
     this.#deliver(context, answer).catch(() => {});
   }
 
@@ -225,7 +228,8 @@ export class BrowserWindow implements ShellWindow {
       case "accelerator":
         return this.#onAccelerator(message.accelerator);
       case "navigate":
-        // The page has already given the navigation up; the rules only hear of it.
+        // The page has already stopped this navigation itself. This only applies the rules, for
+        // example to open the link in the user's browser.
         this.mayNavigate(message.url, message.newWindow);
     }
   }

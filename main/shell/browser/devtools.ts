@@ -1,6 +1,6 @@
-// The browser's DevTools protocol over two pipes: JSON texts, each ended by a zero
-// byte. No port is opened, so no other program can reach the page this way. The browser
-// ends by itself when the pipes close, even when this process was killed.
+// Speaks the browser's DevTools protocol over two pipes. Messages are JSON texts that end with a
+// zero byte. No port is opened, so no other program can reach the page this way. When the pipes
+// close, the browser ends by itself, even if this process was killed.
 
 import { spawn, type ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
@@ -23,11 +23,11 @@ interface Message {
   error?: { message: string };
 }
 
-/** The browser stops listening for good when a message is longer. */
+/** If a message is longer than this, the browser stops listening for good. */
 const MESSAGE_LIMIT_BYTES = 100 * 1024 * 1024;
 
 export class DevTools {
-  /** Resolves when the browser has ended, with its exit code where it had one. */
+  /** Resolves when the browser has ended, with its exit code if there is one. */
   readonly ended: Promise<number | null>;
   #process: ChildProcess;
   #toBrowser: Writable;
@@ -41,12 +41,13 @@ export class DevTools {
     this.#process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
       env: { ...process.env, ...environment },
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-      // Ctrl+C in a terminal is for us alone: the page stays until the host has finished.
+      // Ctrl+C in a terminal only reaches this process, so the page stays open until the host has
+      // finished.
       detached: process.platform !== "win32",
     });
     this.#toBrowser = this.#process.stdio[3] as Writable;
     const fromBrowser = this.#process.stdio[4] as Readable;
-    // A pipe breaks when the browser goes; its exit tells the rest.
+    // When the browser ends, the pipe breaks. The exit event handles that.
     this.#toBrowser.on("error", () => {});
     fromBrowser.on("error", () => {});
     fromBrowser.on("data", (bytes: Buffer) => this.#receive(bytes));
@@ -80,7 +81,7 @@ export class DevTools {
     });
   }
 
-  /** For what may fail because the page or the browser has just gone. */
+  /** Sends a command that may fail because the page or browser has just been closed. */
   tell(method: string, params: Params = {}, sessionId?: string): void {
     this.send(method, params, sessionId).catch(() => {});
   }

@@ -1,6 +1,6 @@
-// The browser's own file dialogs, attached to the window. A file chosen in a page tells
-// its path only to the protocol; a download that asks for its place is the save dialog.
-// Titles and filter names cannot be given to either.
+// File dialogs and question boxes, made from what the browser offers. Only the protocol tells the
+// path of a file that was chosen in a page. The save dialog is a download that asks where to save.
+// Neither can have a title or names for its filters.
 
 import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
@@ -10,7 +10,7 @@ import type { DevTools } from "./devtools.ts";
 import type { PageFile } from "./page-files.ts";
 import { PAGE_ORIGIN } from "./profile.ts";
 
-/** Pages and files made up for one dialog, by their path on our origin. */
+/** Pages and files that were made for one dialog, by their path. */
 export type MadeFiles = Map<string, PageFile>;
 
 export async function openFileDialog(
@@ -50,7 +50,8 @@ export async function saveFileDialog(
   options: SaveDialogOptions,
 ): Promise<string | null> {
   const path = `/.save/${randomUUID()}`;
-  // The browser only asks for the place: a large file would not fit through the pipe.
+  // The browser only asks for the place and saves an empty file. A large file wouldn't fit through
+  // the pipe, so the host writes it.
   files.set(path, {
     status: 200,
     headers: { "content-type": "application/octet-stream" },
@@ -87,7 +88,9 @@ export async function saveFileDialog(
   }
 }
 
-/** A small page of our own: the browser's question box knows only OK and Cancel. */
+/**
+ * A page with the question and its buttons. The browser's own question box has only OK and Cancel.
+ */
 export function questionPage(options: QuestionOptions): PageFile {
   const buttons = options.buttons.map(
     (label, at) => `<button value="${at}"${at ? "" : " autofocus"}>${escapeHtml(label)}</button>`,
@@ -114,7 +117,7 @@ export function questionPage(options: QuestionOptions): PageFile {
   };
 }
 
-/** Answers the pressed button's index, and -1 when the box is dismissed. */
+/** Returns the index of the button that was pressed, or -1 if the box was closed. */
 export const QUESTION_SCRIPT = `new Promise((resolve) => {
   for (const button of document.querySelectorAll("button")) {
     button.onclick = () => resolve(Number(button.value));

@@ -1,11 +1,11 @@
-// Which installed browser draws the windows: any of the Chromium family.
+// Finds an installed browser to draw the windows. It can be any that is based on Chromium.
 
 import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 type Environment = Record<string, string | undefined>;
 
-/** The path of a browser, or undefined when the machine has none. ASSISTANT_BROWSER names another. */
+/** The path of a browser; undefined if there is none. ASSISTANT_BROWSER can name another one. */
 export function findBrowser(
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
@@ -15,7 +15,7 @@ export function findBrowser(
   return candidates(environment, platform).find(isProgram);
 }
 
-/** What the user can do about a missing browser, as one sentence or two. */
+/** Tells the user what to do if there is no browser. */
 export function missingBrowserMessage(environment: Environment = process.env): string {
   const named = environment.ASSISTANT_BROWSER?.trim();
   return named

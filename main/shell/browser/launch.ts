@@ -1,5 +1,5 @@
-// Starts the browser's process. It takes longer than all else on the way to the first screen,
-// so this file loads little.
+// Starts the browser. Until the first screen is there, nothing else takes as long, so this file
+// imports very little.
 
 import { join } from "node:path";
 import type { ThemeSource } from "../types.ts";
@@ -9,9 +9,9 @@ import { browserFlags, prepareBrowserProfile, themeEnvironment, WAITING_PAGE } f
 export interface BrowserLaunch {
   /** The browser's program. */
   browser: string;
-  /** The application's profile folder; the browser gets a folder of its own in it. */
+  /** The application's profile folder. The browser's own folder is inside. */
   profile: string;
-  /** More flags for the browser. Tests open its debugging port with them. */
+  /** More flags for the browser. Tests use them to open its debugging port. */
   flags?: string[] | undefined;
 }
 
@@ -19,8 +19,9 @@ export interface LaunchedBrowser {
   devTools: DevTools;
   theme: ThemeSource;
   /**
-   * What its first window waits for. A browser that starts with a window opens it sooner than
-   * one that is asked for it afterwards, and the host can load meanwhile.
+   * The address of the first window, which waits until the host is ready. A browser that starts
+   * with a window shows it sooner than one that is asked for it later, and the host can load in the
+   * meantime.
    */
   pageUrl?: string | undefined;
 }

@@ -1,9 +1,10 @@
-// The interface's built files, answered to the browser's requests for our own origin.
+// Answers the browser's requests for the built files of the interface.
 
 import { readFileSync, statSync } from "node:fs";
 import { extname, join, normalize, sep } from "node:path";
 
-// Notes may show pictures from the web; scripts, frames and requests stay our own.
+// Notes may show pictures from the web. Scripts, frames and requests are only allowed for our own
+// files.
 const POLICY = [
   "default-src 'self'",
   "style-src 'self' 'unsafe-inline'",
@@ -47,7 +48,7 @@ export function readPageFile(folder: string, url: URL): PageFile {
     headers: {
       "content-type": TYPES[extname(path)] ?? "application/octet-stream",
       "content-security-policy": POLICY,
-      // The tips page runs in a sandboxed frame, to which even our own files are foreign.
+      // The tips page runs in a sandboxed frame, for which our own files count as foreign.
       "access-control-allow-origin": "*",
       "cache-control": url.pathname.startsWith("/assets/")
         ? "max-age=31536000, immutable"

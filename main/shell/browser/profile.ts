@@ -1,5 +1,5 @@
-// The browser's own folder inside the application's profile, and the flags that turn a
-// browser into a plain window: no first-run pages, bubbles, sign-in or phoning home.
+// The browser's own folder inside the application's profile, and the flags that turn a browser into
+// a plain window, without first-run pages, hints, sign-in or requests to its maker.
 
 import { spawnSync } from "node:child_process";
 import {
@@ -17,12 +17,15 @@ import { pollUntil } from "../../lib/poll-until.ts";
 import type { ThemeSource } from "../types.ts";
 
 /**
- * The page's address, which only we answer. One word, since the browser shows it as the sender
- * of notifications.
+ * The page's address, which only this process answers. It is a single word, because the browser
+ * shows it as the sender of notifications.
  */
 export const PAGE_ORIGIN = "https://velmora";
 
-/** Where the first window waits until we answer. Nobody has this address, so it shows no error. */
+/**
+ * The first window waits at this address until the host is ready. Nobody has this address, so the
+ * browser keeps waiting and shows no error.
+ */
 export const WAITING_PAGE = "https://192.0.2.1/";
 
 const NOBODY = "http://127.0.0.1:9";
@@ -40,25 +43,26 @@ export function browserFlags(userData: string): string[] {
     "--disable-default-apps",
     "--disable-domain-reliability",
     "--no-pings",
-    // One byte, since none means the usual size. Our own files need no cache, and the pictures
-    // of a workspace under a password must not stay behind.
+    // One byte, because 0 means the usual size. Our own files need no cache, and pictures from a
+    // workspace with a password must not stay on the disk.
     "--disk-cache-size=1",
     "--metrics-recording-only",
     "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying",
-    // Timers ring while the window is covered.
+    // Timers have to ring even while the window is covered.
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
     "--disable-renderer-backgrounding",
     "--autoplay-policy=no-user-gesture-required",
     "--class=velmora",
-    // Some services ask whatever the flags say. The browser's maker is not told that somebody
-    // opened Velmora. Rules for the resolver would do it too, under a warning in the window.
+    // Some of the browser's services send requests whatever the flags say. This way its maker isn't
+    // told that Velmora was opened. Host rules would do the same, but the browser shows a warning
+    // for them.
     `--component-updater=url-source=${NOBODY}/`,
     `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOBODY } } })}`,
   ];
 }
 
-/** The browser refuses to run as root with its sandbox on. */
+/** The browser refuses to run as root while its sandbox is on. */
 export function rootFlags(): string[] {
   return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }
@@ -66,8 +70,8 @@ export function rootFlags(): string[] {
 const COLOR_SCHEMES: Record<ThemeSource, number> = { system: 0, light: 1, dark: 2 };
 
 /**
- * Writes the browser's settings before it starts. It keeps them itself afterwards, except
- * for the colours: an empty window has them until the page is painted.
+ * Writes the browser's settings before it starts. Later it stores them itself, except for the
+ * colours: an empty window has these until the page is drawn.
  */
 export function prepareBrowserProfile(userData: string, theme: ThemeSource): void {
   removeForeignLock(userData);
@@ -86,10 +90,16 @@ export function prepareBrowserProfile(userData: string, theme: ThemeSource): voi
   writeFileAtomic(file, JSON.stringify({ ...preferences, browser }), { mode: 0o600 });
 }
 
-/** Beside the folder, so that a deletion that is cut off is begun again. */
+/**
+ * This file is beside the folder. If the deletion is interrupted, it shows that the folder still
+ * has to be deleted.
+ */
 const forgottenMark = (userData: string) => `${userData}.forgotten`;
 
-/** The browser keeps pictures, addresses and more of what it showed, and writes until it ends. */
+/**
+ * Marks the browser's folder for deletion. It contains pictures, addresses and other things that
+ * were shown, and the browser writes to it until it ends.
+ */
 export function forgetWhenClosed(userData: string): void {
   writeFileSync(forgottenMark(userData), "");
 }
@@ -101,8 +111,8 @@ export function deleteIfForgotten(userData: string): void {
 }
 
 /**
- * The browser of a host that was killed a moment ago ends by itself. Until then it keeps the
- * folder, and another one would end at once.
+ * Waits until a browser from a killed host has ended by itself. It still uses the folder, and a new
+ * browser would quit at once.
  */
 export async function earlierBrowserEnded(userData: string): Promise<void> {
   const hasEnded = () => Promise.resolve(!isInUse(userData) || undefined);
@@ -110,9 +120,9 @@ export async function earlierBrowserEnded(userData: string): Promise<void> {
 }
 
 /**
- * The browser leaves a folder alone that another computer or process seems to use. After a
- * crash that can be this computer by its earlier name, and in a copied folder it is the
- * browser of the original: neither would ever give it free.
+ * Removes a lock that seems to belong to another computer or process. The browser doesn't touch
+ * such a folder. After a crash, the lock may have this computer's earlier name, and in a copied
+ * folder it belongs to the browser of the original. In both cases nobody would ever remove it.
  */
 function removeForeignLock(userData: string): void {
   if (isInUse(userData)) return;
@@ -143,9 +153,9 @@ function commandLineOf(pid: string): string {
 }
 
 /**
- * To restore its windows one day, the browser writes down what stands in the page's fields:
- * also the words of a workspace that is under a password. No switch stops it, but without its
- * folders it cannot.
+ * Keeps the browser from saving its windows. To restore them later, it would write down everything
+ * in the page's fields, even from a workspace with a password. There is no setting for this, but it
+ * can't do it without its folders.
  */
 function keepNoSessions(folder: string): void {
   mkdirSync(folder, { recursive: true });
@@ -170,7 +180,10 @@ function readPreferences(file: string): Preferences | undefined {
   }
 }
 
-/** On Linux an empty window has the colours of the desktop's theme before the browser's own. */
+/**
+ * On Linux, an empty window has the colours of the desktop's theme, and only later those of the
+ * browser.
+ */
 export function themeEnvironment(theme: ThemeSource): Record<string, string> {
   if (process.platform !== "linux" || theme === "system" || process.env.GTK_THEME) return {};
   return { GTK_THEME: theme === "dark" ? "Adwaita:dark" : "Adwaita" };
@@ -185,7 +198,7 @@ const FIRST_PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   search: { suggest_enabled: false },
-  // Makes a download ask for its place: that is our save dialog.
+  // Downloads ask where to save, which is used as the save dialog.
   download: { prompt_for_download: true },
   download_bubble: { partial_view_enabled: false },
   browser: {
@@ -193,6 +206,6 @@ const FIRST_PREFERENCES = {
     has_seen_welcome_page: true,
   },
   signin: { allowed: false },
-  // Else it looks up our own origin, which only we answer.
+  // Otherwise the browser looks up our own address, which only this process answers.
   net: { network_prediction_options: 2 },
 };

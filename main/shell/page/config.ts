@@ -1,12 +1,15 @@
 import type { DataPart } from "../../../bridge/long-data.ts";
 
-/** What the host tells the page's script. */
+/** What the page's script needs to know from the host. */
 export interface PageConfig {
-  /** A name nobody can guess: the binding's, and with "r" behind it the receiver's. */
+  /**
+   * A name that nobody can guess. The page sends messages through the function with this name and
+   * receives them through the one with "r" at the end.
+   */
   key: string;
-  /** The one origin whose top page may talk to the host. */
+  /** Only the top page with this origin may talk to the host. */
   origin: string;
-  /** Menu accelerators to catch here, since the window has no menu of its own. */
+  /** Keyboard shortcuts of the menu. The page has to notice them, since the window has no menu. */
   accelerators: string[];
 }
 
@@ -16,15 +19,18 @@ export type PageMessage =
   | { tell: "navigate"; url: string; newWindow: boolean }
   | { tell: "accelerator"; accelerator: string }
   | DataPart
-  /** The rest of letters that the page has only read the name of. */
+  /**
+   * The page asks for the letters of a picture of which it only knows the name, beginning at
+   * `from`.
+   */
   | { wants: string; from: number }
   | { forget: string };
 
 export type HostMessage =
   | { id: number; reply: unknown }
-  /** The whole of a long message lies at this address, to be read once. */
+  /** The message is too long to be sent. The page can read it once at this address. */
   | { id: number; address: string }
   | { event: unknown }
   | DataPart
-  /** Confirms it. */
+  /** Confirms that the host has forgotten the picture too. */
   | { forget: string };

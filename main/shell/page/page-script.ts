@@ -1,5 +1,5 @@
-// Runs in every frame ahead of the page's own scripts. It gives the application's page
-// its object `assistant`, and takes the road to the host away from every other frame.
+// Runs in every frame before the page's own scripts. It gives the application's page its object
+// `assistant`, and makes sure that no other frame can reach the host.
 
 import { createBridgeApi } from "../../../bridge/api.ts";
 import { IPC_CHANNELS, type Channel } from "../../../bridge/channels.ts";
@@ -13,7 +13,10 @@ import { createPost, type Post } from "./posting.ts";
 
 declare const pageConfig: PageConfig;
 
-/** The page can draw nothing before it knows these, so they are asked while its code is on the way. */
+/**
+ * Requests whose answers the page needs before it can show anything. They are sent while its code
+ * is still loading.
+ */
 const FIRST_QUESTIONS: Channel[] = [
   IPC_CHANNELS.workspaceState,
   IPC_CHANNELS.workspacesList,
@@ -26,7 +29,7 @@ const binding = names[key] as ((text: string) => void) | undefined;
 delete names[key];
 
 const longData = new LongData("page");
-/** About twenty large pictures. */
+/** Enough for about twenty large pictures. */
 const MOST_LETTERS = 100_000_000;
 
 if (binding && self === top && location.origin === origin) {
@@ -47,7 +50,7 @@ function exposeBridge(post: Post): void {
     if ("forget" in message) return longData.forget(message.forget);
     for (const forget of longData.leaveOut(MOST_LETTERS)) post({ forget });
     if ("event" in message) {
-      // What was answered before may hold no longer, and nobody may have been listening.
+      // An event may mean that answers from before it are outdated.
       asked.clear();
       return deliver(message.event as BackendEvent);
     }
@@ -55,7 +58,7 @@ function exposeBridge(post: Post): void {
     waiting.delete(message.id);
     answer?.(message.reply as IpcEnvelope);
   };
-  /** Set while a long reply is on its way. What follows waits, so that all arrive in order. */
+  /** Set while a long reply is loading. Later messages wait for it, so that all arrive in order. */
   let arriving: Promise<void> | undefined;
 
   Object.defineProperty(globalThis, `${key}r`, {
@@ -125,19 +128,19 @@ function exposeBridge(post: Post): void {
       return answer ?? request(channel, args);
     },
     onEvent: (listener) => (deliver = listener),
-    // Carries into frames at once; the browser's own zoom would show a bubble.
+    // This also applies to frames at once. The browser's own zoom would show a message.
     setZoomFactor: (factor) => (document.documentElement.style.zoom = String(factor)),
   });
   Object.defineProperty(globalThis, "assistant", { value: api, enumerable: true });
 }
 
 /**
- * The first date in the user's language takes the browser as long as drawing the whole
- * screen. Its rules are loaded while the page's own code is still on the way.
+ * Formatting the first date in the user's language takes the browser as long as drawing the whole
+ * screen. So this loads its rules while the page's code is still loading.
  */
 function loadAhead(): void {
   const load = () => {
-    // The browser fetches what the page has stored when it is first asked for.
+    // The browser loads the page's stored data when it is first used.
     void localStorage.length;
     const now = new Date();
     now.toLocaleDateString([], { weekday: "long", month: "long", day: "numeric" });
@@ -148,7 +151,10 @@ function loadAhead(): void {
 
 type WholeMessage = Exclude<HostMessage, { address: string } | DataPart>;
 
-/** Without what is missing the message is not to be used. */
+/**
+ * The message, and the names of pictures that are missing here. They have to be loaded before the
+ * message can be used.
+ */
 function read(text: string): { message: HostMessage; missing: string[] } {
   const missing = new Set<string>();
   const message = decodeBridge(text, (name) => {
@@ -168,13 +174,13 @@ function reportFocus(post: Post): void {
     post({ tell: now ? "focus" : "blur" });
   };
   addEventListener("focus", look, true);
-  // When a frame inside takes the focus, the page still has it a moment later.
+  // When a frame inside gets the focus, it takes a moment until the page has lost it.
   addEventListener("blur", () => setTimeout(look), true);
-  // Lost inside a frame, the top window hears nothing.
+  // If the focus is lost while it is inside a frame, the top window isn't told.
   setInterval(look, 500);
 }
 
-/** Hands every link that would leave the page, or open another, to the host's rules. */
+/** Passes on every link that would leave the page or open a window, so that the host can decide. */
 function keepLinksOut(post: Post): void {
   const linkOf = (event: Event) =>
     event.composedPath().find((part) => part instanceof HTMLAnchorElement && part.href) as
@@ -191,13 +197,13 @@ function keepLinksOut(post: Post): void {
       event.button === 1;
     const [address, place] = link.href.split("#", 2);
     if (!newWindow && place !== undefined && address === location.href.split("#", 1)[0]) return;
-    // The browser reports web addresses itself. It never reports mail links, and one to
-    // our own origin would load the application anew.
+    // The browser reports web addresses itself. It doesn't report mail links, and a link to our own
+    // origin would reload the application.
     if (!newWindow && /^https?:$/.test(link.protocol) && link.origin !== origin) return;
     event.preventDefault();
     post({ tell: "navigate", url: link.href, newWindow });
   };
-  // Last of all, so that the page's own handlers can claim a click first.
+  // Registered last, so that the page's own handlers can handle a click first.
   addEventListener("click", (event) => event.defaultPrevented || leaves(event));
   addEventListener("auxclick", (event) => event.defaultPrevented || leaves(event));
 
@@ -209,22 +215,22 @@ function keepLinksOut(post: Post): void {
         newWindow: true,
       });
     } catch {
-      // No address, no window.
+      // The address is invalid, so no window opens.
     }
     return null;
   };
 }
 
 /**
- * Keeps the browser's own keys, menus and file drops from opening anything of its own, but for
- * the bar that finds words on the page.
+ * Keeps the browser's own shortcuts, menus and dropped files from opening anything. Only its search
+ * on the page stays.
  */
 function silenceBrowser(post: Post): void {
   const editable = "input,textarea,[contenteditable]";
   const inEditable = (event: Event) =>
     event.target instanceof Element && event.target.closest(editable) !== null;
 
-  // After the page's own handlers: editors ignore a key that somebody has already claimed.
+  // Runs after the page's own handlers, because editors ignore a key that was already handled.
   addEventListener("keydown", (event) => {
     const accelerator = accelerators.find((known) => pressed(event, known));
     if (accelerator) {
@@ -251,7 +257,7 @@ function silenceBrowser(post: Post): void {
   addEventListener("contextmenu", (event) => {
     if (!inEditable(event) && getSelection()?.isCollapsed !== false) event.preventDefault();
   });
-  // A file dropped beside its target must not replace the page.
+  // A file that is dropped in the wrong place must not replace the page.
   const refuseFiles = (event: DragEvent) => {
     if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
     event.preventDefault();

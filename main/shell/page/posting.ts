@@ -1,5 +1,6 @@
-// The page's end of the road to the host. The letters of a new picture go a part at a time, so
-// that everything else gets through in between; only what needs them waits for the last one.
+// Sends the page's messages to the host. The letters of a new picture are sent in parts, so that
+// other messages get through in between. Only messages that need the picture wait for its last
+// part.
 
 import { encodeBridge } from "../../../bridge/codec.ts";
 import { type LongData, partsOf } from "../../../bridge/long-data.ts";
@@ -8,7 +9,10 @@ import type { PageMessage } from "./config.ts";
 export type Post = (message: PageMessage) => void;
 
 export function createPost(send: (text: string) => void, longData: LongData): Post {
-  /** In their order, and the names of the letters that are not all on the other side yet. */
+  /**
+   * Messages and parts that are still to be sent, in order. `underWay` has the names of pictures
+   * that haven't fully arrived yet.
+   */
   const waiting: (() => void)[] = [];
   const underWay = new Set<string>();
   let isLeaving = false;
@@ -26,7 +30,7 @@ export function createPost(send: (text: string) => void, longData: LongData): Po
     wait(() => underWay.delete(name));
   };
 
-  // There is no later for a page that goes. What it sends now is sent at once, and in order.
+  // A page that is being closed has no time left, so everything is sent at once and in order.
   for (const event of ["beforeunload", "pagehide"]) {
     addEventListener(event, () => {
       isLeaving = true;
@@ -39,7 +43,7 @@ export function createPost(send: (text: string) => void, longData: LongData): Po
   };
 
   return (message) => {
-    // What is forgotten may still be under way.
+    // The picture to forget may still be in the process of being sent.
     let mustWait = "forget" in message && waiting.length > 0;
     const text = encodeBridge(message, (data) => {
       const { name, isNew } = longData.nameOf(data);
