@@ -20,6 +20,7 @@ const HARMFUL =
   /^(?!workspace_).*?(?:^|_)(delete|remove|forget|uninstall|clear|cancel|send|post|reply|forward|share|publish|upload|invite)(?:_|$)/;
 const SCRIPT_RUN = /^script_(_|run$)/;
 const MEMORY_WRITE = /^memory_(save|update)$/;
+const ALARM_CHANGE = /^alarm_(update|toggle)$/;
 const MOST_NAMED = 8;
 
 const FROM_STRANGERS =
@@ -131,10 +132,11 @@ function deedOf(
 
 function verbOf(name: string, input: ToolArguments): string | undefined {
   if (SCRIPT_RUN.test(name)) return "run";
-  // Nobody would be asked when a scheduled script or job runs later. And memories are part of every
-  // new conversation.
+  // Nobody would be asked when a scheduled script or job runs later. Memories are part of every new
+  // conversation, and an alarm that was switched off is noticed when somebody has overslept.
   if (name === "job_schedule" && filledText(input.script_name)) return "schedule";
   if (MEMORY_WRITE.test(name)) return "remember";
+  if (ALARM_CHANGE.test(name)) return "change";
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
   return HARMFUL.exec(words)?.[1];
 }
