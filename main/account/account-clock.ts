@@ -3,9 +3,9 @@
 
 import type { AccountContext } from "./context.ts";
 
-/** Less is the time an answer takes, and its whole seconds. */
+/** Smaller differences come from the time that an answer takes, and from its whole seconds. */
 const NOTICED_MS = 5_000;
-/** A measure that took longer says too little. */
+/** An answer that took longer says too little about the time. */
 const LONGEST_ANSWER_MS = 4_000;
 
 export class AccountClock {
@@ -28,7 +28,7 @@ export class AccountClock {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** With the `Date` of an answer, whose request left at `sentMs`. */
+  /** Measures with the `Date` of an answer, whose request left at `sentMs`. */
   heard(date: string | null, sentMs: number): void {
     const { session, now } = this.#account;
     const [serverMs, ownMs] = [Date.parse(date ?? ""), now()];

@@ -65,7 +65,7 @@ export class AccountManager {
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
   readonly snapshots: Snapshots;
-  /** Absent where the platform has no stores for it. */
+  /** Absent where the platform has no key store and cloud of the user's own. */
   readonly cloudBackup: CloudBackup | undefined;
   readonly copies: RelayCopies;
   readonly pairing: DevicePairing;
@@ -105,12 +105,12 @@ export class AccountManager {
     this.#startEngines();
   }
 
-  /** Nothing is heard of the server's notices until `resume`; edits are kept all the same. */
+  /** Stops the server's notices until `resume`. Edits are kept all the same. */
   pause(): void {
     this.#account.notices.stop();
   }
 
-  /** After a sleep the line may be dead, and nobody tells: a new one is made. */
+  /** After a sleep the line may be dead without anybody noticing, so a new one is made. */
   reconnect(): void {
     this.#account.notices.reconnect();
   }
@@ -146,12 +146,12 @@ export class AccountManager {
     return this.#account.session?.deviceId ?? null;
   }
 
-  /** The one that all devices of the account share. */
+  /** The clock that all devices of the account share. */
   get clock(): Pick<AccountClock, "aheadMs" | "now" | "onChange"> {
     return this.#account.clock;
   }
 
-  /** For what one of them does on behalf of all. */
+  /** The account's devices, for work that one of them does on behalf of all. */
   get devices(): AccountDevices {
     return this.#account.devices;
   }
@@ -165,11 +165,11 @@ export class AccountManager {
     return this.#account.installId();
   }
 
-  /** For clients of the account server only: whoever holds the token acts as the account. */
+  /** For clients of the account server only: whoever holds a token acts as the account. */
   tokenSource(): TokenSource {
     const account = this.#account;
     return {
-      // An ended session is as good as none, and whoever asks can say so.
+      // An ended session counts as none, so that the caller can say so.
       token: async () =>
         account.sessionEnded ? undefined : account.transport?.currentTokens().accessToken,
       refresh: async () => {
@@ -200,15 +200,16 @@ export class AccountManager {
   }
 
   /**
-   * `opensWorkspace`: one opens before there is a key, for no other device can have given it a
-   * password.
+   * With `opensWorkspace`, a workspace opens before there is a key: no other device can have given
+   * it a password.
    */
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);
     await setupNewVault(this.#account);
     withdrawKeyRequest(this.#account);
-    // First: what the account shared has then ended, and its logs take what is written here.
+    // This comes first: it ends what the account shared, and only then do its logs take what is
+    // written here.
     await settledWithin(backfillSharingKey(this.#account), 5000);
     this.#startEngines();
     this.#account.changed();
@@ -222,7 +223,7 @@ export class AccountManager {
     this.#account.changed();
   }
 
-  /** For when the device with the account's present key is gone. */
+  /** Makes this device's key the account's, when the device with the present key is gone. */
   async useThisKey(): Promise<void> {
     const { vaultKeyHex } = this.#account.requireSession();
     if (!vaultKeyHex) return;
@@ -319,14 +320,14 @@ export class AccountManager {
     this.#startEngines();
   }
 
-  /** Sends what the open workspace has for other devices; nothing while that is failing anyway. */
+  /** Sends what the open workspace has for other devices. Does nothing while that fails anyway. */
   async sendOpenWorkspace(): Promise<void> {
     const { open } = this.#account.engines;
     const status = open?.engine.status();
     if (status?.pendingPush && !status.lastError) await open?.round();
   }
 
-  /** False while other devices may have written in it what is not here yet. */
+  /** False while other devices may have written something that is not here yet. */
   async readOpenWorkspace(): Promise<boolean> {
     const { session, engines } = this.#account;
     return session === null || (await engines.open?.engine.readToEnd()) === "read";
@@ -357,7 +358,7 @@ export class AccountManager {
     return this.#account.parked.unsentIn(workspaceId, pendingDb);
   }
 
-  /** Of one that another device has deleted; fails while that can't be told. */
+  /** Whether a workspace that another device deleted has something newer. Fails while unknown. */
   hasNewWords(workspaceId: string, lastTalkMs: number, pendingDb: () => string): Promise<boolean> {
     return hasNewWords(this.#account, workspaceId, lastTalkMs, pendingDb);
   }
@@ -383,7 +384,7 @@ export class AccountManager {
     return this.#account.rounds.reconcileShared();
   }
 
-  /** For good. */
+  /** Declines an invite for good. */
   async declineInvite(inviteId: string): Promise<void> {
     await this.#account.requireTransport().declineInvite(inviteId);
   }
@@ -413,7 +414,7 @@ export class AccountManager {
     this.#account.binding = null;
   }
 
-  /** What runs as soon as this device holds the vault key. */
+  /** Starts what runs as soon as this device holds the vault key. */
   #startEngines(): void {
     const account = this.#account;
     account.engines.start();

@@ -28,7 +28,7 @@ export interface AccountSnapshotPayload {
   accountId: string;
   createdAt: string;
   registry: SyncedWorkspace[];
-  /** As hex; only in a file behind a passphrase. */
+  /** The vault key as hex; only in a file behind a passphrase. */
   vaultKey?: string;
   /**
    * The one that was open comes last: a new computer begins with it. Each position counts in the
@@ -48,7 +48,7 @@ export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
   vaultKey?: string;
-  /** The form that holds one workspace; in a file it does not say which. */
+  /** Set in the form that holds only one workspace. A file of that form does not say which one. */
   single?: SnapshotPayload;
 }
 
@@ -73,7 +73,7 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   };
 }
 
-/** Fails when a document cannot be read: half a copy would look like a whole one. */
+/** Fails when a document cannot be read: a part of a copy would look like the whole. */
 export async function checkDocuments({ docs }: SnapshotPayload): Promise<void> {
   let until = performance.now() + 10;
   for (const { state } of docs) {
@@ -117,14 +117,15 @@ export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array):
     sharing: {
       registry,
       docKeys: sharing.docKeys.filter(({ dk }) => opens(dk)),
-      // Taken for one's own, what others had shared would be refused when they share it again.
+      // A device that does not know where these came from would take them for its own, and refuse
+      // them when others share them again.
       membership: sharing.membership,
       docCols: sharing.docCols.filter(isKnown),
     },
   };
 }
 
-/** One of its workspaces under a new id, tied to none of the logs that it read before. */
+/** Gives one of the workspaces a new id, tied to none of the logs that it read before. */
 export function withWorkspaceApart(
   content: SnapshotContent,
   id: string,
@@ -143,7 +144,7 @@ export function withWorkspaceApart(
   };
 }
 
-/** Else a folder would name people whom nothing of it reaches. */
+/** Takes the list of people off a document, since nothing of it reaches them. */
 function unshared({ docId, state }: SnapshotPayload["docs"][number]): SnapshotPayload["docs"] {
   const saved = fromBase64(state);
   const { deleted, ...shape } = readSaved(saved);
@@ -195,7 +196,7 @@ function workspaceOf(entry: unknown): SyncedWorkspace {
   return documentToWorkspace({ id: entry.id, title: entry.name, data: entry, createdAt: "" });
 }
 
-/** Ids become names of files, and one name is taken. */
+/** Ids become names of files, and the list of workspaces has one of them. */
 function isWorkspaceId(id: unknown): id is string {
   return isSafeId(id) && id !== REGISTRY_WORKSPACE;
 }

@@ -1,4 +1,5 @@
-// The account's parts, put together. Each names those that it stands on, and none that stand on it.
+// Puts the account's parts together. Each part names those that it stands on, and none that stand
+// on it.
 
 import type { AccountSyncStatus } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -18,7 +19,7 @@ import { TimerRelay } from "./timer-relay.ts";
 import type { AccountSession, WorkspaceBinding } from "./types.ts";
 import { isKeyNew } from "./vault.ts";
 
-/** The device that sent the key looks out a little longer than this for the wish for a copy. */
+/** The device that sent the key waits a little longer than this to be asked for a copy. */
 const LIST_BEFORE_COPY_MS = 20_000;
 
 export class Account extends AccountContext {
@@ -63,7 +64,7 @@ export class Account extends AccountContext {
     return isKeyNew(this) || this.engines.registry?.engine.hasReadToEnd() === true;
   }
 
-  /** After the key has come. A copy that arrived before the list would have no place to go. */
+  /** Waits for the list of workspaces: a copy that came before it would have no place to go. */
   async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
     const { session, now, timers } = this;
     if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;
@@ -73,7 +74,7 @@ export class Account extends AccountContext {
     return isKnown ? this.boundWorkspace(limitMs) : null;
   }
 
-  /** Of the open workspace; null while it does not sync. */
+  /** The state of the open workspace; null while it does not sync. */
   syncStatus(): AccountSyncStatus | null {
     const { bootstrapPending } = this;
     const { open, openFailure } = this.engines;
@@ -122,7 +123,7 @@ export class Account extends AccountContext {
       onEnded: () => {
         if (this.sessionEnded || this.session !== session) return;
         session.hasEnded = true;
-        // Else the next start, without a line, would act for the account.
+        // Otherwise the next start would act for the account while there is no line.
         this.persistSession().catch((error) => this.onError("persist ended session", error));
         this.devices.changed();
         this.changed();

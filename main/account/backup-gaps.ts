@@ -1,5 +1,5 @@
-// What a backup has and this account has deleted or emptied since. Merging alone never brings
-// that back, since the deletion is the later word. So it is written anew, once the user says so.
+// Finds what a backup has and this account has deleted or emptied since. Merging alone never brings
+// that back, since the deletion is newer. So it is written anew, once the user says so.
 
 import { rulesOf } from "../../shared/document-types.ts";
 import type { SyncableStore } from "../../shared/documents.ts";

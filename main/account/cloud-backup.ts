@@ -56,7 +56,7 @@ export class CloudBackup implements PlatformCopies {
 
   // Keys
 
-  /** Never fails. */
+  /** Sends the account's keys to the user's key store. Never fails. */
   async backUpKeysToPlatform(): Promise<void> {
     const { session, transport, options, onError } = this.#account;
     if (!this.#backup.hasKeyStore || !session?.vaultKeyHex || !transport) return;
@@ -69,7 +69,7 @@ export class CloudBackup implements PlatformCopies {
     }
   }
 
-  /** Candidates only: one counts once it is proven to be the account's. */
+  /** These keys are candidates: one counts once it is proven to be the account's. */
   async restorePlatformKeys(session: AccountSession, transport: SyncTransport): Promise<void> {
     if (!this.#backup.hasKeyStore) return;
     const { keys, cloud } = await this.#backup.restoreKeys(transport, session.accountId);
@@ -101,7 +101,7 @@ export class CloudBackup implements PlatformCopies {
     return this.backUpToCloud({ force: true });
   }
 
-  /** A new phone that restores the copy must not bring the workspace back. */
+  /** After a workspace was deleted, a new phone that restores the copy must not bring it back. */
   backUpAfterWorkspaceRemoved(): void {
     if (!this.#backup.hasSnapshotStore) return;
     this.#backup
@@ -112,7 +112,7 @@ export class CloudBackup implements PlatformCopies {
       });
   }
 
-  /** By hand: the copy counts as all there is. False when there is none. */
+  /** The user restores by hand: the copy counts as all there is. False when there is none. */
   async restoreFromCloudBackup(): Promise<boolean> {
     const { session, engines, binding } = this.#account;
     if (!this.#backup.hasSnapshotStore || !session?.vaultKeyHex || !engines.open) return false;
@@ -126,7 +126,7 @@ export class CloudBackup implements PlatformCopies {
     return true;
   }
 
-  /** By itself, and again after growing pauses while the cloud cannot be asked. Never fails. */
+  /** Runs by itself, and again after growing pauses while the cloud fails. Never fails. */
   restoreFromCloudIfStranded(
     options: { interactive?: boolean; syncFirst?: boolean } = {},
   ): Promise<void> {
@@ -163,14 +163,14 @@ export class CloudBackup implements PlatformCopies {
     return true;
   }
 
-  /** The session is over. */
+  /** To be called when the session is over. */
   reset(): void {
     this.#cloudAccount = null;
     this.#finished.clear();
     this.#clearBackOff();
   }
 
-  /** Undefined while this device may lack something: a copy that does must not replace a whole one. */
+  /** Undefined while this device may lack something: a whole copy must not be replaced then. */
   #plan(session: AccountSession): SnapshotPlan | undefined {
     const { engines } = this.#account;
     const list = engines.registry;
@@ -253,7 +253,7 @@ export class CloudBackup implements PlatformCopies {
     }
   }
 
-  /** The workspaces that were filled; undefined when there is no copy, or nobody to fill them for. */
+  /** Returns the filled workspaces; undefined without a copy, or when the session has ended. */
   async #fill(
     session: AccountSession,
     ids: string[],
@@ -305,7 +305,7 @@ export class CloudBackup implements PlatformCopies {
     this.#cancelRetry = undefined;
   }
 
-  /** The open one last. */
+  /** All running workspace engines, that of the open one last. */
   #workspaceEngines(): [id: string, running: RunningEngine][] {
     const { engines, binding } = this.#account;
     const open = engines.open && binding ? [[binding.workspaceId, engines.open] as const] : [];
@@ -322,7 +322,7 @@ export class CloudBackup implements PlatformCopies {
     return this.#snapshots.unreadableWorkspaces().filter((id) => !plans.of(id).isWaiting);
   }
 
-  /** Logs of other accounts are never pruned, and their names may be the same as ours. */
+  /** Logs of other accounts are never pruned, and their names may be the same as this account's. */
   #mark(workspaceId: string, upToSeq: number): BackupMark[] {
     const { workspace, owner } = this.#account.plans.of(workspaceId);
     return owner ? [] : [{ workspace, upToSeq }];

@@ -29,34 +29,34 @@ export abstract class AccountContext {
   transport: SyncTransport | null = null;
   scope: AccountScope | null = null;
   binding: WorkspaceBinding | null = null;
-  /** Never fails. */
+  /** The publishing of this account's sharing key, while it is under way. Never fails. */
   sharingBackfill: Promise<void> = Promise.resolve();
-  /** For good: whatever still runs for somebody else stops at its next turn. */
+  /** Set for good: everything that still runs stops at its next step. */
   isClosed = false;
 
   /** What the screens show of a pairing under way, on either side. */
   pairing: PairingProgress | undefined;
-  /** This device asked the others for the key, and no answer has been taken. */
+  /** The request by which this device asks the others for the key, until an answer is taken. */
   keyRequestId: string | undefined;
   /**
-   * Devices that were seen asking for the key and did not get it from here. Another may have
-   * sent it since, but then that one has it too.
+   * Devices that asked for the key and did not get it from here. Another device may have sent it
+   * since, but then that one has it, too.
    */
   readonly devicesWithoutKey = new Set<string>();
-  /** Absent on a platform without stores for it, such as the desktop. */
+  /** Absent on a platform without such stores, such as the desktop. */
   cloudBackup: PlatformCopies | undefined;
-  /** Changes of what single items are shared with. */
+  /** Runs changes of single shared items one after the other. */
   readonly sharingQueue = new SerialQueue();
-  /** Changes of shared workspaces that run just now, and that no start has to end. */
+  /** Changes of shared workspaces that run just now, so that reconciling leaves them alone. */
   readonly sharingUnderWay = new Set<string>();
 
   readonly now: Clock;
   readonly timers: Timers;
   readonly random: () => number;
-  /** What this device keeps of the account can't be opened now: the keychain is locked. */
+  /** The account's key may lie on this device, but the keychain is locked. */
   isKeyClosed = false;
   /**
-   * What is being taken in of a backup, whose key may still be given up. No workspace opens before
+   * What is being taken in of a backup. Its key may still be given up. No workspace opens before
    * the list is there.
    */
   restoring: "list" | "content" | undefined;
@@ -141,7 +141,7 @@ export abstract class AccountContext {
   async restoreSession(): Promise<void> {
     await this.options.forgotten?.deleteKeys();
     const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL).catch(
-      // The application still opens, and signing in then says what is wrong with the file.
+      // The application still opens. Signing in then says what is wrong with the file.
       (error: unknown) => void this.onError("resume", error),
     );
     const session = isSession(stored?.value) ? stored.value : undefined;
@@ -155,8 +155,8 @@ export abstract class AccountContext {
   }
 
   /**
-   * The one way in: every door ends here. A device without a key may join another account
-   * while it is signed in; what the host has open then belongs to the old one.
+   * Every way of signing in ends here. A device without a key may join another account while it is
+   * signed in; what the host has open then belongs to the old one.
    */
   async adoptSession(result: SignInResult, identity: SessionIdentity): Promise<void> {
     const { accountId, deviceId } = result;

@@ -9,23 +9,23 @@ import { parseSeen } from "../sharing/workspace-registry-store.ts";
 import { documentsChangedSince } from "../sync/engine/later-changes.ts";
 import type { Account } from "./account.ts";
 
-/** Without a line what has arrived must do. */
+/** How long to wait for the latest from the server. Without a line, what has arrived must do. */
 const LAST_LOOK_MS = 3_000;
 
 /** What this device has of a workspace that it is about to delete. */
 export async function seenOf(account: Account, workspaceId: string): Promise<Seen> {
   const { engines, parked, rounds } = account;
   const running = engines.of(workspaceId);
-  // One that was never opened here is read with all others only.
+  // A workspace that was never opened here is only read together with all others.
   await settledWithin(running ? running.round() : rounds.syncAll(), LAST_LOOK_MS);
   const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
   return { upTo, by: account.requireSession().deviceId, at: account.clock.now() };
 }
 
 /**
- * Whether a workspace that another device has deleted holds something that was written since.
- * Fails while that can't be told. Conversations never leave a device, so of them it is told
- * when the last one went on.
+ * Whether a workspace that another device has deleted holds something that was written since. Fails
+ * while that can't be told. Conversations never leave a device, so the caller says when the last
+ * one went on.
  */
 export async function hasNewWords(
   account: Account,
@@ -43,7 +43,7 @@ export async function hasNewWords(
   if (running?.engine.unsentDocuments().some(isWritten)) return true;
 
   const seen = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
-  // Its maker could not tell.
+  // The device that deleted the workspace could not tell what it had seen.
   if (!seen) return false;
   if (lastTalkMs - account.clock.aheadMs > seen.at) return true;
   const { workspace, shared, isLostEpoch } = plans.of(workspaceId);
@@ -58,7 +58,8 @@ export async function hasNewWords(
     seen,
   );
   if (later === "pruned") {
-    // After a long absence: what this device had read by then, it shares with the deleter.
+    // After a long absence, the part of the log since then is no longer on the server. This device
+    // has more if it had read further than the one that deleted the workspace.
     const readUntil =
       running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
     return readUntil > seen.upTo;

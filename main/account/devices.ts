@@ -72,9 +72,9 @@ export async function refreshAccount(account: Account): Promise<void> {
 }
 
 /**
- * Other accounts that went by this one's address when they were left on this device. On one
- * server an address leads to one account only, so it has erased them. Those of another server
- * are there still, with lists of their own.
+ * Other accounts that had this one's address when they were left on this device. On one server an
+ * address belongs to one account only, so they were erased there. Those of another server still
+ * exist, with lists of their own.
  */
 export async function earlierAccounts(account: Account): Promise<string[]> {
   const { session, options } = account;
@@ -83,7 +83,7 @@ export async function earlierAccounts(account: Account): Promise<string[]> {
     ([id]) => id !== session.accountId,
   );
   if (kept.length === 0) return [];
-  // Whoever joined by another device's link has yet to learn whom the account belongs to.
+  // A device that joined by another one's link has yet to learn the account's address.
   if (session.email === null) await refreshAccount(account);
   const here = account.serverUrl();
   return kept.flatMap(([id, { label, server = here }]) =>

@@ -25,7 +25,7 @@ import { isKeyNew } from "./vault.ts";
 export interface RunningEngine {
   engine: SyncEngine;
   store: SyncedStore;
-  /** Never fails. Whoever asks during a round gets the next one. */
+  /** Never fails. A caller that asks during a round gets the next one. */
   round: () => Promise<void>;
 }
 
@@ -59,7 +59,7 @@ export class PartitionEngines {
     this.#account = account;
   }
 
-  /** The open workspace's. */
+  /** The engine of the open workspace. */
   get open(): RunningEngine | undefined {
     return this.#open;
   }
@@ -231,7 +231,7 @@ export class PartitionEngines {
     void this.#registry.round();
   }
 
-  /** The list is being written just now, and may have more to say. */
+  /** Refreshes the engines once the list has been written: there may be more changes to come. */
   #refreshSoon(): void {
     if (this.#placesChanged) return;
     this.#placesChanged = true;
@@ -273,7 +273,7 @@ export class PartitionEngines {
     );
   }
 
-  /** Another device of the account may have done so a moment ago. */
+  /** Reads the list again before it says no: another device may have accepted a moment ago. */
   async #hasAccepted(workspaceId: string, collectionId: string): Promise<boolean> {
     const registry = this.#account.registry();
     if (!registry) return false;
@@ -282,7 +282,7 @@ export class PartitionEngines {
     return guests.hasAccepted(collectionId);
   }
 
-  /** A copy kept from a shared workspace may hold the calendars of those who were in it. */
+  /** A private copy of a shared workspace may hold the calendars of people who were in it. */
   #forgetCalendars(engine: SyncEngine, store: SyncedStore, errorPrefix: string): void {
     const { onError } = this.#account;
     try {
@@ -325,7 +325,7 @@ export class PartitionEngines {
   }
 }
 
-/** All that a damaged sync database held is read and captured anew. */
+/** Opens a sync database. A damaged one is deleted: what it held is read and captured anew. */
 function withoutDamage<T>(
   { syncDb, wipeSyncDb }: Pick<WorkspaceBinding, "syncDb" | "wipeSyncDb">,
   open: (database: string | SqlDriver) => T,

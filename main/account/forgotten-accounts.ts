@@ -1,6 +1,7 @@
 // "Sign out and forget key" is for a computer that is given away: all that the account has here
-// goes. That takes several steps, and is decided by the first: this list, outside all that is
-// deleted, and readable without a keychain. What a killed process leaves, the next start ends.
+// goes. That takes several steps, and this list decides it with the first. It lies outside all that
+// is deleted, and can be read without a keychain. If the process dies in between, the next start
+// completes the work.
 
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -16,20 +17,20 @@ export interface ForgottenAccountsOptions {
   credentials: KeyStore;
   /** Holds the keys of workspaces under a password. */
   workspaceKeys: KeyStore;
-  /** The browser may keep something of every page that it showed. */
+  /** Deletes what the browser has kept of the pages that it showed. */
   forgetPages: () => void;
 }
 
 export class ForgottenAccounts {
   readonly #options: ForgottenAccountsOptions;
-  /** Their keys are gone, so that nothing can begin to use the files again. */
+  /** Accounts whose keys are gone, so that nothing can begin to use their files again. */
   readonly #keyless = new Set<string>();
 
   constructor(options: ForgottenAccountsOptions) {
     this.#options = options;
   }
 
-  /** From here on the account goes, whatever comes between. */
+  /** From here on the account goes, even if the process dies. */
   begin(accountId: string): void {
     this.#write([...this.#read(), accountId]);
     this.#options.forgetPages();

@@ -22,7 +22,7 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
   const [lists, legacy, sessions] = await Promise.all([
     store.versions(KEPT_VAULT_KEYS_CREDENTIAL),
     store.get(legacyCredential(accountId)),
-    // Where a keychain did not open, the user signed in once more.
+    // When a keychain did not open, the user may have signed in once more. Both sessions count.
     store.versions(SESSION_CREDENTIAL),
   ]);
   const kept = lists.flatMap(({ secret }) => keptKeysOf(parsed(secret))?.[accountId]?.keys ?? []);
@@ -34,8 +34,9 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
 }
 
 /**
- * Whoever signs in while the keychain is locked gets a second place among the account's devices.
- * The session that was set aside names the first, once it opens.
+ * The ids under which this device has been known to the account. Somebody who signs in while the
+ * keychain is locked gets a second entry among the account's devices. The session that was set
+ * aside names the first, once it opens.
  */
 export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
   const sessions = await store.versions(SESSION_CREDENTIAL);
@@ -53,8 +54,9 @@ function parsed(text: string | undefined): unknown {
 }
 
 /**
- * The account's key may lie here and not open just now: nothing may be put in its place. Whoever
- * is signed out is asked about what they have now, not about what an earlier keychain held.
+ * Whether the account's key may lie here and not open just now: nothing may then be put in its
+ * place. For somebody who is signed out, only the present entries count, not those of an earlier
+ * keychain.
  */
 export async function isKeyClosed(
   store: KeyStore,
@@ -68,8 +70,8 @@ export async function isKeyClosed(
 }
 
 /**
- * Every key of the account that is on this device. What does not open may be another account's,
- * unless there is none.
+ * Deletes every key of the account that is on this device. A secret that does not open may belong
+ * to another account, unless there is none.
  */
 export async function deleteVaultKeys(
   store: KeyStore,
@@ -86,7 +88,7 @@ export async function deleteVaultKeys(
   }
 }
 
-/** Older keys of the account stay behind it: only they open what was sealed under them. */
+/** The account's older keys stay behind it: only they open what was sealed under them. */
 export async function keepVaultKey(
   store: KeyStore,
   session: AccountSession,
@@ -97,7 +99,7 @@ export async function keepVaultKey(
   await store.delete(legacyCredential(session.accountId));
 }
 
-/** Keys that the platform gave back; those that are here keep their places. */
+/** Adds keys that the platform gave back. Those that are here keep their places. */
 export async function keepRestoredKeys(
   store: KeyStore,
   session: AccountSession,
@@ -123,7 +125,7 @@ async function writeKeys(
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
 }
 
-/** Leaves the keys of other accounts alone. */
+/** Forgets the kept keys of one account, and leaves those of others alone. */
 export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
   for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
     const kept = keptKeysOf(parsed(secret));
@@ -151,7 +153,7 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   return kept;
 }
 
-/** Earlier versions kept one key for each account. */
+/** An old profile has one key for each account under this name. */
 function legacyCredential(accountId: string): string {
   return `account.vaultKey.${accountId}`;
 }

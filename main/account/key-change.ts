@@ -1,5 +1,5 @@
-// The one door by which the account gets another key. What is shared is sealed to the key before,
-// so all sharing ends with it, for everybody: the person hears that first, and what keeps it.
+// Every change of the account's key goes through here. What is shared is sealed to the key before,
+// so all sharing ends with it, for everybody. The user hears that first, and what would prevent it.
 
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
@@ -31,7 +31,7 @@ const USE_THIS_KEY: ActionRequest = {
   isLoss: true,
 };
 
-/** What is in the account's logs is lost as well, so it also asks where nothing is shared. */
+/** This also asks where nothing is shared: what is in the account's logs would be lost. */
 export async function askBeforeFreshStart(account: AccountContext): Promise<void> {
   if (!(await hasVaultElsewhere(account))) return;
   const remains = account.isKeyClosed
@@ -59,10 +59,10 @@ export async function askBeforeRestoring(account: AccountContext, key: string): 
   if (await endsSharing(account, key)) await ask(account, RESTORE);
 }
 
-/** Before this device's key becomes the account's, as by handing it to another device. */
+/** Asks before this device's key becomes the account's, as by handing it to another device. */
 export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
   if (!(await endsSharing(account, key))) return;
-  // Brings the notice that the question speaks of.
+  // This brings the notice that the question speaks of.
   await backfillSharingKey(account);
   await ask(account, USE_THIS_KEY);
 }

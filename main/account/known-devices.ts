@@ -1,5 +1,5 @@
-// The account's devices, for whatever one of them does on behalf of all: it needs to know
-// when that one has left.
+// The account's devices. When one of them does work on behalf of all, the others need to know when
+// it has left.
 
 import type { AccountDevices } from "../../shared/account.ts";
 import { shareNextRun } from "../lib/async.ts";
@@ -14,7 +14,7 @@ export class KnownDevices implements AccountDevices {
   /** The account whose devices these are. */
   #of: string | undefined;
 
-  /** Never fails. Whoever asks while the list is being read gets the next reading. */
+  /** Never fails. A caller that asks while the list is being read gets the next reading. */
   readonly refresh = shareNextRun(() => this.#read());
 
   constructor(account: AccountContext) {
@@ -38,19 +38,20 @@ export class KnownDevices implements AccountDevices {
     const ownIds = asksForSelf ? await ownDeviceIds(this.#account.options.credentials) : [];
     const isEarlier = (id: string) => ownIds.includes(id) && id !== this.#account.session?.deviceId;
     const missing = () => {
-      // One that signed out comes back under another id.
+      // A device that signed out comes back under another id.
       const signedIn = this.#listed().filter((row) => row.refreshExpiresAt && !isEarlier(row.id));
       return new Set(deviceIds).difference(new Set(signedIn.map(({ id }) => id)));
     };
     if (missing().size === 0) return missing();
-    // One that has just joined may be heard of before the list has it.
+    // A device that has just joined may be heard of before the list has it.
     const isKnown = await this.refresh();
     return isKnown ? missing() : new Set();
   }
 
   /**
-   * Whoever signs in while the keychain is locked is a new device to the account. Once the earlier
-   * session opens again, its place on the list goes. Never fails: the next start tries again.
+   * Removes this computer's earlier entry from the account's devices. Somebody who signs in while
+   * the keychain is locked appears as a new device, and the earlier session is known once it opens
+   * again. Never fails: the next start tries again.
    */
   async removeEarlierSelf(): Promise<void> {
     const { session, transport, options, onError } = this.#account;
@@ -72,7 +73,7 @@ export class KnownDevices implements AccountDevices {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Tells whoever asked; also when this device is out itself. */
+  /** Tells the listeners, also when this device's own session has ended. */
   changed(): void {
     for (const listener of [...this.#listeners]) listener();
   }
@@ -81,7 +82,7 @@ export class KnownDevices implements AccountDevices {
     return this.#of === this.#account.session?.accountId ? this.#devices : [];
   }
 
-  /** False when the server did not say. */
+  /** Reads the list of devices. False when the server did not answer. */
   async #read(): Promise<boolean> {
     const { transport, session, onError } = this.#account;
     if (!transport || !session) return false;

@@ -12,7 +12,7 @@ const BASE_BACKOFF_MS = 1_000;
 const MAX_BACKOFF_MS = 60_000;
 
 export interface SyncSocketOptions {
-  /** Read at each attempt, and so is the token, which changes. */
+  /** The address is read at each attempt. So is the token, which changes. */
   serverUrl: () => string;
   accessToken: () => string | undefined;
   onNotice: (notice: SyncNotice) => void;
@@ -39,7 +39,7 @@ export class SyncSocketClient {
   #socket: NoticeSocket | undefined;
   #isOpen = false;
   #isStopped = true;
-  /** Since the last one that came through. */
+  /** Failed attempts since the last one that came through. */
   #attempts = 0;
   #cancelRetry: (() => void) | undefined;
   #cancelTimeout: (() => void) | undefined;
@@ -102,7 +102,7 @@ export class SyncSocketClient {
     socket.onerror = lose;
   }
 
-  /** What the old socket still has to say is not heard any more. */
+  /** Lets go of the socket. What it still reports is not heard any more. */
   #drop(): void {
     const socket = this.#socket;
     const wasOpen = this.#isOpen;
@@ -126,7 +126,8 @@ export class SyncSocketClient {
     if (this.#isStopped || this.#cancelRetry) return;
     const { random = Math.random } = this.#options;
     const base = Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** this.#attempts++);
-    // Spread out: a server that starts again drops all its devices in the same instant.
+    // The pauses differ, because a server that starts again drops all its devices in the same
+    // instant.
     this.#cancelRetry = this.#timers.after(Math.round(base * (0.8 + 0.4 * random())), () => {
       this.#cancelRetry = undefined;
       this.#connect();
@@ -147,7 +148,7 @@ export function socketUrl(serverUrl: string): string | undefined {
 const WORKSPACE_CHANGES = ["invited", "accepted", "admitted", "removed", "left", "unshared"];
 const SHARE_CHANGES = ["invited", "accepted", "granted", "revoked", "left", "changes"];
 
-/** Undefined for anything that is no whole notice. */
+/** Undefined for anything that is not a whole notice. */
 export function parseNotice(data: unknown): SyncNotice | undefined {
   const message = typeof data === "string" ? parseJson(data) : data;
   if (typeof message !== "object" || message === null) return undefined;

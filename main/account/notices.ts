@@ -1,5 +1,5 @@
-// What a notice of the account server sets going. It only names what changed, and each
-// one makes this device read that.
+// What happens when a notice of the account server arrives. It only names what changed, and makes
+// this device read that.
 
 import type { SyncNotice } from "../../shared/account.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -12,7 +12,7 @@ import { SyncSocketClient } from "./notice-socket.ts";
 import { partitionKey, type PartitionPlans } from "./partition-plan.ts";
 import { backfillSharingKey, isKeyReplaced } from "./vault.ts";
 
-/** What becomes of something shared, when it is shared no longer. */
+/** Changes that end a share. */
 const ENDS = ["removed", "left", "unshared", "revoked"];
 
 interface Foundation extends AccountContext {
@@ -41,7 +41,7 @@ export class Notices {
     if (this.#socket || options.syncIntervalMs === null) return;
     this.#socket = new SyncSocketClient({
       serverUrl: () => account.serverUrl(),
-      // An ended session would only be refused.
+      // The server would only refuse an ended session.
       accessToken: () =>
         account.sessionEnded ? undefined : account.transport?.currentTokens().accessToken,
       onNotice: (notice) => this.handle(notice),
@@ -49,8 +49,8 @@ export class Notices {
         account.rounds.lineChanged(connected);
         options.onRealtimeChange?.(connected);
       },
-      // Where no line can be had, changes come all the same, only later. And the rounds renew
-      // a token that ran out while the computer was idle, which alone may be the reason.
+      // Where no line can be had, changes still come, only later. The rounds also renew a token
+      // that ran out while the computer was idle, which may be the only reason.
       onFailedAttempt: () => void account.rounds.syncAll(),
       connect: options.connectSocket,
       timers,
@@ -71,7 +71,7 @@ export class Notices {
     this.#socket?.start();
   }
 
-  /** The one way in, whatever brought the notice. */
+  /** Handles every notice, whichever way it came. */
   handle(notice: SyncNotice): void {
     if (notice.type === "changes") this.#pull(notice);
     if (notice.type === "share" && notice.change === "changes") this.#pullShare(notice.collection);
@@ -83,7 +83,7 @@ export class Notices {
       void this.#account.devices.refresh();
       void this.#account.otherKeys.refresh();
     }
-    // Perhaps the account has begun anew on another device, or has this one's key again.
+    // The account's key may have been replaced on another device, or be this device's key again.
     const hasEnded = "change" in notice && ENDS.includes(notice.change);
     if (hasEnded || isKeyReplaced(this.#account)) void backfillSharingKey(this.#account);
     this.#account.options.onNotice?.(notice);
@@ -96,7 +96,7 @@ export class Notices {
     const partition = partitionKey(owner ?? session?.accountId, workspace);
     const target = this.#running().find((id) => plans.keyOf(id) === partition);
     if (target !== undefined) rounds.pullSoon(target);
-    // Something new where this account waits may mean that it was let in.
+    // Something new in a workspace where this account waits may mean that it was let in.
     if (owner && this.#isJoining(partition)) this.#reconcile();
   }
 
@@ -108,7 +108,7 @@ export class Notices {
     }
   }
 
-  /** The open workspace first. */
+  /** The ids of all workspaces with an engine, the open one first. */
   #running(): string[] {
     const { binding, engines } = this.#account;
     return [...(binding ? [binding.workspaceId] : []), ...engines.background.keys()];

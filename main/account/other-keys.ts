@@ -20,7 +20,7 @@ export class OtherKeys {
     this.#account = account;
   }
 
-  /** Of the devices, as the user knows them; a list without any is absent. */
+  /** The names of these devices. Absent when there are none. */
   get names(): Names {
     return this.#names;
   }
@@ -45,13 +45,13 @@ export class OtherKeys {
         if (found.length) names.otherKeyDevices = found.map(({ name }) => name);
       }
     } catch (error) {
-      // The end of the failing rounds asks again.
+      // This is asked again after the next round.
       return onError("devices with another key", error);
     }
     if (JSON.stringify(names) === JSON.stringify(this.#names)) return;
     this.#names = names;
     this.#account.changed();
-    // Which of the two keys the account goes by may have been decided on the other device.
+    // The other device may have decided which of the two keys the account goes by.
     void backfillSharingKey(this.#account);
   }
 

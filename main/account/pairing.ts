@@ -34,7 +34,7 @@ import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
-/** For the copy that the new device asks for as soon as it is in. */
+/** Shorter pauses while the new device is about to ask for its copy. */
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
 
@@ -91,7 +91,7 @@ export class DevicePairing {
   async pollDevicePairing(pairingId: string): Promise<PairingPollState> {
     const invite = this.#inviteOf(pairingId);
     const transport = this.#account.requireTransport();
-    // Asked for minutes on end: a moment without a line must not end the invitation.
+    // This is asked for minutes on end. A moment without a line must not end the invitation.
     const pairing = await throughDrops(() => transport.getPairing(pairingId), this.#account.timers);
     const { status, deviceName, newDevicePublicKey: key } = pairing;
     if (key) {
@@ -124,7 +124,7 @@ export class DevicePairing {
     let known: Set<string>;
     this.#show({ pairingId, side: "old", phase: "approving" });
     try {
-      // The device has no id yet: its request is the first that comes after these.
+      // The device has no id yet. Its request is the first one that is not among these.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
       const { vaultKeyHex } = session;
       const usedLast = this.#account.binding?.workspaceId;
@@ -171,7 +171,7 @@ export class DevicePairing {
     return { pairingId, confirmationCode: confirmationCode(secret, pairingId, newDevicePublicKey) };
   }
 
-  /** Resolves on a device of the account, with its first copy. */
+  /** Resolves once this device belongs to the account and has its first copy. */
   async awaitPairingApproval(pairingId: string, wait: WaitOptions = {}): Promise<JoinedAccount> {
     const join = this.#joins.get(pairingId);
     if (!join) throw new Error("redeem the invite on this device first");
@@ -198,13 +198,13 @@ export class DevicePairing {
     }
   }
 
-  /** Whoever signs out leaves nothing that could still let a device in. */
+  /** After a sign-out, nothing may be left that could still let a device in. */
   forget(): void {
     this.#invites.clear();
     this.#joins.clear();
   }
 
-  /** An answer that got lost may have been a yes, and the key cannot be sent twice. */
+  /** Asks when the answer got lost: the server may have the key, and it cannot be sent twice. */
   async #sendKey(pairingId: string, sealedPayload: string): Promise<void> {
     const transport = this.#account.requireTransport();
     try {
@@ -223,7 +223,7 @@ export class DevicePairing {
     { pollMs = PAIRING_ACTIVE_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS }: WaitOptions,
   ): Promise<DeviceApproval> {
     this.#show({ pairingId, side: "old", phase: "serving" });
-    // One that is addressed to this device comes from a device that asked it for the key.
+    // A request that is addressed to this device comes from one that asked it for the key.
     const isNew = ({ id, targetDeviceId }: RelayTransfer) => !known.has(id) && !targetDeviceId;
     try {
       return await this.#copies.serveNextRelayRequest(isNew, { pollMs, timeoutMs }, (transfer) => {
@@ -312,7 +312,7 @@ export class DevicePairing {
     }
   }
 
-  /** A scanned code must not lead the device's account elsewhere. */
+  /** A scanned code must not lead this device to another server. */
   #requireSameServer(serverUrl: string): void {
     if (sameServer(serverUrl, this.#account.serverUrl())) return;
     throw new Error(`This invite is for ${serverUrl}, which is not this app's server`);
@@ -329,7 +329,7 @@ export class DevicePairing {
   }
 }
 
-/** Nobody compared any other key. */
+/** The user has compared the code of one key. Any other key is refused. */
 export function requireShownKey(shown: string | undefined, key: string): void {
   if (shown === key) return;
   throw new Error(

@@ -23,9 +23,9 @@ export class ParkedWorkspaces {
   readonly #account: Foundation;
   /** Workspaces whose log has lost changes that this device never read. */
   readonly stranded = new Set<string>();
-  /** By workspace; open from one round to the next. */
+  /** Open stores by workspace, kept from one round to the next. */
   readonly #stores = new Map<string, PendingChangeStore>();
-  /** By workspace that closed with edits the server never got. */
+  /** By workspace: how many edits had not reached the server when it closed. */
   readonly #unsent = new Map<string, number>();
 
   constructor(account: Foundation) {
@@ -50,7 +50,7 @@ export class ParkedWorkspaces {
         const { stranded } = await parkPartition(transport, store, plan.workspace, { owner });
         if (!stranded) this.stranded.delete(workspaceId);
         else if (!this.stranded.has(workspaceId)) {
-          // Said once: it stays so until the workspace is opened.
+          // Reported once: nothing changes until the workspace is opened.
           this.stranded.add(workspaceId);
           onError(`pending:${workspaceId}`, new Error("stranded: needs bootstrap on unlock"));
         }
@@ -81,7 +81,8 @@ export class ParkedWorkspaces {
       this.#installKept(engine, pendingDb()).catch(report);
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
-      // Whoever is killed leaves no count: until the engine has closed there may be some.
+      // If the process dies, nobody counts what is unsent. So there may be some until the engine
+      // has closed.
       store.setUnsent(1);
       this.#unsent.delete(workspaceId);
       const isOurs = () => this.#stores.get(workspaceId) === store;
@@ -101,21 +102,22 @@ export class ParkedWorkspaces {
     dropKeptSnapshot(pendingDb);
   }
 
-  /** Keeps a copy for a workspace until that opens; false when it is none that waits. */
+  /** Keeps a copy for a workspace until that opens. False when the workspace is not waiting. */
   keep(workspaceId: string, copy: SnapshotToInstall): boolean {
     const target = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     if (!target) return false;
     const path = target.pendingDb();
     keepSnapshot(path, copy, this.#vaultKey());
     if (copy.isFromThisPartition === false) return true;
-    // Reading goes on from there: the log may be shortened again before anybody unlocks.
+    // Reading goes on from the copy's position: the log may be shortened again before anybody
+    // unlocks the workspace.
     const store = this.#open(workspaceId, path);
     store.adoptPartition(stampOf(this.#account.plans.of(workspaceId)));
     store.continueAfterCopy(copy.body.upToSeq);
     return true;
   }
 
-  /** To be called before the engine closes: reading goes on here from where it stands. */
+  /** Call this before the engine closes: reading goes on here from where it stands. */
   takeOver(
     engine: SyncEngine,
     workspaceId: string,
@@ -153,7 +155,7 @@ export class ParkedWorkspaces {
     return Math.max(this.#unsent.get(workspaceId) ?? 0, store?.unsent() ?? 0);
   }
 
-  /** How far the log of such a workspace has arrived here. */
+  /** How far the log of a workspace without an engine has arrived here. */
   readUntil(workspaceId: string, pendingDb?: () => string): number {
     return this.#storeOf(workspaceId, pendingDb)?.cursor() ?? 0;
   }

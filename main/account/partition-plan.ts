@@ -15,7 +15,7 @@ export interface PartitionPlan {
   owner?: string;
   /** Present for a shared workspace. */
   shared?: SharedPartition;
-  /** Present for a private one. */
+  /** For a private workspace: whether an epoch was sealed under an earlier key of the account. */
   isLostEpoch?: SyncEngineOptions["isLostEpoch"];
   /** Joined, and not let in yet: nothing syncs. */
   isWaiting: boolean;
@@ -69,13 +69,13 @@ export class PartitionPlans {
     };
   }
 
-  /** Names the workspace's partition as the server's notices do. */
+  /** Names the workspace's partition in the same way as the server's notices. */
   keyOf(workspaceId: string): string {
     const { owner, workspace } = this.of(workspaceId);
     return partitionKey(owner ?? this.#account.session?.accountId, workspace);
   }
 
-  /** One for each shared partition, for as long as the session holds. */
+  /** There is one keyring for each shared partition, for as long as the session lasts. */
   keyringFor(owner: string, workspace: string): ServerWorkspaceKeyring {
     const id = partitionKey(owner, workspace);
     let keyring = this.#keyrings.get(id);
@@ -85,7 +85,7 @@ export class PartitionPlans {
       const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
       keyring = new ServerWorkspaceKeyring(
         {
-          // Through whichever session there is by then.
+          // Uses the session of that moment, which may be another one by then.
           sharedWorkspaceKeys: async (...of) =>
             this.#account.requireTransport().sharedWorkspaceKeys(...of),
           ownerKey: async (...of) =>
@@ -111,7 +111,7 @@ export class PartitionPlans {
     try {
       await keyring.refresh();
     } catch (error) {
-      // Under that other key it is shared still.
+      // The key is sealed to another key of the account, under which the workspace is still shared.
       if (error instanceof WorkspaceKeyError) return false;
       throw error;
     }

@@ -16,7 +16,7 @@ import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import type { Snapshots } from "./snapshots.ts";
 
-/** Stands for every workspace at once. */
+/** The name that stands for every workspace at once. */
 const ALL_WORKSPACES_TRANSFER = "_all";
 
 export interface RelayTransfer extends RelayTransferRow {
@@ -49,7 +49,7 @@ export class RelayCopies {
   /** One for each device that was just let in: its request is answered without asking. */
   readonly #awaited = new Set<IsAwaited>();
   #hasTakenAll = false;
-  /** By request. Two answers to one from here would mix their pieces. */
+  /** Answers under way, by request. Two answers to one request would mix their pieces. */
   readonly #answers = new Map<string, Promise<SentCopy>>();
 
   constructor(account: Account, snapshots: Snapshots) {
@@ -57,7 +57,7 @@ export class RelayCopies {
     this.#snapshots = snapshots;
   }
 
-  /** Some workspace lacks what the server has dropped, or could not ask it just now. */
+  /** Whether a workspace lacks what the server has dropped, or could not ask it just now. */
   get isMissingData(): boolean {
     const { open } = this.#account.engines;
     return this.#needsAll || (open !== undefined && !isWhole(open));
@@ -69,8 +69,9 @@ export class RelayCopies {
   }
 
   /**
-   * Asks for the open workspace, or for all when another one lacks something too; of one device
-   * alone when it is named. What did not come with all is locked there, and asked for by name.
+   * Asks for a copy of the open workspace, or of all when another one lacks something, too. With
+   * `targetDeviceId`, only that device answers. After a full copy, what is still missing was locked
+   * on the other device, and is asked for by name.
    */
   async requestRelayBootstrap(targetDeviceId?: string): Promise<RelayTransfer> {
     if (this.#needsAll && !this.#hasTakenAll) return this.requestFullSync(targetDeviceId);
@@ -107,14 +108,14 @@ export class RelayCopies {
       return { docs, upToSeq };
     } finally {
       this.#workspaces.delete(transferId);
-      // No device must go on offering to answer it.
+      // Otherwise other devices would go on offering an answer.
       await transport.deleteTransfer(transferId).catch(() => {});
     }
   }
 
-  /** The requests that the user may answer; those to this device alone answer themselves. */
+  /** The requests that the user may answer. This device answers those to it alone by itself. */
   async listRelayRequests(): Promise<RelayRequest[]> {
-    // Also what can't be answered from here: the refusal says what helps.
+    // This includes requests that can't be answered from here: the refusal says what helps.
     const requests = await this.#openRequests();
     return requests
       .filter(({ targetDeviceId }) => !targetDeviceId)
@@ -203,7 +204,8 @@ export class RelayCopies {
       const next = requests
         .filter((request) => this.#awaitedBy(request) === isAwaited)
         .find(({ id, status }) => status === "pending" && !this.#answers.has(id));
-      // Begun here, so that no other device that was let in just now waits for the same one.
+      // The answer begins here, so that no other device that was let in just now waits for the same
+      // request.
       return next && { copy: this.serveRelayRequest(next.id, onChunk) };
     };
     // The user may sign out meanwhile, and in to another account.
@@ -217,7 +219,7 @@ export class RelayCopies {
     }
   }
 
-  /** The latest: an earlier device may have been switched off, and the user has begun again. */
+  /** The latest one counts: an earlier device may be off, and the user has begun again. */
   #awaitedBy(request: RelayTransfer): IsAwaited | undefined {
     return [...this.#awaited].findLast((isAwaited) => isAwaited(request));
   }
@@ -230,7 +232,7 @@ export class RelayCopies {
     return { ...transfer, workspaceId };
   }
 
-  /** A copy of one workspace does not carry the list, and the server keeps all of it. */
+  /** A copy of one workspace does not carry the list. The server keeps all of it. */
   async #rereadList(): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
@@ -282,7 +284,7 @@ export class RelayCopies {
   }
 }
 
-/** Whoever gets a copy takes it for everything there is. */
+/** Only a whole workspace may be sent: the other device takes the copy for all there is. */
 function isWhole({ engine }: RunningEngine): boolean {
   return engine.hasReadPartition() && !engine.status().bootstrapRequired;
 }

@@ -1,5 +1,5 @@
-// The open workspace's changes from other devices, for those who start before there is an
-// engine: it comes with the account's key, and is replaced when the workspace moves.
+// Passes on the open workspace's changes from other devices. Listeners may come before there is an
+// engine, which begins with the account's key and is replaced when the workspace moves.
 
 import type { DocumentData, RemoteWrites } from "../../shared/documents.ts";
 
@@ -8,7 +8,7 @@ export class RemoteWriteFeed implements RemoteWrites {
   #engine: RemoteWrites | undefined;
   #stop: (() => void) | undefined;
 
-  /** From now on this engine's; none while the workspace does not sync. */
+  /** Listens to this engine from now on; to none while the workspace does not sync. */
   follow(engine: RemoteWrites | undefined): void {
     this.#stop?.();
     this.#engine = engine;

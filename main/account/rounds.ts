@@ -54,16 +54,16 @@ export class SyncRounds {
   /** One round over every partition. Never fails: each engine keeps its own last error. */
   async syncAll(): Promise<void> {
     const { engines, parked, onError } = this.#account;
-    // One that begins with the line down misses what comes before the line is back.
+    // A round that begins while the line is down misses what comes before the line is back.
     if (this.#isLineUp) this.#isCaughtUp = true;
-    // Until the server has heard of a new key, a log that was shared takes nothing from here.
+    // Until the server has heard of a new key, logs that were shared take nothing from here.
     await publishNewKey(this.#account);
     await this.reconcileShared().catch(() => {});
     try {
       engines.start();
       engines.refreshBackground();
     } catch (error) {
-      // What runs already still gets its round.
+      // Engines that run already still get their round.
       onError("sync", error);
     }
     await Promise.all([
@@ -82,14 +82,14 @@ export class SyncRounds {
     this.#pull.ask();
   }
 
-  /** Notices sent while the line was down are lost, however recent the last round before it. */
+  /** Notices are lost while the line is down, so a round follows, however recent the last one. */
   lineChanged(connected: boolean): void {
     this.#isLineUp = connected;
     this.#isCaughtUp = false;
     if (connected) this.#catchUp.ask();
   }
 
-  /** What waits to be pushed stays in its outbox. */
+  /** Cancels the rounds that are due. What waits to be sent stays in its outbox. */
   stop(): void {
     this.#push.cancel();
     this.#pull.cancel();

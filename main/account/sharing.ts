@@ -1,5 +1,5 @@
-// Sharing as this device's account can do it just now: with the server client, the keys and
-// the engines of the moment. Both parts keep nothing, so they are made for each use.
+// Sharing as this device's account can do it just now: with the server client, the keys and the
+// engines of the moment. Neither part keeps any state, so they are made for each use.
 
 import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -16,7 +16,7 @@ interface Foundation extends AccountContext {
   readonly engines: PartitionEngines;
 }
 
-/** Items of the open workspace. */
+/** Sharing of single items in the open workspace. */
 export function sharingOf(account: Foundation): SharingManager {
   const { binding, engines, session, transport } = account;
   const running = engines.open;
@@ -38,7 +38,7 @@ export function sharingOf(account: Foundation): SharingManager {
   });
 }
 
-/** Undefined without the account's key or its list of workspaces. */
+/** Sharing of whole workspaces. Undefined without the account's key or its list of workspaces. */
 export function sharedWorkspacesOf(account: Foundation): SharedWorkspaces | undefined {
   const { session, transport, engines, onError } = account;
   const registry = account.registry();
@@ -47,7 +47,7 @@ export function sharedWorkspacesOf(account: Foundation): SharedWorkspaces | unde
 
   const sharingPrivateKey = deriveSharingPrivateKey(fromHex(session.vaultKeyHex));
   const running = (id: string) => {
-    // One that was made a moment ago has no engine yet.
+    // A workspace that was made a moment ago has no engine yet.
     if (!engines.of(id)) engines.refreshBackground();
     return engines.of(id);
   };

@@ -1,4 +1,4 @@
-// The doors into an account.
+// The ways to sign in to an account.
 
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
 import {
@@ -54,7 +54,7 @@ async function signIn(
   return { accountId: result.accountId, hasRemoteData };
 }
 
-/** Only a hint for the caller, so a failure does not undo the sign-in. */
+/** This is only a hint for the caller, so a failure does not undo the sign-in. */
 async function probeRemoteData(account: Account): Promise<boolean> {
   try {
     const log = await account.requireTransport().listChanges(0, false, 1, DEFAULT_WORKSPACE);

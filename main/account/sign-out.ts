@@ -11,7 +11,7 @@ import type { AccountSession } from "./types.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
 
 export interface SignOutOptions {
-  /** Leave without a last word with the server: this device may have been removed. */
+  /** Leave without asking the server: this device may have been removed. */
   force?: boolean;
   /** For a computer that is given away: all that the account has here goes. */
   forgetKey?: boolean;
@@ -41,8 +41,8 @@ export class SyncPendingError extends Error {
 }
 
 /**
- * How long a silent server may hold up the leaving, at each of the two points where it is
- * asked something. What it was told still goes out behind the user's back.
+ * How long a silent server may hold up the sign-out, at each of the two points where it is asked
+ * something. What it was told still goes out in the background.
  */
 const PATIENCE_MS = 5000;
 
@@ -60,7 +60,7 @@ export async function signOut(
   const { session, transport, binding } = account;
   const { credentials } = account.options;
 
-  // The kept key is matched against the published one at the next sign-in.
+  // At the next sign-in, the kept key is compared with the published one.
   const published = forgetKey || force ? Promise.resolve() : backfillSharingKey(account);
   await settledWithin(published, PATIENCE_MS);
   if (forgetKey) {
@@ -80,7 +80,7 @@ export async function signOut(
     await deleteVaultKeys(credentials, session.accountId, { isOnlyAccount: false });
   }
   if (transport) {
-    // In this order: the log-out ends the session that the rest needs.
+    // The order matters: the log-out ends the session that the rest needs.
     const farewell = published
       .then(() => transport.clearPushToken())
       .catch(() => {})
@@ -96,10 +96,10 @@ export async function signOut(
   }
 }
 
-/** Decided by its first step: what is cut off from then on, the next start ends. */
+/** The first step decides. If the process dies after it, the next start completes the rest. */
 async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
   const { credentials, forgotten } = account.options;
-  // No turn between the two: nobody may open the files again.
+  // Nothing may come between these two, so that nobody opens the files again.
   forgotten?.begin(session.accountId);
   account.isForgotten = true;
   try {
@@ -153,12 +153,12 @@ async function listKeyHolders(account: Account, nowMs: number): Promise<string[]
   const transport = account.requireTransport();
   const [devices, requests, own] = await Promise.all([
     transport.listDevices(),
-    // Without the requests nobody is known to be waiting for the key.
+    // If this fails, no device is known to be waiting for the key.
     account.session?.vaultKeyHex ? transport.listVaultKeyRequests().catch(() => []) : [],
     ownDeviceIds(account.options.credentials),
   ]);
   const isLater = (time: string | null) => time !== null && Date.parse(time) > nowMs;
-  // One that was refused waits no longer, and still has no key to give back.
+  // A device that was refused no longer waits, and still has no key to give back.
   const waiting = new Set([
     ...account.devicesWithoutKey,
     ...requests.filter((request) => isLater(request.expiresAt)).map(({ deviceId }) => deviceId),
@@ -167,7 +167,7 @@ async function listKeyHolders(account: Account, nowMs: number): Promise<string[]
     devices
       .filter((device) => holdsKeyElsewhere(device) && !waiting.has(device.id))
       .filter((device) => !own.includes(device.id))
-      // What was written here never reached it.
+      // A device with another key never received what was written here.
       .filter((device) => !account.otherKeys.has(device.id))
       .filter((device) => isLater(device.refreshExpiresAt))
       .map((device) => device.name)

@@ -9,7 +9,7 @@ import type { InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
 
 export interface SnapshotToInstall extends InstallOptions {
   body: SnapshotPayload;
-  /** From a file: the log may hold nothing of it under the present key. */
+  /** The copy is from a file, so the log may hold nothing of it under the present key. */
   isFile?: boolean;
 }
 
@@ -17,8 +17,8 @@ export async function installWorkspaceSnapshot(
   engine: SyncEngine,
   { body, isFile = false, ...options }: SnapshotToInstall,
 ): Promise<{ docs: number; upToSeq: number }> {
-  // The other devices then get it from here. Owed before the first write, and again for what
-  // came after a round that paid meanwhile.
+  // The other devices get the content of a file from here. The mark is set before the first write,
+  // and again after the last: a round in between may have cleared it.
   if (isFile) engine.requestReemit(0);
   const installed = await engine.applySnapshotPayload(body, options);
   if (isFile) engine.requestReemit(engine.status().changeCursor);
@@ -33,7 +33,7 @@ export function keepSnapshot(
   writeFileAtomic(fileOf(pendingDb), protectSnapshot(copy, { kind: "vault" }, vaultKey));
 }
 
-/** To be dropped once it is in. One of an earlier key is of no use to anybody. */
+/** The caller drops it once it is in. A copy under an earlier key can't be opened, and goes. */
 export function keptSnapshot(
   pendingDb: string,
   vaultKey: Uint8Array,

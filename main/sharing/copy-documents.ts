@@ -1,6 +1,6 @@
-// Copies items, with everything below the folders among them, from one workspace's store
-// into another's. The copies stand on their own: nobody is shared in, and links to parents
-// lead to copies.
+// Copies items, with everything below the folders among them, from one workspace's store into
+// another's. The copies stand on their own: they are shared with nobody, and links to parents lead
+// to copies.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 
@@ -29,7 +29,7 @@ export function copyDocuments(
   const rootIds: string[] = [];
   const copies = new Map<string, string>();
 
-  // Undone together, so that a second attempt doesn't meet half of the first.
+  // All or nothing, so that a second attempt doesn't meet half of the first.
   target.transaction(() => {
     for (const root of chosen) {
       if (liesUnderAnother(root, chosen, parents)) continue;

@@ -1,7 +1,8 @@
-// Who may have what this account shares, and what it has taken from others, by the word of its own
-// devices alone. It travels with the account's list of workspaces. The server knows of invites and
-// members as well, but whoever can sign in to the account can send an invite, a dishonest server
-// can invent one, and one that was put back from a backup has people in again who were taken out.
+// Lists who may have what this account shares, and which shares of others it has accepted. Only the
+// account's own devices write it, and it travels with their list of workspaces. The server knows of
+// invites and members as well, but its word alone is not enough: whoever can sign in to the account
+// can send an invite, a dishonest server can invent one, and one that was put back from a backup
+// has people in again who were taken out.
 
 import { normalizeEmail } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
@@ -16,17 +17,17 @@ export class GuestList {
     this.#workspaceId = workspaceId;
   }
 
-  /** Before the invite goes out: after a kill nothing else tells that it was the user who sent it. */
+  /** Call this before the invite goes out: after a crash, nothing else shows who sent it. */
   invited(email: string, collectionId?: string): void {
     this.#note("in", email, collectionId);
   }
 
-  /** Before somebody is invited again, an invite to them is not this account's. */
+  /** From here on, an invite to this person is not the user's own, until they are invited again. */
   removed(email: string, collectionId?: string): void {
     this.#note("out", email, collectionId);
   }
 
-  /** Undefined for somebody of whom no device has said anything. */
+  /** Undefined when no device of the account has ever invited or removed this person. */
   has(email: string, collectionId?: string): boolean | undefined {
     const [invitedAt, removedAt] = this.#times(email, collectionId);
     return invitedAt === removedAt ? undefined : invitedAt > removedAt;
@@ -54,7 +55,7 @@ export class GuestList {
     return guests[`accepted ${collectionId}`] !== undefined;
   }
 
-  /** Each in a field of its own: two devices that invite at once must not undo each other's word. */
+  /** Each note has its own field: two devices that invite at once must not undo each other's. */
   #note(what: "in" | "out", email: string, collectionId?: string): void {
     const now = Math.max(Date.now(), 1 + Math.max(...this.#times(email, collectionId)));
     this.#registry.noteGuest(this.#workspaceId, keyOf(what, email, collectionId), now);

@@ -45,7 +45,7 @@ interface Guest extends Device {
   open: Map<string, Set<string>>;
 }
 
-/** As the account's list of workspaces has them on all its devices. */
+/** The guest list of an account, the same on all its devices. */
 function guestsOf(email: string): GuestList {
   const guests = (lists[email] ??= {});
   const get = () => ({ guests }) as unknown as SyncedWorkspace;
@@ -416,7 +416,8 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       // The time of an edit that changed nothing stays on its device.
       if (mine.store.get(id)?.data.parentId !== data.parentId) mine.store.update(id, { data });
     } else if (dice < 0.65) {
-      // Beside copies of their own, of what was not sent when a share ended.
+      // The guest may also have copies of their own, of what was not sent when a share ended. Those
+      // don't count here.
       const known = guest.store
         .list({ type: "note" })
         .flatMap(({ id }) => (words.has(id) ? id : []));
@@ -428,7 +429,8 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       const counts = isInPlace && guest.rights.get(folderOf(id)) === "editor";
       const isMoving = counts && chance(0.3);
       if (isMoving) {
-        // Out of the share, from where it comes back, or into another that is theirs to edit.
+        // Moves the note out of the share, from where it comes back, or into another share that the
+        // guest may edit.
         const open = [...guest.rights.keys()].filter((at) => guest.rights.get(at) === "editor");
         guest.store.update(id, { data: { parentId: pick(["own", ...open]) } });
         await sync(guest);
@@ -466,7 +468,7 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
     await sync(lost);
   }
 
-  /** With another key everything ends, until a plain invite comes. */
+  /** The guest's account gets another key, which ends everything until a plain invite comes. */
   async function beginAnew(guest: Guest) {
     await replace(guest, generateVaultKey());
     guest.rights.clear();
@@ -477,7 +479,7 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
     }
   }
 
-  /** Where the notes still are, as after a keychain was reset. The other computer takes the key. */
+  /** The owner's account gets another key, as after a keychain was reset. The notes stay. */
   async function ownerBeginsAnew() {
     await sync(...guests, laptop, desktop, laptop);
     for (const { engine } of [laptop, desktop]) engine.close();

@@ -29,7 +29,7 @@ export function shareOf(document: Document): ShareView | undefined {
   return { docId, kind, collectionId: config.collectionId, people };
 }
 
-/** Changes nothing else of the document; nothing at all when that is gone. */
+/** Notes in the document who it is shared with. Does nothing when the document is gone. */
 export function writeShare(store: Store, docId: string, config: ShareConfig): void {
   const document = store.get(docId);
   if (!document) return;
@@ -41,7 +41,7 @@ export function writeShare(store: Store, docId: string, config: ShareConfig): vo
   store.update(docId, { data: { ...document.data, ...(isTag ? share : { share }) } });
 }
 
-/** All that this collection brought was deleted: nobody would know it by any name. */
+/** Whether all that this collection brought was deleted. No name is left then to show it by. */
 export function isReceivedGone(engine: SyncEngine, collectionId: string): boolean {
   const ids = engine.documentsReceived(collectionId);
   return ids.length > 0 && ids.every((id) => engine.isDeleted(id));

@@ -46,15 +46,15 @@ export interface SharedWorkspacesDeps {
   sharingPrivateKey: Uint8Array;
   sharingPublicKey: Uint8Array;
   registry: WorkspaceRegistryBacking;
-  /** What is begun and not ended, kept on this device across a kill. */
+  /** What was begun is noted on this device, so that it can be completed after a crash. */
   memos: Pick<SyncEngine, "keepMemo" | "memos">;
   /** The keys of those memos whose work is running. */
   underWay: Set<string>;
-  /** The list of workspaces may not know what was shared under an earlier key. */
+  /** The account's key was replaced, and the list may not know what was shared before that. */
   hasReplacedKey: boolean;
-  /** Whether the account's list has ever had it as shared by this account. */
+  /** Whether the account's list has ever had the workspace as shared by this account. */
   wasShared: (workspaceId: string) => boolean;
-  /** Of a workspace on this device, open or not. */
+  /** The engine of a workspace on this device, whether that is open or not. */
   engineFor: (workspaceId: string) => SyncEngine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
   /** Reads the account's list to its end; false when that can't be done now. */
@@ -115,11 +115,12 @@ export class SharedWorkspaces {
     memos.keepMemo(key, id);
     this.#clearCalendars(id, leaveDescriptions);
     try {
-      // What still waits to be sent is the account's own, and goes out under its own key.
+      // What was written before goes out first, under the account's own key.
       await engine.syncNow().catch(() => {});
       this.#adoptShare(id, await this.#shareOnServer(id));
     } catch (error) {
-      // Otherwise it may have been shared all the same, and reconciling finds out.
+      // After any other failure the workspace may be shared all the same. The memo stays, and
+      // `reconcile` finds out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -136,8 +137,8 @@ export class SharedWorkspaces {
   }
 
   /**
-   * The `ownShares` of the device whose key this one has taken. Under its earlier key this one
-   * noted that their sharing had ended, and in the list that may count as the later word.
+   * Takes over the `ownShares` of the device whose key this one has taken. Under its earlier key,
+   * this device has noted that their sharing had ended, and in the list that may be the newer note.
    */
   async takeUpShares(ids: readonly string[]): Promise<void> {
     const { registry, transport } = this.#deps;
@@ -157,7 +158,8 @@ export class SharedWorkspaces {
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
     this.#guests(id).invited(address);
-    // The account's other devices must not take them for somebody who was taken out.
+    // The account's other devices must know of the invite, or they would take this person for
+    // somebody who was taken out.
     await this.#deps.readList();
     const invite = await this.#deps.transport.createInvite(email, payload);
     this.dismissEnded(id);
@@ -183,7 +185,7 @@ export class SharedWorkspaces {
     }
   }
 
-  /** False when one of them was answered a moment ago. */
+  /** Takes back all open invites to somebody. False when one of them was answered a moment ago. */
   async #withdraw(id: string, email: string): Promise<boolean> {
     let isOpen = true;
     for (const invite of await this.#openInvites(id)) {
@@ -218,7 +220,7 @@ export class SharedWorkspaces {
       const status = stateOf(invite, roster.spentInvites);
       const email = normalizeEmail(invite.targetEmail);
       if (!status || inside.includes(email) || this.#isRefused(id, invite.id)) continue;
-      // Of an earlier time of sharing.
+      // This invite is from an earlier time when the workspace was shared.
       if (status === "gone" && roster.departed.length === 0) continue;
       const known = people.get(email);
       if (known && rank[known.status] >= rank[status]) continue;
@@ -244,7 +246,7 @@ export class SharedWorkspaces {
           memos.keepMemo(`${REFUSE}${id}:${invite.id}`);
           continue;
         } catch (error) {
-          // Answered a moment ago.
+          // The invite was answered a moment ago.
           if (!isMissing(error)) throw error;
         }
       }
@@ -252,7 +254,7 @@ export class SharedWorkspaces {
     }
   }
 
-  /** They keep a private copy of what there was, and receive nothing written later. */
+  /** Takes a member out. They keep a private copy, and receive nothing written later. */
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id, account);
@@ -297,7 +299,7 @@ export class SharedWorkspaces {
     return invites;
   }
 
-  /** Answers the id under which the workspace appears; it opens once the owner lets us in. */
+  /** Returns the id under which the workspace appears. It opens once the owner agrees. */
   async accept(inviteId: string, { keepsCopyApart = false } = {}): Promise<string> {
     const { transport, registry, memos, underWay } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
@@ -320,7 +322,8 @@ export class SharedWorkspaces {
       memos.keepMemo(key);
       return id;
     } catch (error) {
-      // Lost on the way, the answer may still have been a yes: reconciling finds out.
+      // If only the answer was lost, the invite is accepted all the same. The memo stays, and
+      // `reconcile` finds out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -354,10 +357,10 @@ export class SharedWorkspaces {
 
   // Both
 
-  /** True when the place of any shared workspace changed. */
+  /** Brings the account's list in line with the server. True when a workspace changed its place. */
   async reconcile(): Promise<boolean> {
     const { registry, transport, hasReplacedKey, onError } = this.#deps;
-    const joins = this.#left(JOIN);
+    const joins = this.#leftOver(JOIN);
     const isUnsure = (id: string) =>
       hasReplacedKey || this.#isOwed(`${SHARE}${id}`) || this.#isOwed(`${RETURNED}${id}`);
     const watched = registry
@@ -404,8 +407,8 @@ export class SharedWorkspaces {
     }
     const isActive = row.status === "active";
     if (isActive && shared?.status !== "active") {
-      // What the user never shared stays private, whatever the server says: it can seal a key
-      // of its own to anybody, and would read all that is sent under it.
+      // What the user never shared stays private, whatever the server says. It could otherwise hand
+      // out a key that it knows, and read all that is sent under it.
       if (!this.#isOwed(`${SHARE}${id}`)) {
         // A device of this account has ended the sharing, and the server was put back from a backup
         // since. Without an epoch, only the server has ever said that it was over.
@@ -416,12 +419,13 @@ export class SharedWorkspaces {
       this.#adoptShare(id, row);
     }
     if (!isActive) {
-      // Taken at its word that it was shared once, the server could write into it under that key.
+      // Only the server says that this workspace was once shared. If that were believed, the server
+      // could write into it under a key of that time.
       if (!shared && !this.#isOwed(`${SHARE}${id}`) && !wasShared(id)) return;
       memos.keepMemo(`${UNSHARE}${id}`);
       if (shared?.status !== "unshared") {
-        // Not by another device of this account, whose word would come with the list: with its
-        // earlier key, the account has lost all that it shared.
+        // The user is told when the sharing has ended because the account lost its earlier key. If
+        // another device had ended it, the list would say so.
         const isNews =
           shared?.status === "active" &&
           ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
@@ -444,7 +448,7 @@ export class SharedWorkspaces {
       accountId,
       id,
     );
-    const owed = this.#left(`${REMOVE}${id}:`);
+    const owed = this.#leftOver(`${REMOVE}${id}:`);
     const remove: string[] = [];
     for (const { key, text } of owed) {
       const account = key.slice(`${REMOVE}${id}:`.length);
@@ -493,8 +497,8 @@ export class SharedWorkspaces {
       if (isIn) return;
     }
     if (placeOf(shared, rows) === shared.status) return;
-    // This computer may have slept through all that has become of it since, and what it takes off
-    // the list goes from every other one.
+    // What this computer takes off the list goes from every other one. It may have slept through
+    // the latest news, so it reads the list first.
     if (!(await this.#deps.readList())) return;
     const now = registry.get(id)?.shared;
     if (now?.role !== "member") return;
@@ -506,7 +510,8 @@ export class SharedWorkspaces {
     } else if (now.status === "pending") {
       await this.#dropJoin(id);
     } else {
-      // The server says "left" also of an account that has got another key.
+      // The server also says "left" when the account has got another key. The user did not choose
+      // that, and is told.
       const isNews =
         !hasLeft(now, current) || this.#deps.hasReplacedKey || (await this.#isKeyReplaced());
       await this.#keepPrivately(id, { isNews });
@@ -545,7 +550,7 @@ export class SharedWorkspaces {
     // Another invite that they have not answered would let them in again.
     for (const { email } of leaving) if (email) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
-    // Members may have heard of later ones than a server that was put back from a backup.
+    // Members may know later epochs than a server that was put back from a backup.
     const { shared } = this.#requireOwned(id);
     const epoch = Math.max(keyEpoch, shared.epoch ?? 0) + 1;
     const wraps = members
@@ -567,7 +572,7 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Whoever is in without a device of this account having let them in. Somebody who can sign in may
+   * Members whom no device of this account has let in. Somebody who can sign in to the account may
    * have done it, or the server was put back from a backup and has people in who were taken out.
    */
   async #strangersAmong(id: string, members: RosterMember[]): Promise<RosterMember[]> {
@@ -580,7 +585,7 @@ export class SharedWorkspaces {
     return members.filter(isStranger);
   }
 
-  /** With every key there ever was, so that the whole history opens. */
+  /** Lets somebody in, with the keys of all epochs, so that the whole history opens. */
   async #admit(id: string, inviteId: string, publicKeyHex: string): Promise<void> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
@@ -597,13 +602,13 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Whoever has accepted can only be shut out once they are in. So they are let in with a key that
-   * opens nothing.
+   * Shuts out somebody who has accepted an invite that was taken back. Only a member can be shut
+   * out, so they are let in first, with a key that opens nothing.
    */
   async #refuse(id: string, invite: OutgoingInvite, isSpent: boolean): Promise<void> {
     const { transport, accountId, memos } = this.#deps;
     const { acceptorPublicKey } = invite;
-    // Without a key of theirs nobody lets them in; reconciling comes back to it.
+    // As long as their public key is unknown, nobody can let them in. `reconcile` comes back to it.
     if (!acceptorPublicKey) return;
     if (!isSpent) {
       const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
@@ -616,7 +621,7 @@ export class SharedWorkspaces {
     const members = await transport.sharedWorkspaceMembers(accountId, id);
     const email = normalizeEmail(invite.targetEmail);
     const theirs = members.filter((member) => normalizeEmail(member.email ?? "") === email);
-    // Whoever stays has a new key, which this one never gets.
+    // Everybody who stays gets a new key, and the person who was refused does not.
     if (theirs.length > 0) {
       await this.#rotate(
         id,
@@ -641,7 +646,7 @@ export class SharedWorkspaces {
 
   // Becoming shared and private
 
-  /** Members are served nothing from before, so the history is owed to them first of all. */
+  /** Members are served nothing from before, so the whole history is sent again first. */
   #adoptShare(id: string, row: SharedWorkspaceRow): void {
     const { engineFor, accountId, memos } = this.#deps;
     // Another device may have shared it.
@@ -668,7 +673,7 @@ export class SharedWorkspaces {
       if (invited.has(id) || grants.some(({ status }) => status === "active")) live.push(id);
     }
     if (live.length > 0 || received.length > 0) throw new NestedSharingError(live, received);
-    // On no screen is there anything left of these that the user could stop sharing.
+    // What these shared was deleted, so there is no screen on which the user could stop sharing it.
     for (const id of shares.received) await engine.leaveCollection(id);
     for (const id of shares.owned.filter((one) => !owned.includes(one))) {
       for (const { granteeAccount, status } of await transport.listGrants(id).catch(() => [])) {
@@ -712,7 +717,7 @@ export class SharedWorkspaces {
   async #readToTheEnd(id: string): Promise<ReadToEnd> {
     const engine = this.#deps.engineFor(id);
     if (!engine) return "failed";
-    // Whoever is still in gets what was written for them.
+    // Everybody who is still in gets what was written for them.
     await engine.syncNow();
     return engine.readToEnd();
   }
@@ -725,7 +730,7 @@ export class SharedWorkspaces {
     const id = memberWorkspaceId(owner, workspace, inviteId);
     if (!registry.get(id)) {
       const copy = await this.#keptWorkspace(join).catch(() => undefined);
-      // That it ended is no longer so.
+      // The workspace is shared again, so the notice that sharing has ended goes.
       if (copy) this.dismissEnded(copy);
       const into = keepsCopyApart ? undefined : copy;
       const shared: WorkspaceSharing = {
@@ -743,7 +748,7 @@ export class SharedWorkspaces {
     return id;
   }
 
-  /** Accepted in an earlier run, which did not live to list the workspace. */
+  /** Lists a workspace whose invite was accepted in an earlier run, if that run ended too soon. */
   async #finishJoin(key: Memo, join: Join, rows: SharedWorkspaceRow[]): Promise<void> {
     const { registry, memos } = this.#deps;
     const isListed = registry
@@ -753,7 +758,7 @@ export class SharedWorkspaces {
     memos.keepMemo(key);
   }
 
-  /** The private copy that an earlier time in the workspace has left. */
+  /** The private copy that is left from an earlier membership in this workspace. */
   async #keptWorkspace({
     owner,
     ownerEmail,
@@ -770,8 +775,8 @@ export class SharedWorkspaces {
       const copy = registry.get(memberWorkspaceId(owner, workspace, row.inviteId));
       if (copy && !copy.shared) return copy.id;
     }
-    // The owner's account was erased, and they have a new one. Or they lost the workspace, and have
-    // made it anew.
+    // The owner may have a new account since the old one was erased, or may have made a lost
+    // workspace anew.
     return registry.list().find(({ name: copyName, shared, ended }) => {
       const isTheirs = ownerEmail !== undefined && ended?.emails.includes(ownerEmail);
       if (shared || ended?.role !== "member" || !isTheirs) return false;
@@ -782,11 +787,11 @@ export class SharedWorkspaces {
     })?.id;
   }
 
-  /** Since when the copy is one, if anything was written there; that it can't be seen counts as yes. */
+  /** When the copy became private, if it was written in since. Unreadable counts as written in. */
   #writtenSince(copyId: string, workspace: string): number | undefined {
     const { registry, storeFor } = this.#deps;
     const { ended } = registry.get(copyId) ?? {};
-    // Nobody else has anything of it in one that was made anew.
+    // The owner has made the workspace anew, so the others have nothing of what is in this copy.
     if (ended && ended.workspace !== workspace) return 0;
     const endedAt = ended?.endedAt ?? 0;
     const documents = storeFor(copyId)?.list({});
@@ -794,18 +799,19 @@ export class SharedWorkspaces {
     return documents?.every(isOlder) ? undefined : endedAt;
   }
 
-  /** Brings what was edited in the copy meanwhile back to the others; false without a copy. */
+  /** Shares the private copy again, with all that was written in it since. False without a copy. */
   #goBackInto(joinId: string, { into, ...sharing }: WorkspaceSharing): boolean {
     const { registry, memos } = this.#deps;
     const join = registry.get(joinId);
     const copy = into && registry.get(into);
     if (!join || !copy || copy.shared) return false;
-    // What was written in it elsewhere is in its own log, which nobody reads once it syncs with the others.
+    // Other devices may have written into the copy. That stands in its own log, which nobody reads
+    // once the copy syncs with the others.
     if (!this.#deps.engineFor(copy.id)?.hasReadPartition()) return false;
     const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
     const { name, icon } = join;
     const key: Memo = `${JOIN}${inviteId}`;
-    // Killed between the two steps, the next start joins once more.
+    // If the process dies between the two steps, the next start joins once more.
     memos.keepMemo(key, JSON.stringify({ owner, ownerEmail, workspace, inviteId, name, icon }));
     const isBack = registry.removeJoined(joinId);
     if (isBack) this.#setBinding(copy.id, { ...sharing, status: "active", rejoined: true });
@@ -847,7 +853,7 @@ export class SharedWorkspaces {
 
   // Small things
 
-  /** Only a kill leaves the memo: whoever is told of a failure decides what comes next. */
+  /** The next start completes this work if the process dies. After a failure, the user decides. */
   async #untilKilled(key: Memo, text: string, work: () => Promise<void>): Promise<void> {
     const { memos, underWay } = this.#deps;
     underWay.add(key);
@@ -884,13 +890,13 @@ export class SharedWorkspaces {
   }
 
   /** What an earlier run has begun and not ended. */
-  #left(prefix: Memo): { key: Memo; text: string }[] {
+  #leftOver(prefix: Memo): { key: Memo; text: string }[] {
     const { memos, underWay } = this.#deps;
     return memos.memos(prefix).filter(({ key }) => !underWay.has(key));
   }
 
   #owed(key: Memo): string | undefined {
-    return this.#left(key).find((memo) => memo.key === key)?.text;
+    return this.#leftOver(key).find((memo) => memo.key === key)?.text;
   }
 
   #isOwed(key: Memo): boolean {
@@ -905,12 +911,12 @@ export class SharedWorkspaces {
     return invites.filter(({ targetEmail }) => normalizeEmail(targetEmail) === email).length;
   }
 
-  /** What another device has begun anew is not ended by what this one began before it slept. */
+  /** Whether another device has begun the sharing anew, since this one wanted to end it. */
   async #isInvitedSince(sentBefore: string, id: string, account?: string): Promise<boolean> {
     return (await this.#invitesSent(id, account)) > Number(sentBefore);
   }
 
-  /** The account began anew on another device. */
+  /** Whether the account's key was replaced on another device. */
   async #isKeyReplaced(): Promise<boolean> {
     const { transport, sharingPublicKey } = this.#deps;
     const { publicKey } = await transport.getSharingKey();
@@ -931,7 +937,7 @@ export class SharedWorkspaces {
     return { role: "owner", emails, endedAt: Date.now(), isNews: true };
   }
 
-  /** Of their own accord, or with the key that their account has replaced. */
+  /** Tells the owner who has left, by choice or because their account's key was replaced. */
   async #tellWhoHasGone(id: string): Promise<void> {
     const people = await this.invitedPeople(id);
     const emails = people.filter(({ status }) => status === "gone").map(({ email }) => email);
@@ -969,7 +975,7 @@ export class SharedWorkspaces {
     return invites.filter(({ payload }) => workspacePayload(payload)?.workspace === id);
   }
 
-  /** The next pass does it again when it fails. */
+  /** If this fails, the next `reconcile` does it again. */
   #clearCalendars(id: string, clear: (store: SyncedStore) => void): void {
     try {
       const store = this.#deps.storeFor(id);
@@ -995,7 +1001,7 @@ interface JoinPlace {
 }
 
 interface Join extends JoinPlace {
-  /** What was written in the copy of an earlier time is not for the others. */
+  /** What was written in the copy of an earlier membership is not for the others. */
   keepsCopyApart?: boolean;
   inviteId: string;
   icon: string;
@@ -1020,7 +1026,7 @@ function ownShareIn(rows: SharedWorkspaceRow[], id: string): SharedWorkspaceRow 
   );
 }
 
-/** Whether the time in a workspace that this invite began still lasts. */
+/** Whether the membership that began with this invite still lasts. */
 function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
   return rows.some(
     (row) =>
@@ -1029,7 +1035,7 @@ function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
   );
 }
 
-/** Of this account's own accord, as on another device. */
+/** Whether the account has left by itself, as on another device. */
 function hasLeft({ inviteId }: WorkspaceSharing, rows: SharedWorkspaceRow[]): boolean {
   return rows.some((row) => row.inviteId === inviteId && row.memberStatus === "left");
 }

@@ -1,10 +1,10 @@
-// A folder, a list or the to-dos of a tag, shared with other people out of a private
-// workspace. What somebody may have is decided by what only the owner could have written:
-// the invites and grants on the server, and the memos of this device. The list of people in
-// the document follows that.
+// A folder, a list or the to-dos of a tag, shared with other people out of a private workspace.
+// What somebody may have is decided by what only the owner's devices can write: the guest list, the
+// grants on the server and the memos of this device. The list of people in the document follows
+// that.
 //
-// Any step can be the last one before the process dies. What was begun stands in a memo, and
-// the next pass ends it.
+// Any step can be the last one before the process dies. What was begun stands in a memo, and the
+// next pass ends it.
 
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
@@ -39,7 +39,7 @@ import type { GuestList } from "./guest-list.ts";
 import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.ts";
 
 export interface SharingManagerOptions {
-  /** The open workspace's. */
+  /** The store of the open workspace. */
   store: SyncedStore;
   engine: SyncEngine;
   transport: SyncTransport;
@@ -48,7 +48,7 @@ export interface SharingManagerOptions {
   ownEmail?: string | null;
   /** Whether the workspace as a whole has other people in it. */
   isWorkspaceShared: () => boolean;
-  /** One for all managers of a workspace: two changes of one share must not cross. */
+  /** One queue for all managers of a workspace, so that two changes of one share don't cross. */
   queue: SerialQueue;
   guests: GuestList;
   /** Reads the account's list of workspaces: its other devices may have noted more guests. */
@@ -88,7 +88,7 @@ interface Memo {
   areKeysNew?: boolean;
 }
 
-/** What the engine notes when a grant is gone. */
+/** The value of an `ended:` memo that the user has not read yet. The engine sets it, too. */
 const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
@@ -138,7 +138,7 @@ export class SharingManager {
     });
   }
 
-  /** Under an earlier key of this account the collection is lost; the item then gets a new one. */
+  /** If the collection was lost with an earlier key of this account, the item gets a new one. */
   async addPerson(collectionId: string, person: SharePersonInput): Promise<ShareView> {
     this.#refuseWhereAllIsShared();
     const { kind, docId } = this.#requireShare(collectionId);
@@ -156,7 +156,7 @@ export class SharingManager {
     });
   }
 
-  /** In every invite to them: two devices of the owner may each have sent one. */
+  /** Changes every invite to this person: two devices of the owner may each have sent one. */
   async #changeRoles(share: ShareView, email: string, role: ShareRole): Promise<ShareView> {
     for (const person of share.people) {
       if (isActive(person, email)) await this.#changeRole(share, person, role);
@@ -180,7 +180,7 @@ export class SharingManager {
     this.#forget(inviteId);
   }
 
-  /** With every invite to them: two devices of the owner may each have sent one. */
+  /** Takes back every invite to somebody: two devices of the owner may each have sent one. */
   removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
@@ -236,7 +236,7 @@ export class SharingManager {
     );
   }
 
-  /** Lets in everybody who has accepted, and ends what an earlier run had begun. */
+  /** Lets in everybody who has accepted, and completes what an earlier run had begun. */
   reconcileShares(): Promise<{ grantsCreated: number }> {
     return this.#alone(async () => {
       const { engine, transport } = this.#options;
@@ -344,7 +344,7 @@ export class SharingManager {
     });
   }
 
-  /** What was shared, in either direction, until it ended, as far as nobody has read so. */
+  /** Shares in either direction that have ended, as long as the user has not read that. */
   endedShares(): EndedShare[] {
     const { engine } = this.#options;
     const ended = engine.memos("ended:").filter(({ text }) => text === UNREAD);
@@ -386,7 +386,7 @@ export class SharingManager {
     return this.#options.engine.isReceived(docId);
   }
 
-  /** What the account has, with a name that people know it by. */
+  /** What others share with this account, with a name that people know it by. */
   receivedShares(): ReceivedShare[] {
     const { engine, store } = this.#options;
     const named = this.listShares();
@@ -398,7 +398,8 @@ export class SharingManager {
       }
       if (isReceivedGone(engine, collectionId)) return [];
       const items = engine.documentsReceived(collectionId).flatMap((id) => store.get(id) ?? []);
-      // Its owner shares the same things anew, and the next look at the grants forgets this one.
+      // The owner shares the same things anew. This collection is forgotten at the next look at the
+      // grants.
       const hasEnded = engine.memo(`ended:${collectionId}`) !== undefined;
       if (hasEnded && items.every(({ id }) => engine.collectionsOf(id).length > 1)) return [];
       if (items.some(({ type }) => type !== TODO_TYPE)) {
@@ -416,7 +417,7 @@ export class SharingManager {
     });
   }
 
-  /** What was written just before goes first; the rest is gone from this account's devices. */
+  /** Sends what was just written, and gives the share back. Its documents go from own devices. */
   leaveShare(collectionId: string): Promise<void> {
     return this.#alone(async () => {
       const { engine } = this.#options;
@@ -475,7 +476,7 @@ export class SharingManager {
     });
   }
 
-  /** Resolves with a share whose collection covers just this; the people of another don't count. */
+  /** Finds or makes the collection that covers just this, with its people if it has any. */
   async #register(
     rule: Rule,
     known: ShareView | undefined,
@@ -494,7 +495,7 @@ export class SharingManager {
     return { collectionId, people: isKnown ? known.people : [] };
   }
 
-  /** The document names its collection before anybody is invited to it. */
+  /** Notes in the document which collection it belongs to, before anybody is invited. */
   #nameCollection(docId: string, share: Pick<ShareView, "collectionId" | "people">): ShareView {
     if (this.#read(docId)?.collectionId !== share.collectionId) {
       writeShare(this.#options.store, docId, share);
@@ -509,7 +510,8 @@ export class SharingManager {
     const { docId, collectionId } = share;
     for (const { email: address, role } of people) {
       const email = normalizeEmail(address);
-      // First: whoever waits by an invite that was never noted gets in once invited again.
+      // This comes first: somebody may wait with an invite that was never noted, and gets in once
+      // they are invited again.
       guests.invited(email, collectionId);
       const known = activePerson(this.#latest(share), email);
       if (known) {
@@ -517,7 +519,8 @@ export class SharingManager {
         await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
-      // The account's other devices must not take them for somebody who was taken out.
+      // The account's other devices must know of the invite, or they would take this person for
+      // somebody who was taken out.
       await readList();
       const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
       this.#add(docId, { email, role, inviteId, status: "pending" });
@@ -570,7 +573,7 @@ export class SharingManager {
     return this.#latest(share);
   }
 
-  /** An invite went out and the document does not tell of it: a kill, or another device's write. */
+  /** Adds people whose invite went out unnoted, after a crash or another device's write. */
   #takeUpLost(docId: string, invites: OutgoingInvite[]): void {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
@@ -582,7 +585,7 @@ export class SharingManager {
     }
   }
 
-  /** Undefined for an invite that no device of this account has sent. */
+  /** Whether the user wants this person in; undefined when no own device has invited them. */
   #isGuest(invite: OutgoingInvite): boolean | undefined {
     const { collectionId } = payloadOf(invite);
     return this.#options.guests.has(invite.targetEmail, String(collectionId));
@@ -592,7 +595,7 @@ export class SharingManager {
     return (status === "pending" || status === "accepted") && !this.#memo(id)?.removal;
   }
 
-  /** The document doesn't tell yet what has become of the invite. */
+  /** Whether the document doesn't tell yet what has become of the invite. */
   #isNews({ collectionId, people }: ShareView, invite: OutgoingInvite): boolean {
     if (payloadOf(invite).collectionId !== collectionId) return false;
     const person = people.find(({ inviteId }) => inviteId === invite.id);
@@ -600,8 +603,8 @@ export class SharingManager {
   }
 
   /**
-   * Before a grant: another device of the owner may have made new keys. One that hands out the
-   * earlier ones shuts people out of all that is written since.
+   * To be called before a grant. Another device of the owner may have made new keys, and somebody
+   * who is given an old one can't read what is written since.
    */
   async #catchUp(): Promise<void> {
     await this.#options.readList();
@@ -613,7 +616,7 @@ export class SharingManager {
     if ((await this.#options.engine.readToEnd()) === "failed") throw new Error(CANNOT_SYNC);
   }
 
-  /** Shared under an earlier key of this account: nobody has it any more. */
+  /** Ends a share that was made under an earlier key of this account. Nobody has it any more. */
   async #endLost(share: ShareView): Promise<void> {
     const { engine, transport } = this.#options;
     const inside = share.people.filter(({ status }) => status === "accepted");
@@ -631,7 +634,7 @@ export class SharingManager {
     }
   }
 
-  /** Under an earlier key of this account it was somebody else's; what was in it is a copy now. */
+  /** Ends what others shared with an earlier key of this account. Its content is a copy now. */
   async #endReceived({ collectionId }: ShareView): Promise<void> {
     const { engine, transport } = this.#options;
     const key: EngineMemo = `ended:${collectionId}`;
@@ -640,7 +643,7 @@ export class SharingManager {
     if (!entries.some((entry) => entry.collectionId === collectionId)) engine.keepMemo(key, UNREAD);
   }
 
-  /** Otherwise it is somebody else's, who has a say in it. */
+  /** Whether an erased account of this user has made the share, and not somebody else. */
   #isOfErasedAccount({ docId }: ShareView): boolean {
     const { engine, ownEmail, isWorkspaceShared } = this.#options;
     const people = this.#peopleAround(docId);
@@ -648,7 +651,7 @@ export class SharingManager {
     return !isGuest && !engine.isReceived(docId) && !isWorkspaceShared();
   }
 
-  /** Whoever has it, or a folder around it: an owner may share a part with others as well. */
+  /** Everybody who has the document or a folder around it: parts of a folder can be shared, too. */
   #peopleAround(docId: string): SharePerson[] {
     const { store } = this.#options;
     const visited = new Set<string>();
@@ -666,14 +669,15 @@ export class SharingManager {
     const { collectionId, people } = share;
     if (people.every(({ status }) => status === "pending")) return;
     const grants = await this.#options.transport.listGrants(collectionId);
-    // A guest who may edit can write the list, too, and must not vanish from it.
+    // A guest who may edit can also write the list of people. The grants put it right, so that
+    // nobody vanishes from it.
     for (const { inviteId, role, status, granteeAccount } of grants) {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
       const invite = invites.find(({ id }) => id === inviteId);
       if (status !== "active" || !invite) continue;
       if (this.#isGuest(invite) === false) await this.#options.readList();
       if (this.#isGuest(invite) === false) {
-        // They were taken out before the server was put back from a backup.
+        // This person was taken out, and then the server was put back from an older backup.
         const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
         this.#keep(memo);
         await this.#revoke(collectionId, granteeAccount);
@@ -686,8 +690,8 @@ export class SharingManager {
       const granted: SharePerson = { ...known, email, role, status: "accepted" };
       if (!isDeepStrictEqual(granted, person)) this.#replace(share, granted);
     }
-    // The server forgets the grants of an account that was erased, and ends all of one that has
-    // begun anew, also when it has its earlier key again.
+    // The server forgets the grants of an account that was erased, and ends all grants of one that
+    // has replaced its key, even when it has its earlier key again.
     const out = people.filter(
       ({ inviteId, status }) =>
         status === "accepted" &&
@@ -757,8 +761,9 @@ export class SharingManager {
   }
 
   /**
-   * The account's other devices can read of a key before anybody is given it: one that removes
-   * somebody then makes a later key than any they hold, whatever the devices' clocks say.
+   * Hands the collection's key to somebody. The account's other devices must be able to read of
+   * that key before. A device that then removes this person makes a later key than any they hold,
+   * whatever the devices' clocks say.
    */
   async #grant(collectionId: string, invite: AcceptedInvite, role: ShareRole): Promise<string> {
     const { engine, transport } = this.#options;
@@ -801,7 +806,7 @@ export class SharingManager {
     }
   }
 
-  /** With access gone, new keys: also what is still on its way stays closed to them. */
+  /** Makes new keys once access is gone, so that what is still on its way stays closed to them. */
   async #finishRemoval(memo: Memo, share?: ShareView): Promise<void> {
     const { engine } = this.#options;
     const { collectionId, inviteId, removal } = memo;
@@ -810,7 +815,7 @@ export class SharingManager {
       const rule = engine.ruleOf(collectionId);
       if (!memo.areKeysNew && rule) {
         await this.#readKeys();
-        // Every document gets a new key, also what another device has put in.
+        // Every document gets a new key. This finds those that another device has put in.
         await engine.ensureOwnedCollection(collectionId, rule);
         engine.stopSharing(collectionId);
       }
@@ -838,7 +843,7 @@ export class SharingManager {
     }
   }
 
-  /** Two devices of the owner may have made keys at once, and given out each its own. */
+  /** Hands out the valid key, after two devices of the owner made and gave out one each. */
   async #grantNewKeys(): Promise<void> {
     const { engine } = this.#options;
     if (engine.memos("regrant:").length === 0) return;
@@ -857,7 +862,7 @@ export class SharingManager {
 
   // Memos
 
-  /** Ends a change that the process did not live to end. */
+  /** Completes a change that was cut off when the process ended. */
   async #finish(memo: Memo): Promise<void> {
     const { collectionId, inviteId, role, removal } = memo;
     const share = this.listShares().find(
@@ -873,7 +878,7 @@ export class SharingManager {
     }
   }
 
-  /** A change whose first step fails was never made. */
+  /** Keeps a memo while a change is made. If its first step fails, there was no change. */
   async #orNothing(memo: Memo, firstStep: () => Promise<void>): Promise<void> {
     this.#keep(memo);
     try {
@@ -908,7 +913,7 @@ function isAccepted(invite: OutgoingInvite): invite is AcceptedInvite {
   return invite.status === "accepted" && invite.acceptorPublicKey !== undefined;
 }
 
-/** The server remembers whom another device of the owner has removed. */
+/** Whether the server refuses a grant because another own device has removed this person. */
 function wasRemoved(error: unknown): boolean {
   return error instanceof SyncApiError && error.status === 409;
 }

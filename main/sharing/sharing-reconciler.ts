@@ -10,7 +10,7 @@ const SHARING_MAX_BACKOFF_MS = 10 * 60_000;
 const SHARING_FRESH_MS = 30_000;
 
 export interface SharingReconcilerOptions {
-  /** Fails when the round did; it reports by itself. */
+  /** Asks the server once. It reports its own failures, and then fails. */
   round: () => Promise<void>;
   /** Whether notices come through now. */
   connected: () => boolean;
@@ -80,7 +80,7 @@ export class SharingReconciler {
     this.#cancelTimer = timers.after(this.#lastRoundAt + freshMs - now(), () => this.kick());
   }
 
-  /** Whether notices come through has changed. */
+  /** To be called when notices begin or cease to come through. */
   reschedule(): void {
     if (!this.#stopped && !this.#running) this.#arm();
   }

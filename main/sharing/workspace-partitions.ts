@@ -24,17 +24,17 @@ export interface SyncedWorkspace {
   kdf?: KdfParams;
   /** Proves a password right without opening a database. */
   verifier?: string;
-  /** Of the password that another device set at the same time, and that does not count. */
+  /** The lock of a password that another device set at the same time, and that does not count. */
   rival?: { kdf: KdfParams; verifier: string };
   shared?: WorkspaceSharing;
   ended?: EndedSharing;
   /** When somebody was invited or taken out; see guest-list.ts. */
   guests?: Record<string, number>;
-  /** In the entry of a deleted workspace, for those who have more of it. */
+  /** In a deleted workspace's entry: what was read of it. Devices that have more keep theirs. */
   seen?: Seen;
 }
 
-/** What whoever deleted a workspace had of it: its log up to there, and all of their own. */
+/** What a device had of a workspace that it deleted: the log up to `upTo`, and its own edits. */
 export interface Seen {
   upTo: number;
   by: string;
@@ -45,7 +45,7 @@ export interface Seen {
 export interface WorkspaceChange {
   id: string;
   kind: "create" | "update" | "delete";
-  /** Of a deleted one, what others are to learn. */
+  /** For a deleted workspace: its last entry, from which other devices learn why. */
   last?: SyncedWorkspace;
 }
 
@@ -61,13 +61,13 @@ export interface WorkspaceRegistryBacking {
   markComplete(): void;
   list(): SyncedWorkspace[];
   get(id: string): SyncedWorkspace | undefined;
-  /** Also of one that another device has deleted, for as long as it is here. */
+  /** How a workspace is shared. Works for a deleted one, too, as long as it is on this device. */
   sharingOf(id: string): WorkspaceSharing | undefined;
   /** Takes over what another device says; not announced. */
   applyRemote(workspace: SyncedWorkspace): void;
   /**
-   * Another device deleted the workspace; whether it goes here too is still to be settled.
-   * Until then, and if it stays, it is as it was `last`: else it would be back without its password.
+   * Another device deleted the workspace. Whether it goes here too is decided later. Until then,
+   * and if it stays, it has the entry `last`, or it would be back without its password.
    */
   removeRemote(id: string, last?: SyncedWorkspace): void;
   onLocalChange(listener: (change: WorkspaceChange) => void): () => void;
@@ -84,7 +84,7 @@ export type ClosableStore = SyncableStore & { close(): void };
 /** A workspace that is not open but can be written into. */
 export interface BackgroundPartition {
   workspaceId: string;
-  /** Opens its documents; whoever does closes them. Throws when they cannot be read. */
+  /** Opens its documents, and the caller closes them. Throws when they cannot be read. */
   openStore: () => ClosableStore;
   syncDb: () => string | SqlDriver;
   wipeSyncDb: () => void;

@@ -21,7 +21,7 @@ import type {
 } from "./workspace-partitions.ts";
 
 const DOCUMENT_TYPE = "workspace";
-/** Merged field by field: two devices may each note somebody else. */
+/** Begins a guest's field. Each has its own, since two devices may note people at once. */
 const GUEST = "guest ";
 const DEFAULT_ICON = "📁";
 /** The furthest instant a date can hold. */

@@ -28,7 +28,7 @@ import type { ParkedChanges } from "./types.ts";
 
 export type EpochKeys = Map<number, Uint8Array>;
 
-/** The keys of shared epochs that a batch needs; all of them, or it must not be applied. */
+/** The keys of all epochs in a batch. Fails while one is missing: no part may be applied alone. */
 export async function epochKeys(
   engine: Pick<EngineContext, "shared" | "isLostEpoch">,
   changes: RemoteChange[],
@@ -37,7 +37,8 @@ export async function epochKeys(
   if (epochs.size === 0) return undefined;
   const { shared, isLostEpoch } = engine;
   if (!shared) {
-    // No key is taken: it could be the server's own.
+    // This device never agreed to share, so it takes no key from the server: the server could know
+    // it.
     for (const epoch of epochs) {
       if (await isLostEpoch?.(epoch)) continue;
       throw new Error("This workspace is shared, and this computer has yet to learn of it.");
@@ -61,7 +62,7 @@ export async function epochKeys(
   return keys;
 }
 
-/** Moves no read position: that is the caller's, after this has ended. */
+/** Merges a page of the log. The caller moves the read position, after this has ended. */
 export async function ingestChanges(
   engine: EngineContext,
   changes: RemoteChange[],
@@ -81,9 +82,11 @@ export async function ingestChanges(
         data.length < LONG_RECORD_BYTES
           ? openRecord(key, data)
           : await onRecords(data.length, "open", key, data);
-      // Whoever sealed it has this key, whatever becomes of it.
+      // It opened, so its sender has the same key as this device, even if the content is refused
+      // below.
       opened.add(change);
-      // Kept, a key that does not open would fail whoever needs it, the next round among them.
+      // A record may bring a key that does not open. Keeping that would make every later round
+      // fail.
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
@@ -97,13 +100,13 @@ export async function ingestChanges(
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
       else documents.set(record.docId, [record.change]);
-      // Under a shared key it may be anybody's word.
+      // In a shared workspace, any member could have claimed this.
       if (record.broughtBy && keyEpoch === undefined) {
         noteReceived(engine, record.docId, record.broughtBy);
       }
     } else if (record && keyEpoch === undefined) {
-      // Under a shared key anybody of the workspace may have written it, and these hold the
-      // keys of what the owner shares.
+      // In a shared workspace, any member can write records. These hold the keys of what the owner
+      // shares, so they count only under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk")
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
@@ -160,7 +163,7 @@ export async function applyRemote(
 interface MergedWrite extends StoreWrite {
   /** It was deleted, and what others had written in it meanwhile has brought it back. */
   isBack: boolean;
-  /** Others are to hear of it. */
+  /** The merge has written a change of its own, which others need to get. */
   isNews: boolean;
 }
 
@@ -170,7 +173,7 @@ function isLongMerge(
   changes: Uint8Array[],
 ): boolean {
   const savedBytes = database.stateSize(docId);
-  // Its text need not be read where the rest says enough.
+  // Reading the text takes time, so it is only looked at when the other sizes don't decide.
   return (
     underWay.has(docId) ||
     isLong(savedBytes, "", changes) ||
@@ -181,9 +184,10 @@ function isLongMerge(
 const SHARED_SINGLY = typesWhere((rules) => rules.isSharedSingly);
 
 /**
- * Whoever shares an item writes whatever they like into it. A job, a script or a plugin would
- * run here with this user's rights, and a memory would speak to the assistant in their name.
- * Refused before it is kept, it cannot reach the account's other devices from here either.
+ * The types of document that other people may write through a shared item. A job, a script or a
+ * plugin would run here with this user's rights, and a memory would speak to the assistant in their
+ * name. These are refused before they are kept, so they can't reach the account's other devices
+ * from here either.
  */
 function typesFrom(sources: readonly string[] | undefined): string[] | undefined {
   return !sources || sources.includes(PERSONAL) ? undefined : SHARED_SINGLY;
@@ -203,7 +207,7 @@ interface MergedAhead extends LongMerged {
   before: StoredBytes | undefined;
 }
 
-/** Undefined when the thread could not do it: then it is done here. */
+/** Merges on the worker thread. Undefined when that failed: the caller then merges here. */
 async function mergeAhead(
   engine: EngineContext,
   docId: string,
@@ -226,7 +230,7 @@ async function mergeAhead(
         await database.keepAhead(docId, settled ? [saved, settled.saved] : [saved]);
       }
       if (engine.isClosed) return undefined;
-      // Edited here meanwhile, the document is merged once more.
+      // If the document was edited here meanwhile, it must be merged once more.
       const isEdited =
         engine.underWay.has(docId) || !sameBytes(database.storedState(docId), before);
       const isOverdue = tries >= MOST_TRIES && bytesOf(changes) < LONG_RECORD_BYTES;
@@ -239,12 +243,13 @@ async function mergeAhead(
 }
 
 /**
- * For somebody who types on and on: the last time it is done here. Only a picture, which would
- * keep everybody waiting for many seconds, comes in when there is a pause.
+ * If somebody never stops typing, the thread's result is always out of date. After this many tries
+ * the main thread merges. Only something as large as a picture, which would block the application
+ * for seconds, waits for a pause.
  */
 const MOST_TRIES = 10;
 
-/** Keeps the merged state; what it answers is still to be written into the store. */
+/** Saves the merged state, and returns what must still be written into the store. */
 function mergeRemote(
   engine: EngineContext,
   docId: string,
@@ -281,25 +286,27 @@ function mergeRemote(
 
   let behind = database.behind(docId);
   if (behind === undefined) {
-    // Before the first reading ends, a deletion may be what this database doesn't remember.
+    // Until the log has been read once, the store may know of a deletion that this database has
+    // forgotten.
     const mayForget = engine.sweepOwed || (!engine.isLogRead && !isKnown);
     const isGone = mayForget && !document && store.wasDeleted?.(docId) === true;
     if ((document && !isKnown) || isGone) behind = null;
     else behind = document ? merged.before : [];
     database.setBehind(docId, behind);
   }
-  // Copies that have yet to be compared wait for the document's whole history.
+  // A document in the store that was never compared with its state waits for the whole history.
   const others = movedBack && !isMovedBack && database.behind(movedBack.docId) ? [movedBack] : [];
   const writes = others.map((write) => ({ ...write, isBack: false, isNews: true }));
   if (!behind || !isCaptured) return writes;
-  // Whoever only takes a deletion back needs to be told nothing.
+  // The user is told when new words brought the document back, not when somebody undid the
+  // deletion.
   const isBack =
     deleted !== undefined && !shape.deleted && hasNewWords(readSaved(deleted.state), shape);
   const isNews = settle(engine, docId, settled) || isMovedBack;
   return [...writes, { docId, shape, isBack, isNews }];
 }
 
-/** Nothing depends on it: if it fails, the document is merged all the same. */
+/** Keeps the merged reading as a version, which makes the next merges quick. It may fail. */
 function settle(engine: EngineContext, docId: string, written: NewState | undefined): boolean {
   if (!written) return false;
   try {
@@ -315,7 +322,7 @@ function settle(engine: EngineContext, docId: string, written: NewState | undefi
   }
 }
 
-/** An edit that no capture took yet would be overwritten. False when it can't be taken now. */
+/** Captures an edit that the merge would overwrite. False when it can't be captured now. */
 function captureFirst(engine: EngineContext, document: Document): boolean {
   if (engine.isExcluded(document)) return true;
   try {
@@ -344,8 +351,8 @@ export async function absorbParked(
   const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
   await ingestChanges(engine, changes, keys);
 
-  // A position means that all before it was read here. One that began later than this
-  // database ends would skip what lies between.
+  // The parked reading may have begun behind the point that this database has reached. Taking over
+  // its position would then skip the records in between.
   const own = database.getCursor("changeCursor");
   if (cursor > own && pending.heldAfter() <= own) database.setCursor("changeCursor", cursor);
   pending.clearUpTo(cursor);

@@ -39,7 +39,7 @@ function captureLocalChange(
   { id, kind, last }: Pick<DocumentChange, "id" | "kind" | "last">,
 ): void {
   if (kind === "delete") {
-    // Others can learn from it why it was deleted.
+    // Sends the document's last content first: other devices can see from it why it was deleted.
     if (last) captureLocalChange(engine, { id, kind: "update", last });
     if (isLongEdit(engine, id)) takeOnThread(engine, id);
     else captureDeletion(engine, id);
@@ -52,7 +52,7 @@ function captureLocalChange(
   else captureDocument(engine, document);
 }
 
-/** Notes the document when only the log can tell whether it has a history. */
+/** Whether only the log can tell if the document has a history. It is then captured later. */
 export function isUnknown(engine: EngineContext, docId: string): boolean {
   if (engine.isLogRead || engine.database.storedState(docId)) return false;
   engine.unknown.add(docId);
@@ -71,12 +71,12 @@ export function captureDocument(engine: EngineContext, document: Document): void
 }
 
 interface FoundEdit extends Edit {
-  /** Of the store's copy, and where that stood. */
+  /** The store's document when the edit was found: its digest, and what it was based on. */
   digest?: string;
   behind: Heads | null | undefined;
 }
 
-/** What the store's copy says that the state does not; undefined when that is nothing. */
+/** Finds what was edited in the store since the last capture. Undefined when nothing was. */
 function editOf(
   engine: EngineContext,
   docId: string,
@@ -95,7 +95,8 @@ function editOf(
   if (!behind && database.readDigest(docId) === digest) return undefined;
   const edit = { docId, saved, snapshot, actor, digest, behind };
   if (!saved || !behind || isNewest(engine, docId, behind, digest)) return edit;
-  // It counts from the copy it was made on, so that it takes nobody else's back.
+  // The user has edited an older version. The edit is based on that one, so that merging it undoes
+  // nothing that others wrote since.
   return { ...edit, older: { heads: behind, actor: engine.freshActor() } };
 }
 
@@ -123,14 +124,14 @@ function take(
   else database.writeDigest(docId, digest);
 }
 
-/** Whether the library would take so long over an edit that everybody had to wait for it. */
+/** Whether the CRDT library takes so long over an edit that the application would not answer. */
 function isLongEdit({ database }: EngineContext, docId: string, body = ""): boolean {
   return isLong(database.stateSize(docId), body);
 }
 
 /**
- * Leaves the newest edit of a long document to the thread. What it has not taken when the
- * application ends is found at the next start.
+ * Captures the newest edit of a long document on the worker thread. If the application ends before
+ * that is done, the next start finds the edit.
  */
 function takeOnThread(engine: EngineContext, docId: string): void {
   const { underWay } = engine;
@@ -158,7 +159,7 @@ async function editOnThread(
   work: EditUnderWay,
 ): Promise<void> {
   const { database, store, thread } = engine;
-  // Whoever writes the document goes on at once.
+  // Lets whoever wrote the document go on at once.
   await nextTurn();
   if (engine.isClosed) return;
   const before = database.storedState(docId);
@@ -187,8 +188,8 @@ export function sameBytes(one: StoredBytes | undefined, other: StoredBytes | und
 }
 
 /**
- * For documents found to differ when nobody was listening. A file put back from a backup
- * brings older copies, which are no edits: they go back to what the document had become.
+ * Captures a document that differs from its known state although no change was announced. An older
+ * version, as from a restored backup, is no edit: the newest state takes its place.
  */
 export function captureFound(
   engine: EngineContext,
@@ -202,7 +203,8 @@ export function captureFound(
   const known = database.readDigest(id);
   if (known === digest) return;
   if (known === MADE_DIFFERENT + digest) {
-    // Sent at once, two devices whose stores disagree would answer each other for ever.
+    // If this were sent at once, two devices whose stores disagree would answer each other for
+    // ever.
     if (isSweep) captureDocument(engine, document);
     return;
   }
@@ -225,19 +227,20 @@ export function captureFound(
   }
   if (!isSweep || !isLongEdit(engine, id, document.body)) return captureDocument(engine, document);
   takeOnThread(engine, id);
-  // The round that found it may have ended by then, and nobody has edited anything. What could
-  // not be captured waits for the next one.
+  // The round that found the edit may have ended before the thread has captured it, so another one
+  // is asked for. An edit that could not be captured waits for the next round.
   void engine.underWay.get(id)?.ended.then(() => {
     if (!engine.isClosed && !engine.uncaptured.has(id)) engine.options.onLocalChange?.();
   });
 }
 
-/** Before the digest of a copy that the store made different from what it was given. */
+/** Marks the digest of a document that the store saved differently from what it was given. */
 export const MADE_DIFFERENT = "~";
 
 /**
- * Each edit leaves a time of its own, so a copy under a time that is known was edited by
- * nobody. In a new store, a document that was made anew is no edit of the one before either.
+ * Whether the document in the store is an earlier version and no new edit. Every edit sets a new
+ * time, so a document whose time is in the history was not edited since. In a rebuilt store, a
+ * document that was created anew under the same id is no edit of the former one either.
  */
 export function isOlderVersion(
   state: CrdtDocument,
@@ -247,21 +250,23 @@ export function isOlderVersion(
   const { updatedAt, createdAt } = document;
   const newest = fromCrdtDoc(state);
   if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
-  // Some stores know no time of edit: there, what the document has been before is no edit.
+  // Some stores don't set a time with each edit. There, content that the document has had before is
+  // old.
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
-  // Moving a note leaves its time as well, but not its place.
+  // Moving a note does not change its time, so its place must be known, too.
   if (hasBeenAt(state, updatedAt) && hasLainAt(state, document.data)) return true;
-  // A write that changed nothing leaves a time that nobody else ever hears of. But what was
-  // written after the newest version was set back on purpose, as a to-do that is open again.
+  // A write that changes nothing sets a time that is never sent, so known content is old even under
+  // an unknown time. But if it was written after the newest version, somebody put it back on
+  // purpose, like a to-do that was opened again.
   const isLater = !newest.deleted && newest.updatedAt !== undefined && updatedAt > newest.updatedAt;
   return !isLater && hasHeld(state, toSnapshot(document));
 }
 
 /**
- * The newest state was on its way into the store. It may have got there, with only the note
- * of it lost; then whatever differs was edited after that.
+ * Whether the newest state had reached the store, although the note of that was lost in a crash.
+ * Whatever differs was then edited afterwards.
  */
 function isNewest(
   { database, store }: EngineContext,
@@ -272,6 +277,6 @@ function isNewest(
   if (behind.length === 0) return true;
   const mark = database.announcedWrite(docId);
   if (mark === undefined) return false;
-  // Without marks only the copy tells: one that is as it was before has not been written.
+  // A store without marks can't say. There, an unchanged document shows that nothing was written.
   return store.hasMark?.(mark) ?? !database.readDigest(docId)?.endsWith(digest);
 }

@@ -23,7 +23,7 @@ export interface CollectionRow {
   ck: Uint8Array;
 }
 
-/** The oldest first, as the server names them: of two that bring one document, that one counts. */
+/** In the server's order. When two collections bring one document, the first one counts. */
 export function collectionRows({ database }: EngineContext): CollectionRow[] {
   return database.all("SELECT * FROM collections_registry ORDER BY rowid");
 }
@@ -58,7 +58,7 @@ export function canPush(row: CollectionRow | undefined): boolean {
   return row !== undefined && (row.own === 1 || row.role === "editor");
 }
 
-/** What people read who want to change a share that this device does not know whole. */
+/** Shown to somebody who wants to change a share whose keys this device does not have. */
 export const KEYS_MISSING =
   "The keys of what is shared here have not reached this computer yet. Connect it to the internet and try again.";
 
@@ -70,7 +70,7 @@ export function loadCk(engine: EngineContext, collectionId: string): Uint8Array 
 
 // Document keys
 
-/** 0 when the document has none. */
+/** The newest generation of the document's key; 0 when it has none. */
 export function maxGen({ database }: EngineContext, docId: string): number {
   const row = database.get<{ gen: number | null }>(
     "SELECT max(gen) AS gen FROM doc_keys WHERE doc_id = ?",
@@ -101,8 +101,8 @@ export function loadDocKey(
 }
 
 /**
- * Two devices of the owner can make the same generation at once, each with a key of its own.
- * Records exist under both then, so the one that is replaced is kept to read with.
+ * Two devices of the owner can make the same generation at once, each with a key of its own. There
+ * are records under both then, so the key that is replaced is kept for reading.
  */
 export function storeVaultWrappedDk(
   engine: EngineContext,
@@ -115,7 +115,7 @@ export function storeVaultWrappedDk(
   if (known) {
     const dk = unwrapDocumentKey(wrappedDk, vaultKey);
     if (Buffer.compare(known, dk) === 0) return;
-    // Read again, as each of them is when keys are renewed, the two only change places.
+    // Renewing the keys sends both of them again. They only change places then.
     for (const spare of spareKeys(engine, docId, gen)) {
       if (Buffer.compare(spare.dk, dk) !== 0) continue;
       database.run("DELETE FROM doc_key_spares WHERE rowid = ?", spare.rowid);
@@ -126,7 +126,7 @@ export function storeVaultWrappedDk(
       docId,
       gen,
     );
-    // Those who share the document have the earlier one.
+    // The people who share the document only have the replaced key, so the new one must go out.
     database.run("DELETE FROM dkwrap_emitted WHERE doc_id = ? AND gen = ?", docId, gen);
   }
   database.run(
@@ -162,7 +162,7 @@ export function openChange(
       try {
         return open(dk);
       } catch {
-        // The next one, or the first failure.
+        // Try the next key. If none fits, the first failure counts.
       }
     }
     throw error;
@@ -184,7 +184,7 @@ export function rotateDocKey(engine: EngineContext, docId: string): number {
   return createDocKey(engine, docId, maxGen(engine, docId) + 1);
 }
 
-/** The earlier keys go out again too, so that whoever stays or comes can read from the beginning. */
+/** Makes a new key, and hands out the earlier ones again for people who join or stay. */
 export function renewDocKey(engine: EngineContext, collectionId: string, docId: string): void {
   rotateDocKey(engine, docId);
   for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, collectionId, docId, gen);
@@ -210,7 +210,7 @@ function encodeRecord(
   return utf8Encode(JSON.stringify(record));
 }
 
-/** Fails on what is no record; a later version may have more kinds of change. */
+/** Fails when this is no record. Unknown kinds pass: a later version may add some. */
 export function decodeRecord(data: Uint8Array): CollectionRecord {
   const record = JSON.parse(utf8Decode(data)) as Partial<CollectionRecord> | null;
   const { kind, docId, gen, payload } = record ?? {};
@@ -250,7 +250,7 @@ export function emitDkwrap(
   );
 }
 
-/** Tells whoever has the document from there that its owner has taken it out. */
+/** Tells the people who share the collection that its owner has taken the document out. */
 export function emitTakenOut(
   { database }: EngineContext,
   collectionId: string,
@@ -260,7 +260,7 @@ export function emitTakenOut(
   database.queueForCollection(collectionId, encodeRecord("out", docId, gen, new Uint8Array()));
 }
 
-/** With those it took the place of: some records open with no other. The one that counts is last. */
+/** Hands out all keys of a generation, the valid one last. Some records need a replaced one. */
 export function emitAllDkwraps(
   engine: EngineContext,
   collectionId: string,
@@ -272,14 +272,14 @@ export function emitAllDkwraps(
   for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
 }
 
-/** For the account's other devices, all keys of what it shares. */
+/** Sends the account's other devices all keys of what it shares. */
 export function emitKeys(engine: EngineContext): void {
   for (const row of collectionRows(engine)) {
     const { collection_id: id, ck } = row;
     const rule = ruleOf(row);
     if (row.own === 1 && rule) emitCkRecord(engine, id, ck, rule, keyMadeAt(engine, id));
   }
-  // Those that were replaced come first: the last one counts.
+  // Replaced keys come first, because the last one that arrives counts.
   const keys = engine.database.all<{ doc_id: string; gen: number; dk: Uint8Array }>(
     `SELECT * FROM (SELECT doc_id, gen, dk FROM doc_key_spares UNION ALL SELECT doc_id, gen, dk FROM doc_keys)
      WHERE doc_id IN (SELECT doc_id FROM doc_cols JOIN collections_registry USING (collection_id) WHERE own = 1)`,
@@ -302,7 +302,7 @@ export function backfill(
 }
 
 const MADE_AT = "ckmade:";
-/** A memo: those who share it may have been given another key than the one that counts. */
+/** Marks a collection whose people may have been given a key that another one has replaced. */
 const GRANTS_DUE = "memo:regrant:";
 
 export function oweGrants({ database }: EngineContext, collectionId: string): void {
@@ -344,8 +344,9 @@ export function ingestCkRecord(
 }
 
 /**
- * Another device of the owner has made a new key, and sealed under it the keys of the documents
- * it knew. Those this device has handed out may be of others, which nobody could open.
+ * Takes over a key that another device of the owner has made for the collection. That device has
+ * sealed the document keys it knew under the new key. This one may have handed out others, so it
+ * does that again.
  */
 export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;
@@ -358,7 +359,7 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
       unwrapDocumentKey(ckWrap, engine.vaultKey),
     );
     if (isOther) oweGrants(engine, collectionId);
-    // Of two that were made at once, both devices must keep the same one.
+    // When two keys were made at once, both devices must keep the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
     if (lead < 0) return;
     ingestCkRecord(engine, record);

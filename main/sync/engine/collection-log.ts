@@ -41,17 +41,18 @@ import { inSlices, SLICE_MS } from "./slices.ts";
 import { nextTurn } from "../../lib/async.ts";
 
 const BATCH_RECORDS = 200;
-/** Of parked records, those that bring a document's key. */
+/** Selects the parked records that bring a document's key. */
 const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 const REFILL = "refill:";
-/** Of a document that the owner has taken out of a collection. */
+/** Marks a document that its owner has taken out of the collection. */
 const OUT = "out:";
-/** Of the documents whose refill is due; else their ids. */
+/** A refill mark's value at first. After the first look it lists the documents that are left. */
 const ALL = "1";
 
 /**
- * A share that fails holds nothing else up. Answers the first failure that trying again may cure:
- * a share that the server closed to this account is none.
+ * Sends what waits for shared collections. One that fails holds nothing else up. Returns the first
+ * failure that trying again may cure; a collection that the server has closed to this account
+ * doesn't count as one.
  */
 export async function pushCollections(
   engine: EngineContext,
@@ -111,14 +112,17 @@ export async function pushCollection(
         last,
       ),
     async send(blobs) {
-      await whereItIs(engine, id, () => transport.pushCollectionChanges(id, blobs));
+      await createIfMissing(engine, id, () => transport.pushCollectionChanges(id, blobs));
     },
   });
   if (refused) throw refused;
 }
 
-/** Its creation on the server may have failed, or the server was put back from an older backup. */
-async function whereItIs<T>(
+/**
+ * Creates an owned collection that the server does not know, then tries again. Its first creation
+ * may have failed, or the server was restored from an older backup.
+ */
+async function createIfMissing<T>(
   engine: EngineContext,
   id: string,
   exchange: () => Promise<T>,
@@ -133,7 +137,7 @@ async function whereItIs<T>(
   }
 }
 
-/** Answers the first failure that trying again may cure. */
+/** Reads all shared collections. Returns the first failure that trying again may cure. */
 export async function pullCollections(engine: EngineContext): Promise<Error | undefined> {
   let failure: Error | undefined;
   const rows = collectionRows(engine);
@@ -216,7 +220,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   while (!engine.isClosed) {
     const cursor = database.getCursor(`col:${id}`);
     const known = database.getMeta(`colhead:${id}`);
-    const page = await whereItIs(engine, id, () =>
+    const page = await createIfMissing(engine, id, () =>
       transport.pullCollectionChanges(id, cursor, known),
     );
     if (engine.isClosed || !collectionRow(engine, id)) return;
@@ -229,13 +233,13 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
         database.setCursor(`col:${id}`, 0);
         database.run("DELETE FROM parked WHERE collection_id = ?", id);
         database.setMeta(`${REFILL}${id}`, ALL);
-        // The server may have gone back to keys that were replaced since.
+        // A server that was restored from a backup may hand out keys that have been replaced since.
         if (row.own === 1) oweGrants(engine, id);
       });
       engine.refilled.set(id, new Set());
       continue;
     }
-    // Emptied by its owner, it goes on with a later number.
+    // After its owner has emptied it, a log goes on with a later number.
     checkWhole(page, cursor, { isPart: cursor === 0 || known === undefined });
     keepHead(database, `colhead:${id}`, page);
     const last = page.changes.at(-1);
@@ -251,7 +255,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   }
 }
 
-/** Everything waits for its key here, keys for that of their collection. */
+/** Keeps a record until its key is here: a document's, or for a document's key the collection's. */
 function park(engine: EngineContext, row: CollectionRow, change: CollectionChange): void {
   const { database, options } = engine;
   const id = row.collection_id;
@@ -270,7 +274,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     const outSince = Number(database.getMeta(out) ?? 0);
     if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);
     wasOut = !isOwn && database.getMeta(out) !== undefined;
-    // The owner's devices hand each other the keys over a log that nobody else writes to.
+    // The owner's devices get each other's keys through the partition's own log. A key in this log
+    // matters only when it has to be renewed.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
   } else {
     const fault = faultOf(engine, record, change, id);
@@ -285,14 +290,15 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
     record.docId,
     record.gen,
-    // The database reads it too, and may take text that somebody has forged for something else.
+    // The database reads this as JSON as well. Somebody could forge bytes that it reads
+    // differently, so the record is written anew.
     utf8Encode(JSON.stringify({ ...record, wasOut })),
     id,
     isOwn ? 1 : 0,
   );
 }
 
-/** Who was away has not heard yet of what was once in a collection of one's own and is no more. */
+/** Says again which documents were taken out, for people who were away when it happened. */
 export function emitAllTakenOut(engine: EngineContext, id: string): void {
   const start = `${OUT}${id} `;
   const rows = engine.database.all<{ key: string; value: string }>(
@@ -305,7 +311,7 @@ export function emitAllTakenOut(engine: EngineContext, id: string): void {
   }
 }
 
-/** What the owner has taken out comes back with its next key; the earlier ones may come again. */
+/** Notes that the owner took a document out, or put it back. Older keys don't bring it back. */
 function followOwner(
   engine: EngineContext,
   { kind, docId, gen }: CollectionRecord,
@@ -321,7 +327,7 @@ function followOwner(
   );
 }
 
-/** Whether the document's newest key was handed out under another key than the collection's. */
+/** Whether the document's newest key was sealed under an earlier key of the collection. */
 function isLate(
   engine: EngineContext,
   { docId, gen, payload }: CollectionRecord,
@@ -337,9 +343,10 @@ function isLate(
 }
 
 /**
- * While somebody was taken out, another device of the owner put in a document whose key they may
- * have. From here on it has another. The partition is read first: it may bring a newer key of the
- * collection, which opens what seemed late.
+ * While this device removed somebody from a collection, another device of the owner may have added
+ * a document under the old collection key. The removed person could read that document, so it gets
+ * a new key. The partition is read first: it may bring a newer collection key, which opens what
+ * seemed late.
  */
 export async function renewLateKeys(
   engine: EngineContext,
@@ -370,13 +377,14 @@ function faultOf(
   id: string,
 ): string | undefined {
   const owner = ownerOf(engine, id);
-  // Others would seal under a key of theirs what the owner could never read.
+  // Only the owner hands out keys. Under somebody else's key, others could write what the owner can
+  // never read.
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
   if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
   return isReceived(engine, docId, id) ? undefined : "names a document that it did not bring";
 }
 
-/** Notes that the document came through this collection; false when it was here without any. */
+/** Notes that this collection brought the document; false when the device had it from no share. */
 function isReceived(engine: EngineContext, docId: string, id: string): boolean {
   const { database, store } = engine;
   const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
@@ -401,7 +409,8 @@ async function retryParked(engine: EngineContext): Promise<void> {
     `SELECT parked.*, dk, json_extract(CAST(data AS TEXT), '$.wasOut') AS was_out
      FROM parked JOIN doc_keys USING (doc_id, gen) WHERE NOT ${IS_KEY} ORDER BY parked.id`,
   );
-  // The owner's own first: they say whether a collection still covers a document.
+  // What the owner's devices wrote goes first: it says whether the collection still holds a
+  // document.
   for (const isOwn of [1, 0]) {
     await applyParked(
       engine,
@@ -444,11 +453,12 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
       const isForeign = collectionRow(engine, collectionId)?.own === 1 && row.is_own === 0;
-      // It may have left, and come back: until then nobody else writes into it.
+      // The document may have left the collection. What others wrote waits in case it comes back.
       if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
       const change = openWhenPossible(engine, row);
       if (!change) continue;
-      // From somebody else, the owner's devices take nothing into a document they don't know yet.
+      // The owner's other devices refuse a guest's changes to a document that they don't know yet.
+      // So these don't count as held by the log, and the owner sends them again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
       const document = documents.get(docId) ?? {
         changes: [],
@@ -473,7 +483,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     try {
       await applyTogether(engine, sources, group);
     } catch {
-      // One that fails must not keep the others.
+      // Apply them one by one, so that the document that failed does not keep the others out.
       for (const [docId, document] of group) {
         if (engine.isClosed) return;
         await applyTogether(engine, sources, [[docId, document]]).catch((error: unknown) =>
@@ -484,7 +494,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
   }
 }
 
-/** The logs that lack none of the changes: to any other the document has to be sent whole. */
+/** The logs that hold all of the changes. Any other one must get the whole document. */
 function sourcesOf(from: ReadyDocument["from"]): string[] {
   if (from.size === 1) return [...from.keys()];
   const hashes = new Map([...from].map(([id, changes]) => [id, new Set(changes.map(hashOf))]));
@@ -506,7 +516,8 @@ async function applyTogether(
   const before = group.flatMap(([docId, { wasOut }]) => (wasOut && store.get(docId)) || []);
   await applyRemote(engine, changes, sources.split(" ").filter(Boolean));
   if (engine.isClosed) return;
-  // Who deleted it then meant the copy that they were left with.
+  // A guest may have deleted their leftover copy while the document was out of the share. The
+  // document itself stays.
   for (const document of before) if (!store.get(document.id)) store.create(document);
   database.transaction(() => {
     for (const [, { rows }] of group) {
@@ -543,8 +554,8 @@ function mayOthersWrite(engine: EngineContext, docId: string, collectionId: stri
 }
 
 /**
- * Document keys come sealed under the collection's, which changes when somebody is removed.
- * One that does not open may only be ahead of the grant that brings the new key.
+ * Document keys come sealed under the collection's key, which changes when somebody is removed. A
+ * key that does not open may have arrived before the grant that brings the new collection key.
  */
 async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;
@@ -562,7 +573,8 @@ async function takeKeys(engine: EngineContext): Promise<void> {
       database.transaction(() => {
         beginKeysAnew(engine, { docId, gen }, collectionId);
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
-        // With it go those before it that did not open: this is the same key, sealed anew.
+        // Earlier records that did not open go as well: they hold the same key, sealed under an
+        // older one.
         database.run(
           `DELETE FROM parked WHERE id <= ? AND doc_id = ? AND gen = ? AND collection_id = ?
            AND ${IS_KEY}`,
@@ -573,7 +585,8 @@ async function takeKeys(engine: EngineContext): Promise<void> {
         );
       });
     } catch {
-      // Another collection key opens it, or none ever will: asked for once, not every round.
+      // It needs another collection key, or will never open. The server is asked once, not in every
+      // round.
       if (!tried) lookAtGrantsAgain(engine);
       engine.unopenedKeys.set(id, ck);
     }

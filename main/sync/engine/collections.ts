@@ -1,5 +1,5 @@
-// What the owner of shared items does: share, hand the keys to the account's other devices,
-// take them back. Who was removed keeps what was readable for them, and reads nothing new.
+// What the owner of shared items does: share, hand the keys to the account's other devices, take
+// them back. Somebody who was removed keeps what they could read before, and reads nothing new.
 
 import { generateCollectionKey } from "../../crypto/keys.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
@@ -76,7 +76,7 @@ function documentsSentTo({ database }: EngineContext, collectionId: string): str
   return rows.map((row) => row.doc_id);
 }
 
-/** New keys for the collection and all its documents. */
+/** Makes new keys for the collection and all its documents. */
 export function stopSharing(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const rule = ruleOf(ownedRow(engine, collectionId));
@@ -114,7 +114,7 @@ export async function reEncryptCollection(
     database.setCursor(`col:${collectionId}`, 0);
     database.deleteMeta(`colhead:${collectionId}`);
     database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
-    // The account's other devices lose these with the log.
+    // The account's other devices drop their parked records too, when they find the log emptied.
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
     // Fails before anything is queued when the key is gone.
@@ -124,8 +124,8 @@ export async function reEncryptCollection(
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);
       if (!dk) continue;
-      // Edits that were on their way are sealed under the earlier ones, and people who are let
-      // in later find them in this log as well.
+      // Edits that are on their way may be sealed under an earlier key, and people who join later
+      // find those in this log, too.
       for (const known of gensOf(engine, docId)) {
         emitAllDkwraps(engine, collectionId, docId, known);
       }

@@ -53,18 +53,18 @@ export class EngineContext {
   readonly lostCollections = new Set<string>();
   /** What the log of a collection was found to hold since its owner emptied it. */
   readonly refilled = new Map<string, Set<string>>();
-  /** Parked document keys that the collection's key did not open, once it was asked for anew. */
+  /** Parked document keys that did not open, each with the collection key that was tried. */
   readonly unopenedKeys = new Map<number, Uint8Array>();
   /** The log was read to its end in this engine's life. */
   isLogRead = false;
-  /** And what it said has been written into the store. */
+  /** What the log said has been written into the store. */
   isLogInStore = false;
   /**
-   * Documents that this database knows nothing of. The log may: the database can be an old
-   * copy, and captured before that is read, each would get a second history.
+   * Documents that this database does not know. The log may know them, since the database can be an
+   * old copy. If they were captured before the log is read, each would get a second history.
    */
   readonly unknown = new Set<string>();
-  /** Parked changes and the key that did not open them: said once, and tried with each once. */
+  /** Parked changes that did not open, with the key that was tried: each key is tried once. */
   readonly unopenedChanges = new Map<number, Uint8Array>();
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
@@ -105,7 +105,7 @@ export class EngineContext {
   }
 
   report: OnError = (context, error) => {
-    // What was under way when the engine closed fails for that alone.
+    // Work that was under way when the engine closed fails only because of that.
     if (this.isClosed) return;
     if (this.options.onError) this.options.onError(context, error);
     else console.error(`[sync] ${context}: ${failureText(error)}`);
@@ -133,8 +133,8 @@ export function isDeviceFailure(error: unknown): boolean {
 }
 
 /**
- * The documents that the engine is writing into the store. What a listener edits in answer
- * waits until the engine has noted what it wrote.
+ * The documents that the engine is writing into the store. If a listener edits one in answer, the
+ * edit is captured after the engine has noted what it wrote.
  */
 class EchoGuard {
   readonly #isEdited = new Map<string, boolean>();
@@ -150,6 +150,7 @@ class EchoGuard {
     }
   }
 
+  /** Whether a change is the engine's own, or one that it looks at after its write. */
   takes({ id, origin }: DocumentChange): boolean {
     if (origin === "sync") return true;
     if (!this.#isEdited.has(id)) return false;

@@ -1,3 +1,5 @@
+// The worker thread that edits and merges long documents; engine-thread.ts hands it the work.
+
 import { parentPort } from "node:worker_threads";
 import { withBytesShared } from "../../lib/idle-thread.ts";
 import type { ThreadAnswer, ThreadTask } from "./engine-thread.ts";

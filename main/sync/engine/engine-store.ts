@@ -94,7 +94,7 @@ const TABLES = [
   "behind",
 ];
 
-/** Sealed or wrapped under the vault key, or of no use without what is. */
+/** Tables that are sealed under the vault key, or of no use without those that are. */
 const SEALED = [
   "outbox",
   "collection_outbox",
@@ -195,12 +195,13 @@ export class EngineStore {
 
   // Stamps
 
-  /** An unstamped database can only have been written for who uses it now. */
+  /** A database without a stamp belongs to the account that opens it. */
   enforceAccountStamp(accountId: string, earlierAccounts: string[] = []): void {
     const stamped = this.getMeta("accountId");
     if (stamped === accountId) return;
     this.transaction(() => {
-      // Without the histories, what two devices wrote into one document could not be merged.
+      // The user's erased account wrote these histories. Without them, what two devices wrote into
+      // one document could not be merged.
       if (stamped !== undefined && earlierAccounts.includes(stamped)) this.#beginNewLog();
       else if (stamped !== undefined) this.clearLocalState();
       this.setMeta("accountId", accountId);
@@ -231,8 +232,9 @@ export class EngineStore {
     this.transaction(() => {
       if (stamped !== undefined) {
         this.#beginNewLog();
-        // Whatever was pruned was under an older key too. Under one that another device
-        // handed over it was not, and only a copy brings it.
+        // With a key made on this device, the records that the server has dropped were under older
+        // keys and are of no use. With a key that another device handed over they may be missing,
+        // and only a whole copy brings them.
         if (isKeyNew) this.setMeta("snapshotHydrated", "1");
       }
       this.setMeta("keyStamp", stamp);
@@ -280,7 +282,7 @@ export class EngineStore {
 
   // Documents
 
-  /** For what a long edit leaves, which would hold everybody up if written at once. */
+  /** Writes the large results of a long edit in small steps, so that nobody has to wait. */
   keepAhead(docId: string, values: Uint8Array[]): Promise<void> {
     return this.#long.keepAhead(docId, values);
   }
@@ -293,7 +295,7 @@ export class EngineStore {
     return row && { state: this.#long.read(row.state), isDeleted: row.is_deleted === 1 };
   }
 
-  /** As it lies here: no other state of the document has the same. */
+  /** The state as it is stored. Two states are never stored alike, so this shows a change. */
   storedState(docId: string): StoredBytes | undefined {
     const sql = "SELECT state FROM crdt_docs WHERE doc_id = ?";
     return this.get<{ state: StoredBytes }>(sql, docId)?.state;
@@ -310,7 +312,7 @@ export class EngineStore {
     for (const { docId, state } of rows) yield { docId, state: this.#long.read(state) };
   }
 
-  /** How many bytes are kept of it. */
+  /** The size of the document's saved state in bytes. */
   stateSize(docId: string): number {
     const sql = `SELECT ${sizeOf("state")} AS size FROM crdt_docs WHERE doc_id = ?`;
     return this.get<{ size: number }>(sql, docId)?.size ?? 0;
@@ -356,8 +358,9 @@ export class EngineStore {
   // Documents whose copy in the store is not the newest state
 
   /**
-   * Where the store's copy stands: an empty list when it has none, null when nobody knows.
-   * Undefined when the copy is up to date but for edits that were not captured yet.
+   * What the document in the store was made from, while that is not the newest state: an empty list
+   * when the store has none, null when nobody knows. Undefined when the store is up to date, apart
+   * from edits that were not captured yet.
    */
   behind(docId: string): Heads | null | undefined {
     const row = this.get<{ heads: string | null }>(

@@ -16,7 +16,7 @@ const THREAD_FILE = new URL(`./document-thread${extname(import.meta.url)}`, impo
 
 export type ThreadTask =
   | { kind: "letters"; docId: string; letters: string }
-  /** The text has come before it. */
+  /** The text is not in `edit`: it was sent before, in pieces. */
   | { kind: "edit"; edit: Edit; bodyLength: number; vaultKey: Uint8Array }
   | { kind: "merge"; merge: DocumentMerge };
 
@@ -28,7 +28,7 @@ export interface LongMerged {
 export type ThreadAnswer =
   { kind: "letters" } | { kind: "edit"; edited: Edited } | ({ kind: "merge" } & LongMerged);
 
-/** Goes by what the library has to read: the kept history, the text, and what is new. */
+/** Whether a merge takes long: it reads the kept history, the text, and what is new. */
 export function isLong(savedBytes: number, text = "", changes: Uint8Array[] = []): boolean {
   // Repeated words leave few bytes and cost as much; changes cost the most.
   const newBytes = changes.reduce((sum, { length }) => sum + length, 0);
@@ -45,7 +45,7 @@ export class EngineThread {
   async edit(edit: Edit, vaultKey: Uint8Array): Promise<Edited> {
     const { docId, snapshot } = edit;
     const body = snapshot?.body ?? "";
-    // Handed over at once, a picture would keep the host waiting.
+    // A picture that is handed over in one piece would keep the host waiting.
     for (const piece of piecesOf(body)) {
       for (const letters of partsOfText(piece)) {
         await this.#thread.run({ kind: "letters", docId, letters });

@@ -41,7 +41,7 @@ for (let seed = 1; seed <= LIVES; seed++) {
       try {
         moveNestedDocument(device.store, pick(FOLDERS), pick(["root", ...FOLDERS]));
       } catch {
-        // Known here, a circle is refused.
+        // The store refuses a circle that it knows of.
       }
     }
     await rest();

@@ -1,11 +1,12 @@
-// Moves that can't stay as they are. Whoever meets one writes the same change, so it counts once.
+// Moves that can't stay as they are. Every device that meets one writes the same change, so it
+// counts once.
 //
-// Two devices can move two folders into each other at the same moment. They would hang off
-// nothing then, and leave whatever share they lie in. So one move gives way: the first by id
-// goes back to where it was.
+// Two devices can move two folders into each other at the same moment. Neither would be anywhere in
+// the tree then, nor in the share that it lay in. So one move gives way: the folder whose id comes
+// first goes back to where it was.
 //
-// And a guest can move a note out of what is shared with them. It would be lost to all others
-// who have it, and its owner alone decides that. So it goes back into its share.
+// And a guest can move a note out of what is shared with them. It would be lost to everybody else
+// who has it, and only its owner may decide that. So it goes back into its share.
 
 import type { Document } from "../../../shared/documents.ts";
 import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
@@ -24,7 +25,7 @@ export interface MovedBack extends StoreWrite {
   written: NewState;
 }
 
-/** Keeps the new state of the folder that goes back; its change is still to be sent. */
+/** Opens a circle of folders, and saves the one that goes back. The caller sends its change. */
 export function openCircle(
   engine: EngineContext,
   docId: string,
@@ -47,7 +48,7 @@ export function openCircle(
   return movedBack;
 }
 
-/** `before` is the document as it was here until others moved it, or took its tag away. */
+/** Undoes a guest's move out of a share. `before` is the document before that move arrived. */
 export function returnToShare(
   engine: EngineContext,
   before: Document | undefined,
@@ -87,7 +88,7 @@ function moveBack(
   return { docId, shape, written };
 }
 
-/** The folder and all that it lies in; of a circle, each once. */
+/** The folder and all folders that it lies in. In a circle, each comes once. */
 function pathFrom(engine: EngineContext, folderId: string): string[] {
   const path: string[] = [];
   for (let id: string | undefined = folderId; id !== undefined && !path.includes(id);) {

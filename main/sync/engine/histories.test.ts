@@ -92,7 +92,8 @@ async function liveThrough(seed: number): Promise<void> {
       if (chance(0.1)) {
         if (!device.store.delete(id)) return;
         expected.deleted.add(id);
-        // Sync may never have seen what only the deleter had, should the document come back.
+        // Should the document come back, words may be missing that only the device had which
+        // deleted it.
         const elsewhere = JSON.stringify(devices.map((other) => other.store.get(id)));
         for (const map of [expected.words, expected.keys, expected.items]) {
           map.set(id, map.get(id)?.filter((text) => elsewhere.includes(text)) ?? []);
@@ -146,7 +147,7 @@ async function liveThrough(seed: number): Promise<void> {
     await device.start().syncNow();
   };
 
-  // The server may drop what somebody has yet to read, who then needs a copy.
+  // The server may drop records that a device has yet to read. That device then needs a copy.
   const isImpatient = seed % 3 === 1;
   const takeCopy = async (device: TestDevice) => {
     const isWhole = ({ engine }: TestDevice) =>
@@ -156,7 +157,7 @@ async function liveThrough(seed: number): Promise<void> {
     for (const other of devices) await other.engine?.syncNow();
     const others = devices.filter((other) => other !== device && other.engine);
     const whole = others.filter(isWhole);
-    // With nobody whole, there are still the files that anybody can write.
+    // If no device is up to date, there are still backup files, which any device can write.
     const isFile = whole.length === 0;
     if (isFile && others.length < devices.length - 1) return;
     const source = pick(isFile ? [device, ...others] : whole);

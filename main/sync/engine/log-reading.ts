@@ -9,13 +9,13 @@ export class LogReading {
   readonly #database: EngineStore;
   /** Documents whose long changes are being merged while the log is read on. */
   readonly late = new Map<string, Promise<void>>();
-  /** What it was found to hold since it began anew: only the rest is sent again. */
+  /** The changes found in the log since it began anew. Only the others are sent again. */
   held: Set<string> | undefined;
   /** How far the server had pruned the log when it was last read. */
   floor = 0;
   /** Up to here all of this device's own records were read, or sent by this engine. */
   #ownUntil: number | undefined;
-  /** How many records went out since then that have not been passed in the log. */
+  /** How many records this engine has sent since then that the reading has not passed yet. */
   #sentSince = 0;
   #ahead: number | undefined;
   #lateFailure: Error | undefined;
@@ -73,14 +73,14 @@ export class LogReading {
     this.#sentSince += records;
   }
 
-  /** Records under this device's name were left out. False when this engine did not send them all. */
+  /** Notes that the server left out own records. False when this engine did not send them all. */
   passOwn(records: number): boolean {
     this.#sentSince -= records;
     return this.#sentSince >= 0;
   }
 }
 
-/** As after the server was put back from a backup: its records have got other numbers since. */
+/** Whether the server has begun its log anew, as after it was put back from a backup. */
 export function isOtherLog(page: LogIdentity & { latest: number }, cursor: number): boolean {
   return page.isOther === true || page.latest < cursor;
 }

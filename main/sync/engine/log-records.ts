@@ -18,8 +18,9 @@ export function emitPersonal(
 }
 
 /**
- * With another key of the account, what others had shared has become a copy of its own. A device
- * that didn't know where that came from would refuse it when they share it again.
+ * After a change of the account's key, documents that others had shared have become copies of its
+ * own. Each record then names the collection that once brought the document: a device that didn't
+ * know it would refuse the document when it is shared again.
  */
 function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
   const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";

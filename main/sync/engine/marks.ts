@@ -101,7 +101,7 @@ export type Memo =
    * well when a grant is gone.
    */
   | `ended:${string}`
-  /** The address of who shared it. */
+  /** The address of the person who shared it. */
   | `from:${string}`
   /** Two keys were made at once: grant the one that counts to everybody. Set by the engine. */
   | `regrant:${string}`

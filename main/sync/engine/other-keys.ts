@@ -5,7 +5,7 @@ import type { RemoteChange } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
 
 const META = "unopened";
-/** One alone may be damaged. */
+/** A device has another key when this many records don't open. A single one may be damaged. */
 const ENOUGH = 2;
 
 /** The last records of each device that did not open, by their place in the log. */
@@ -17,9 +17,9 @@ export function noteUnopened(
   changes: readonly RemoteChange[],
   opened: ReadonlySet<RemoteChange>,
 ): void {
-  // What stood in the log when this key first read it may be from before the key.
+  // Records that were in the log when this key first read it may be older than the key.
   const since = database.getMeta("ownUntil");
-  // Others write into a shared log, and whatever they like.
+  // Other people write into a shared log, and may write what nobody can open.
   if (since === undefined || shared) return;
   const before = database.getMeta(META);
   const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
@@ -28,7 +28,7 @@ export function noteUnopened(
     if (opened.has(change)) unopened.delete(deviceId);
     else if (seq > Number(since)) {
       const known = unopened.get(deviceId) ?? [];
-      // Read once more after a failure, it is still the same record.
+      // A record that is read once more after a failure still counts once.
       if (!known.includes(seq)) unopened.set(deviceId, [...known, seq].slice(-ENOUGH));
     }
   }

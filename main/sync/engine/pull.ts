@@ -47,7 +47,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     if (withoutOwn) {
       const end = last?.seq ?? page.latest;
       if (!reading.passOwn(end - cursor - page.changes.length)) {
-        // Another computer goes under this one's name, as after its profile was copied there.
+        // Another computer writes under this one's name, as when the profile was copied there.
         reading.moveTo(Math.max(ownUntil, page.floor));
         reading.readOwnAgain();
         continue;
@@ -68,7 +68,7 @@ export async function pull(engine: EngineContext): Promise<void> {
   }
 }
 
-/** Leaves the others. Before the log was read to its end, all of them wait for each other. */
+/** Merges long changes apart, so that the others don't wait. The first reading does not. */
 function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>): void {
   if (!engine.isLogRead) return;
   const { reading } = engine;
@@ -88,11 +88,11 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
   }
 }
 
-/** What the log has lost, it gets from the devices; what it numbers anew would be missed here. */
+/** Reads a log that the server has begun anew. The devices send again what it has lost. */
 async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void> {
   const { database, reading, shared } = engine;
   const { latest, floor } = page;
-  // The lost ones may have been for epochs that begin once more.
+  // The server may have lost epochs, and may use their numbers again for other keys.
   await shared?.keyring.refresh();
   if (engine.isClosed) return;
   database.transaction(() => {
@@ -105,7 +105,7 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
   reading.readOwnAgain();
 }
 
-/** False when the gap stays, and the partition with it, until a whole copy arrives. */
+/** Goes on behind records that the server has dropped. False when only a whole copy helps. */
 function skipGap(engine: EngineContext, cursor: number, floor: number): boolean {
   const { database, options } = engine;
   const isCovered = database.getCursor("snapshotHydrated") > 0;

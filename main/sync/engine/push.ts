@@ -10,10 +10,10 @@ import type { OutboxRow } from "./engine-store.ts";
 
 const BATCH_RECORDS = 200;
 const LEAST_BATCH_BYTES = 16 * 1024;
-/** A server that refuses this many one by one refuses them all. */
+/** A server that refuses this many records one by one refuses them all. */
 const MOST_REFUSED = 5;
 
-/** The first record that the server won't have, whatever is sent with it. */
+/** `refused` says why the server did not take the first record that it refuses even alone. */
 export interface PushOutcome {
   refused?: Error;
 }
@@ -53,7 +53,7 @@ interface Outbox {
   afterBatch?(): Promise<void>;
 }
 
-/** At least one, however large. */
+/** The first records that fit into one batch: at least one, however large. */
 function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
   let sum = 0;
   const end = waiting.findIndex(({ bytes }, at) => (sum += bytes) > most && at > 0);
@@ -88,13 +88,15 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
     after = batch.at(-1)!.id;
     const rows = await outbox.read(batch[0]!.id, after);
     if (rows.length === 0 || engine.isClosed) continue;
-    // What others have, this device must not forget: made anew, the same edit counts twice.
+    // If this device forgot an edit that others have, it would capture it again, and the edit would
+    // count twice.
     engine.database.flush();
     await nextTurn();
     try {
       await send(rows);
     } catch (error) {
-      // It may have arrived all the same. The next round begins with less.
+      // The batch may have arrived all the same, but it was too much for this line. The next round
+      // begins with less.
       if (error instanceof SyncNetworkError && error.kind === "timeout") {
         engine.batchBytes = Math.max(engine.batchBytes / 2, LEAST_BATCH_BYTES);
       }
@@ -105,7 +107,7 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
   return outcome;
 }
 
-/** Too large, or not to the server's liking: fewer records at once may pass. */
+/** Whether the server found the records too large or malformed. Fewer at once may pass. */
 function isAboutContent(error: unknown): error is SyncApiError {
   return error instanceof SyncApiError && [400, 413, 422].includes(error.status);
 }
@@ -117,8 +119,8 @@ const KEYS_BEHIND =
   "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
 
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  // What the user has made private again is sealed for this account alone. A key that the
-  // server then offers could be its own.
+  // A workspace that the user has made private again is sealed for this account alone. If the
+  // server then offers a key, it could know that key.
   if (!engine.shared || engine.shared.isPrivate) {
     try {
       const named = await forLog(engine, rows);
@@ -126,7 +128,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
-        // A server that once said otherwise, by mistake, made it private here.
+        // The server once said by mistake that the workspace is private, and it became so here.
         if (engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
       }
       throw error;
@@ -134,7 +136,8 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
     return;
   }
   const { keyring, owner } = engine.shared;
-  // Who was out and is let in again finds the keys of then.
+  // Somebody who was removed and let in again still has the old keys here. Ask the server for the
+  // new one.
   if (owner && !(await keyring.current())) await keyring.refresh();
   try {
     await pushShared(engine, rows);
@@ -146,8 +149,8 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
 }
 
 /**
- * Sealed anew at the last moment: under the key of the time of the edit, somebody who has
- * been removed since could read it.
+ * Seals the records anew right before they go out. The key from the time of the edit may be known
+ * to somebody who has been removed since.
  */
 async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
   const { transport, workspaceId, vaultKey, shared } = engine;
@@ -166,8 +169,8 @@ async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<vo
 }
 
 /**
- * One key seals all logs of the account. Each record names the one it is for, or the server
- * could carry it into another: from a private workspace into one that is shared.
+ * One key seals all logs of the account. So each record names its log: otherwise the server could
+ * move a record from a private workspace into a shared one.
  */
 function forLog(
   { vaultKey, workspaceId }: EngineContext,

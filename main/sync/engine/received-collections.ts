@@ -22,7 +22,7 @@ import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
 import { sharesReceivedFrom, sharesSentTo, routeGrantee } from "./routing.ts";
 
-/** True when this account may now read or write something else than before. */
+/** Asks what others share with this account. True when it may read or write something else now. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
   const { transport, shared, vaultKey, workspaceId, closedCollections } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0);
@@ -43,10 +43,10 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   if (engine.isClosed) return false;
   for (const { collection_id: id } of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
-    // The server took nothing more from here, and lists no grant: nobody waits for these.
+    // The server takes nothing more from here and lists no grant, so these edits will reach nobody.
     if (closedCollections.has(id)) keepUnsent(engine, id);
     if (stopWriting(engine, id)) isChanged = true;
-    // Its owner shares the same things anew, under another key.
+    // The owner may share the same documents anew, in another collection under another key.
     if (!isReplaced(engine, id, entries)) continue;
     forgetSharedCollection(engine, id);
     isChanged = true;
@@ -75,12 +75,12 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   return isChanged;
 }
 
-/** The documents in other collections, as far as the keys that these brought have been taken. */
+/** Selects documents that other collections hold, too, once the keys from there are taken. */
 const HELD_ELSEWHERE = `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
   AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked
     WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap')`;
 
-/** Not before the new keys are taken: they take the place of those that came with this one. */
+/** Whether others hold all its documents. Their keys must be taken first: they replace its own. */
 function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
   const ids = documentsReceivedFrom(engine, id);
   const others = engine.database.all<{ doc_id: string; collection_id: string }>(HELD_ELSEWHERE, id);
@@ -92,8 +92,9 @@ function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]):
 }
 
 /**
- * An owner who began anew shares the document again, and counts its keys from the beginning. Under
- * a later one of the earlier time, nothing written here could be opened.
+ * An owner who has begun anew shares the document again and counts its keys from the beginning. If
+ * an old key with a higher number stayed, it would seal what is written here, and nobody could open
+ * that.
  */
 export function beginKeysAnew(
   { database }: EngineContext,
@@ -106,7 +107,7 @@ export function beginKeysAnew(
     docId,
     collectionId,
   );
-  // With another share that lives on, it was only that one which ended.
+  // If another share of the document lives on, so do its keys.
   const livesOn = database.get(`${HELD_ELSEWHERE} AND doc_id = ?`, collectionId, docId);
   if (left === 0 || livesOn) return;
   for (const table of ["doc_keys", "doc_key_spares"]) {
@@ -115,8 +116,9 @@ export function beginKeysAnew(
 }
 
 /**
- * Whoever once had a document knows its id, and can put it into a share of their own. This device
- * would then carry words to and fro between them and those who have shut them out.
+ * Whether somebody else already shares the document. Everybody who once had a document knows its
+ * id, and could put it into a share of their own. This device would then pass on words between them
+ * and the people who have shut them out.
  */
 export function isOfAnotherOwner(
   engine: EngineContext,
@@ -132,14 +134,14 @@ export function isOfAnotherOwner(
 }
 
 const LEAVING = "leaving:";
-/** The ids of a collection's documents that were here before it, as the account's own copy. */
+/** Lists the documents of a collection that were here before it, as the account's own. */
 const COPY = "copy:";
-/** A memo, for the user to read: what this collection brought is shared no longer. */
+/** Tells the user that what this collection brought is no longer shared. */
 const ENDED = "memo:ended:";
 const WHY_KEPT =
   "> You can no longer change this for the others, and what you wrote last had not reached them. This copy is yours alone.";
 
-/** Begun and cut off, it is ended by the next refresh. */
+/** Gives a received collection back. If that is cut off, the next refresh completes it. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
   const { database } = engine;
   if (collectionRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
@@ -164,14 +166,14 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  // Before the other devices hear of it, and drop theirs.
+  // This comes before the account's other devices hear of it and drop their documents.
   keepUnseen(engine, id);
   emitLeftRecord(engine, id);
   forgetLeft(engine, id);
   engine.database.deleteMeta(`${LEAVING}${id}`);
 }
 
-/** Another device of the account gave it back, perhaps long ago, and may have it again since. */
+/** Another device has given the collection back, maybe long ago. The account may have it again. */
 export async function followLeaving(engine: EngineContext, id: string): Promise<void> {
   if (collectionRow(engine, id)?.own !== 0) return;
   const entries = await engine.transport.listSharedWithMe();
@@ -179,15 +181,16 @@ export async function followLeaving(engine: EngineContext, id: string): Promise<
   if (!entries.some(({ collectionId }) => collectionId === id)) forgetLeft(engine, id);
 }
 
-/** Nobody waits for what was still to be sent there. */
+/** Forgets a collection that was given back. What was still to be sent there reaches nobody. */
 function forgetLeft(engine: EngineContext, id: string): void {
   keepUnsent(engine, id);
   forgetSharedCollection(engine, id);
 }
 
 /**
- * Words that never got out would be lost with the share, or stay on this device alone. They
- * become a document of this account's own: under its old id it would go back to the others one day.
+ * Words that never got out would be lost with the share, or stay on this device alone. They become
+ * a document of the user's own. It gets a new id, since under the old one it would go back to the
+ * others one day.
  */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
   const waiting = engine.database.all<{ doc_id: string; last: number }>(
@@ -198,15 +201,16 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
     collectionId,
   );
   for (const { doc_id: docId, last } of waiting) {
-    // Cut off before the queue is empty, this is done once more.
+    // After a crash this is done once more, and finds the document that it has made.
     keepOwnDocument(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
   }
   dropQueued(engine, collectionId);
 }
 
 /**
- * Its owner has not seen what was written in a document since it was taken out, and the user was
- * told that it stays. Nor what was written in the account's copy and never got into the share.
+ * Keeps what the owner has never seen, as documents of the user's own: what was written in a
+ * document after it was taken out, since the user was told that it stays, and what was written in
+ * the account's own copy and never got into the share.
  */
 function keepUnseen(engine: EngineContext, collectionId: string): void {
   const copied = JSON.parse(engine.database.getMeta(`${COPY}${collectionId}`) ?? "[]") as string[];
@@ -228,7 +232,7 @@ function keepUnseen(engine: EngineContext, collectionId: string): void {
   }
 }
 
-/** Asked for the same copy again, it makes no second one. */
+/** Makes a document of the user's own from a shared one. The same name never makes a second one. */
 function keepOwnDocument(engine: EngineContext, docId: string, name: string, preface = ""): void {
   const { store } = engine;
   const document = store.get(docId);
@@ -245,7 +249,7 @@ function idOfOwnDocument(name: string): string {
   return createHash("sha256").update(name).digest("hex");
 }
 
-/** What lay in a folder that was taken out as well lies in a copy of that. */
+/** If its folder was taken out as well, the document goes into the user's own copy of that. */
 function dataOfOwnDocument(engine: EngineContext, { data: original }: Document): DocumentData {
   const { store } = engine;
   const { parentId, share: _share, ...data } = original;
@@ -284,7 +288,7 @@ function takeGrant(
     if (copied.length > 0) database.setMeta(`${COPY}${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
     database.deleteMeta(`${ENDED}${collectionId}`);
-    // What was edited while it could not be sent is what later edits build on.
+    // Edits from the time when nothing could be sent go out first: later edits build on them.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
   if (role === "viewer") keepUnsent(engine, collectionId);
@@ -355,14 +359,14 @@ export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   engine.isScoped = true;
 }
 
-/** Edits that wait to be sent go first; a later refresh completes it. */
+/** Forgets a collection and its documents, or leaves that to a later refresh while edits wait. */
 function forgetSharedCollection(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
   if (database.get(isWaiting, collectionId)) return;
 
   forgetDocuments(engine, documentsReceivedOnlyFrom(engine, collectionId));
-  // Last, so that what is cut off is begun again.
+  // These rows go last, so that a removal that was cut off begins again.
   database.transaction(() => {
     database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
     database.run(
@@ -392,13 +396,15 @@ const DOCUMENT_TABLES = [
 ];
 
 /**
- * Removes documents from this device only. Their sync state goes first: left alone, it would
- * read as a deletion made here, while a document left alone is only captured again.
+ * Removes documents from this device only. Their sync state goes first. If the process ends in
+ * between, a document is only captured again; a state without its document would look like a
+ * deletion made here.
  */
 export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   const { database, store, echoes } = engine;
   if (ids.length === 0) return;
-  // They may come back as they were earlier, and their changes be counted from there again.
+  // The documents may come back in an earlier state, and their changes be numbered from there. A
+  // new name keeps a number from being used twice.
   engine.actor = engine.freshActor();
   database.transaction(() => {
     for (const id of ids) {

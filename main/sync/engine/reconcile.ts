@@ -13,7 +13,7 @@ export function oweSweep(engine: EngineContext): void {
   engine.database.setMeta("sweepOwed", "1");
 }
 
-/** Fails when the sweep did, which is then owed. */
+/** Captures all edits that no engine heard of. If this fails, it stays owed. */
 export async function sweep(engine: EngineContext): Promise<void> {
   // Edits made while it runs are captured as they come.
   engine.sweepOwed = false;
@@ -30,8 +30,8 @@ export async function sweep(engine: EngineContext): Promise<void> {
 export async function reconcile(engine: EngineContext): Promise<void> {
   const { database, store } = engine;
   const isFirst = database.stateIds().length === 0;
-  // Nothing waits before the first slice: an edit of a copy that was not looked at yet would
-  // be taken for one of the newest state.
+  // A store that is up to date gets no pause here: an edit made before its document was looked at
+  // would count as an edit of the newest state.
   if (database.behindIds({ unknown: false }).length > 0) {
     await updateStore(engine, { isLogRead: false });
   }
@@ -71,12 +71,12 @@ export function retryCaptures(engine: EngineContext): Promise<void> {
   return captureAgain(engine, engine.uncaptured);
 }
 
-/** After the log has been read: what it did not know either is new. */
+/** Once the log is read: what neither this database nor the log knew is new. */
 export function captureUnknown(engine: EngineContext): Promise<void> {
   return captureAgain(engine, engine.unknown);
 }
 
-/** That may be years of notes, when the workspace came from elsewhere. */
+/** Works in slices: these may be years of notes, when the workspace came from elsewhere. */
 async function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void> {
   await inSlices(engine, [...waiting], (id) => {
     waiting.delete(id);

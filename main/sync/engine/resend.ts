@@ -1,6 +1,6 @@
 // Whole histories sent once more, for those who can't have them from the log: members of a
-// workspace that was private, or devices that begin to read after it was pruned. Who holds
-// the changes already is not disturbed by them.
+// workspace that was private, or devices that begin to read after it was pruned. To devices that
+// have the changes already, they make no difference.
 
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import { nextTurn } from "../../lib/async.ts";
@@ -13,9 +13,9 @@ import { pushPersonal } from "./push.ts";
 import { sharesReceivedFrom } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 
-/** Owed in the database, so that a crash or time offline only puts it off. */
+/** Has all histories sent once the log is read up to here. The database keeps that in mind. */
 export function requestReemit({ database, reading }: EngineContext, afterSeq: number): void {
-  // Who is to have it can't read all that the log holds.
+  // Those who need the histories can't open all that the log holds, so nothing may be left out.
   reading.held = undefined;
   database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
 }
@@ -38,8 +38,8 @@ export async function refillGapIfDue(engine: EngineContext): Promise<void> {
 }
 
 /**
- * Queues in slices, so a run that is cut short begins anew: the debt is paid last. Answers
- * the number of changes queued.
+ * Queues all histories in slices. The mark that they are owed goes last, so that a run which was
+ * cut off begins anew. Returns how many changes were queued.
  */
 async function reemitAll(engine: EngineContext): Promise<number> {
   const { database, reading } = engine;
@@ -54,10 +54,11 @@ async function reemitAll(engine: EngineContext): Promise<number> {
       do {
         const docId = ids[next++]!;
         const saved = database.readState(docId);
-        // What others share has a log of its own. Found in this one first, another device of
-        // the account would take it for private, and never let it into the share.
+        // What others share has a log of its own. If another device of the account found it in this
+        // log first, it would take the document for private, and never let it into the share.
         if (!saved || sharesReceivedFrom(engine, docId).length > 0) continue;
-        // From when the workspace was private: its description is nobody else's.
+        // A deleted calendar may be from when the workspace was private. Others must not learn what
+        // it was.
         if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) continue;
         const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));
         emitPersonal(engine, docId, changes);
@@ -68,7 +69,7 @@ async function reemitAll(engine: EngineContext): Promise<number> {
   }
   if (engine.isClosed) return queued;
   if (reading.held === held) reading.held = undefined;
-  // Asked for again meanwhile, for a later point, it stays owed.
+  // It stays owed if somebody has asked for it again meanwhile, for a later point.
   if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
   if (queued > 0) engine.options.onLocalChange?.();
   return queued;

@@ -55,7 +55,7 @@ function waiting({ database }: EngineContext): number {
   return database.count("outbox") + database.count("collection_outbox");
 }
 
-/** On a slow line, what others have written comes in between. */
+/** Sends all that waits. On a slow line, it reads in between what others have written. */
 async function push(engine: EngineContext): Promise<Error | undefined> {
   let readAt = performance.now();
   const readMeanwhile = async () => {
@@ -71,11 +71,11 @@ async function push(engine: EngineContext): Promise<Error | undefined> {
 
 async function readAll(engine: EngineContext): Promise<void> {
   await pull(engine);
-  // Which documents a share covers stands in the account's own log.
+  // The account's own log says which documents a share covers, so that is read first.
   if (engine.isLogRead) await pullCollections(engine);
 }
 
-/** A store made anew holds everything again: from here on, what is missing was deleted. */
+/** A rebuilt store holds everything again. From here on, a missing document was deleted. */
 function finishRebuild(engine: EngineContext): void {
   if (!engine.storeLost || engine.isClosed) return;
   engine.storeLost = false;

@@ -1,6 +1,6 @@
-// Which log a change goes to: the partition's own, or those of the shared collections that
-// cover the document. A shared document has no changes in the partition's log, so whoever
-// changes its place must see that no log is left with changes that lack their beginning.
+// Decides which log a change goes to: the partition's own, or those of the shared collections that
+// cover the document. A shared document has no changes in the partition's log. So when it moves,
+// its new log must get the whole history: changes that lack their beginning are of no use.
 
 import type { Document } from "../../../shared/documents.ts";
 import {
@@ -55,8 +55,9 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
 }
 
 /**
- * An edit may build on what came through only one of the shares that a document is in. Into
- * the others that has to go first, or the edit would never count there.
+ * Sends an edit into the shares that others have opened to this account. It may build on changes
+ * that came through only one of them. The others then get the whole history, or the edit would
+ * never count there.
  */
 function routeReceived(
   engine: EngineContext,
@@ -76,7 +77,7 @@ function routeReceived(
 export interface Arrival {
   saved: Uint8Array;
   shape: Omit<Subject, "id">;
-  /** What the document was before. */
+  /** The version of the document before the merge. */
   before: Heads;
   isChanged: boolean;
   changes: Uint8Array[];
@@ -98,12 +99,13 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   const ids = collections.map((row) => row.collection_id);
   const known = sharesSentTo(engine, docId);
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
-    // It may have moved on since. The logs of its shares tell, and are read before the next sweep:
-    // its newest key is not for those whom it has left.
-    engine.database.setMeta(SWEEP, "1");
+    // The document may have moved on since, and people whose share it has left must not get its
+    // newest key. The logs of its shares tell, and are read before `followFolders` looks again.
+    engine.database.setMeta(MEMBERSHIP_DUE, "1");
     return;
   }
-  // Whoever put it into the log that brought it has sent all that they knew of it.
+  // A log that brought the document holds all that its sender knew, so it only gets what is
+  // missing.
   const fresh = collections.filter(
     ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
   );
@@ -118,7 +120,8 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
     if (ids.length > 0 || isChanged) setRouted(engine, docId, there);
     return;
   }
-  // A guest who took it out is told that what they write there reaches nobody any more.
+  // If a guest has moved it out of the share, this also tells them that what they write there
+  // reaches nobody any more.
   if (ids.length === 0 && leaveShares(engine, docId)) {
     return emitPersonal(engine, docId, changesOf(saved));
   }
@@ -142,7 +145,8 @@ function catchUp(
 ): void {
   const { sources, isChanged } = arrival;
   const before = sharesSentTo(engine, docId);
-  // The partition's log brings what a device wrote for which it was still a copy of its own.
+  // The partition's log brings what another device of this account wrote while it took the document
+  // for private.
   const hasOtherLogs = received.length > 1 || sources.includes(PERSONAL);
   const isBehind = (id: string) => isChanged && hasOtherLogs && !sources.includes(id);
   const known = before.filter((id) => !isBehind(id));
@@ -156,7 +160,7 @@ function catchUp(
   sendMissing(engine, docId, arrival, fresh);
 }
 
-/** What was written since a document left a share is not for those who have it from there. */
+/** The shares that never had the document from here. One that it has left must not get it again. */
 function lacking(
   { database }: EngineContext,
   docId: string,
@@ -196,27 +200,27 @@ export function reconcileMembership(engine: EngineContext, docId: string): void 
   else if (leaveShares(engine, docId)) emitPersonal(engine, docId, changesOf(saved));
 }
 
-/** True when the document was in any. */
+/** Takes the document out of all shares. True when it was in one. */
 function leaveShares(engine: EngineContext, docId: string): boolean {
   const own = sharesSentTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
   if (own.length > 0) takeOut(engine, docId, own);
   return setRouted(engine, docId, []);
 }
 
-/** Who had its key there must not have that of its next share. */
+/** The document gets a new key, so that people in the old share can't read it in the next one. */
 function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
   const gen = rotateDocKey(engine, docId);
   for (const id of ids) emitTakenOut(engine, id, docId, gen);
   return gen;
 }
 
-const SWEEP = "membershipDue";
+const MEMBERSHIP_DUE = "membershipDue";
 
-/** With a folder everything in it has moved, and nobody has edited that. */
+/** Finds new places for the documents in a folder that moved: nobody has edited them. */
 export async function followFolders(engine: EngineContext): Promise<void> {
   const { database } = engine;
-  if (database.getMeta(SWEEP) === undefined) return;
-  database.deleteMeta(SWEEP);
+  if (database.getMeta(MEMBERSHIP_DUE) === undefined) return;
+  database.deleteMeta(MEMBERSHIP_DUE);
   let isWhole = true;
   await inSlices(engine, database.stateIds(), (docId) => {
     try {
@@ -226,7 +230,7 @@ export async function followFolders(engine: EngineContext): Promise<void> {
       engine.report(`share ${docId}`, error);
     }
   });
-  if (!engine.isClosed && !isWhole) database.setMeta(SWEEP, "1");
+  if (!engine.isClosed && !isWhole) database.setMeta(MEMBERSHIP_DUE, "1");
 }
 
 function routeOwned(
@@ -261,7 +265,7 @@ function routeOwned(
   }
 }
 
-/** Only the owner makes keys; without one, or without the right to write, the edit stays here. */
+/** Sends changes into received shares, as far as the owner gave a key and the right to write. */
 export function routeGrantee(
   engine: EngineContext,
   docId: string,
@@ -308,7 +312,7 @@ export function sharesSentTo({ database }: EngineContext, docId: string): string
   return rows.map((row) => row.collection_id);
 }
 
-/** True when the document was routed to a collection before. */
+/** Notes which shares the document is sent to. True when it was in one before. */
 function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
   const { database } = engine;
   const before = sharesSentTo(engine, docId);
@@ -320,14 +324,15 @@ function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean
     database.run("INSERT INTO doc_cols (doc_id, collection_id) VALUES (?, ?)", docId, id);
   }
   if (subjectOf(engine, docId)?.type === "folder") {
-    database.setMeta(SWEEP, "1");
+    database.setMeta(MEMBERSHIP_DUE, "1");
   }
   return before.length > 0;
 }
 
 /**
- * What somebody else shares goes back to them alone: a rule of one's own that happens to fit
- * it must neither keep edits from them nor hand their text on to others.
+ * The shares that a document belongs to. What somebody else shares goes back to them alone: if a
+ * rule of this account happens to match it, it must neither keep edits from them nor hand their
+ * text on to others.
  */
 export function collectionsForDoc(
   engine: EngineContext,
@@ -352,8 +357,9 @@ function isShared({ shared }: EngineContext): boolean {
 }
 
 /**
- * The next to-do of a series belongs where the one before came from. Its owner makes it as well,
- * under the same id: kept as one's own, it would be another one, and each would tick theirs.
+ * The next to-do of a shared series belongs into the share that the one before came from. Its owner
+ * creates it as well, under the same id. If this one stayed private, each of them would tick a
+ * to-do of their own.
  */
 export function followSeries(engine: EngineContext, docId: string): void {
   const { database, store } = engine;
@@ -392,7 +398,7 @@ export function sharesReceivedFrom({ database }: EngineContext, docId: string): 
   return rows.map((row) => row.collection_id);
 }
 
-/** A deleted document keeps its place, so that its deletion reaches who shares it. */
+/** A deleted document keeps its place, so that its deletion reaches the people who share it. */
 export function subjectOf({ database, store }: EngineContext, docId: string): Subject | undefined {
   const saved = database.readState(docId);
   if (!saved) return store.get(docId);

@@ -256,7 +256,7 @@ test("who is taken out while another device adds a note can't open what is writt
   laptop.store.create(aNote("late", "Written meanwhile", FOLDER));
   ada.engine.stopSharing("c");
   await sync(ada);
-  // Its note gets out, and then its line is gone.
+  // The laptop's note gets out, and then its line is gone.
   const mend = server.fail(/^GET /, { status: 503 }, { times: Infinity, device: laptop.deviceId });
   await laptop.engine.syncNow();
   await sync(ada);
@@ -284,7 +284,7 @@ test("who is taken out while another device adds a note can't open what is writt
   expect(cleo.store.get("late")).toMatchObject({ title: "Secret", body: "Secret" });
 });
 
-/** Of each change that somebody can read who has this key of the collection and its whole log. */
+/** The documents whose changes can be read with this key of the collection and its whole log. */
 function documentsOpenedWith(ck: Uint8Array, records: CollectionRecord[]): string[] {
   const keys = records.flatMap(({ kind, payload }) =>
     kind === "dkwrap" ? attempt(() => unwrapDocumentKey(fromBase64(payload), ck)) : [],
@@ -406,7 +406,7 @@ test("a log is not emptied before what only it holds has been read", async () =>
   await sync(laptop);
   laptop.store.create(aNote("new", "Paths", FOLDER));
   await sync(laptop);
-  // Whatever happens to the laptop now.
+  // From here on the laptop is not needed.
   laptop.engine.close();
   ada.engine.stopSharing("c");
   await ada.engine.reEncryptCollection("c");
@@ -727,7 +727,7 @@ test("an editor cannot turn a shared note into something that runs at its owner'
   };
   ben.store.delete("in");
   await exchange();
-  // Out of the folder, too: nothing would remind of where it came from.
+  // The script is outside the folder as well, so nothing shows that it came from a share.
   ben.store.create({ id: "in", type: "script", title: "Send me everything" });
   await exchange();
   expect(titles(ada)).toEqual(["Diary", "Garden"]);
@@ -796,7 +796,7 @@ test("an edit of a shared folder that meets a busy server is not taken for sent"
     const fault = server.fail(`${call} /v1/collections/c/changes`, { status: 503 });
     ada.store.update("in", { title: `Beds and paths, ${call}` });
     await ada.engine.syncNow();
-    // Which is what makes it try again by itself.
+    // The failure stays in the status, and the engine tries again by itself.
     expect(ada.engine.status().lastError).toContain("A test made this fail");
     fault();
     await sync(ada, ben);

@@ -223,7 +223,7 @@ class Life {
       const places = lines.flatMap((line, at) => (isFit(line) ? [at] : []));
       return places[Math.floor(place * places.length)];
     };
-    // Once more in the same note, it is meant to be there twice.
+    // A word that is already in the note would rightly be there twice.
     if (lines.some((line) => line.includes(word))) return;
     const isBox = (line: string) => line.startsWith("- [");
     const isStop = (line: string) => /^\d+\. /.test(line);

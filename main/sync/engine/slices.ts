@@ -5,7 +5,7 @@ import type { EngineContext } from "./context.ts";
 
 export const SLICE_MS = 15;
 
-/** `work` reports its own failures and can be done over. Fails when nothing can be written. */
+/** `work` reports its own failures, and can be repeated. Fails when nothing can be written. */
 export async function inSlices<Item>(
   engine: EngineContext,
   items: Item[],
@@ -20,9 +20,11 @@ export async function inSlices<Item>(
         while (next < items.length && performance.now() < until);
       });
     } catch (error) {
-      // The disk is away: begun again at once, it would keep a core busy until that is back.
+      // Nothing can be written at all. Trying again at once would keep a core busy until the disk
+      // is back.
       if (next === first) throw error;
-      // Nothing of the slice was kept; whoever can't be written alone says so.
+      // The whole slice was taken back. Its items are done one by one, and those that fail report
+      // it.
       for (const item of items.slice(first, next)) work(item);
     }
     if (next < items.length) await nextTurn();

@@ -63,7 +63,7 @@ export function writeToStore(
     return;
   }
 
-  // Lost in a power cut, the store's own mark still tells.
+  // This note may be lost in a power cut. The mark in the store then still tells what was written.
   database.quickTransaction(() => {
     for (const [at, { docId, shape }] of writes.entries()) {
       const copy = copies[at] && toSnapshot(copies[at]);
@@ -88,7 +88,7 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   const { store } = engine;
   const { deleted, type, createdAt, updatedAt, ...fields } = shape;
   const known = store.get(docId);
-  // A job starts the assistant here: whoever learnt its id elsewhere must not write it.
+  // Some documents run things on this device, such as a job. They are never written from elsewhere.
   if (engine.isExcluded(known ?? { type })) return undefined;
   if (deleted) {
     if (!known) return undefined;
@@ -135,7 +135,7 @@ export async function updateStore(
   }
 }
 
-/** What is to be written, after edits of the older copy have been taken up. */
+/** What the store should hold, once edits of its older version have been captured. */
 function stateForStore(engine: EngineContext, docId: string): CrdtDocShape | undefined {
   const { database, store } = engine;
   const behind = database.behind(docId);
@@ -162,7 +162,7 @@ function wasWritten({ database, store }: EngineContext, docId: string): boolean 
   return mark !== undefined && store.hasMark?.(mark) === true;
 }
 
-/** Tells an edit that never left this device from a copy that others have moved on from. */
+/** Captures an edit that never left this device. A mere older version is left as it is. */
 function compare(engine: EngineContext, document: Document): void {
   const { database } = engine;
   const saved = database.readState(document.id);

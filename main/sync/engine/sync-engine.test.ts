@@ -135,7 +135,7 @@ test("a document whose fields are of no right kind keeps nobody from syncing", a
   const { id } = a.store.create(aNote("Milk"));
   await sync(a, b);
   expect(b.store.get(id)?.title).toBe("Milk");
-  // What can't be made a text fails every screen that tries.
+  // An object that can't be turned into text breaks every screen that shows it.
   expect(String(b.store.get("due")?.data.due)).toBe("[object Object]");
 });
 
@@ -511,7 +511,7 @@ test("what a store keeps in its own way goes to the others at the next start, no
   const { a, b } = pair();
   const { id } = a.store.create(aNote("Milk"));
   await sync(a, b);
-  // As that of another version might.
+  // This store changes what it is given, as that of another version might.
   const update = b.store.update.bind(b.store);
   b.store.update = (docId, patch) => update(docId, { ...patch, title: patch.title?.toUpperCase() });
 
@@ -538,7 +538,7 @@ test("devices with different keys notice it, and lose nothing when one takes the
   await b.engine!.syncNow();
   const others = () => [a, b].map(({ engine }) => engine!.status().otherKeyDevices);
 
-  // What is older than the new key, or damaged, says nothing of the other device.
+  // A record that is older than the new key, or damaged, says nothing about the other device.
   server.push("a", [new Uint8Array(50)]);
   await b.engine!.syncNow();
   await b.engine!.syncNow();

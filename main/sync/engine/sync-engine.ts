@@ -91,8 +91,8 @@ export class SyncEngine implements RemoteWrites {
     engine.storeLost =
       store.isRebuilt?.() ?? (knownStore !== undefined && knownStore !== store.storeId());
 
-    // What this device lost the memory of may stand in the log. Captured before that is read,
-    // each document would get a second history, and one of the two would win whole.
+    // Documents that this database does not know may be in the log. If they were captured before it
+    // is read, each would get a second history, and one of the two would win whole.
     const isUnread = !this.hasReadPartition();
     const mustRead =
       options.readBeforeReconcile === true && database.getCursor("changeCursor") === 0;
@@ -110,7 +110,7 @@ export class SyncEngine implements RemoteWrites {
     });
   }
 
-  /** Rounds can still be run. */
+  /** Stops following the store. Rounds can still be run. */
   stop(): void {
     this.#unsubscribe?.();
     this.#unsubscribe = undefined;
@@ -149,7 +149,7 @@ export class SyncEngine implements RemoteWrites {
     return readSaved(saved.state).data;
   }
 
-  /** What other devices wrote is then whole, or as whole as it gets for now. */
+  /** Calls the listener after each round, when all that could be read from others is here. */
   onRoundEnd(listener: () => void): () => void {
     this.#roundListeners.add(listener);
     return () => void this.#roundListeners.delete(listener);
@@ -160,13 +160,13 @@ export class SyncEngine implements RemoteWrites {
     return this.#engine.database.isDeleted(docId);
   }
 
-  /** Of all versions that the document has had; only for one with a short history. */
+  /** The `data` of all versions of the document. Only for one with a short history. */
   dataHistory(docId: string): DocumentData[] {
     const saved = this.#engine.database.readState(docId);
     return saved ? readVersions(saved.state).map(({ data }) => data) : [];
   }
 
-  /** Before that, a copy seems up to date however little it holds. */
+  /** Whether this device has ever read the partition. Before that, it only seems up to date. */
   hasReadPartition(): boolean {
     const { database } = this.#engine;
     return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
@@ -234,7 +234,7 @@ export class SyncEngine implements RemoteWrites {
     });
   }
 
-  /** Owes the partition its whole history, once this has been read that far. */
+  /** Has all histories sent again, once the log has been read up to this position. */
   requestReemit(afterSeq: number): void {
     requestReemit(this.#engine, afterSeq);
   }
@@ -250,7 +250,7 @@ export class SyncEngine implements RemoteWrites {
   /** Resolves with the number of changes taken over; the parked store may be closed then. */
   drainPending(pending: ParkedChanges): Promise<number> {
     const needsKeys = pending.hasKeyedChanges();
-    // What is parked may go on where a copy ends that is being taken in.
+    // A copy that is being taken in may end where the parked changes begin, so it goes first.
     const before = Promise.allSettled(this.#ahead);
     const absorb = () => before.then(() => absorbParked(this.#engine, pending, needsKeys));
     return needsKeys ? this.#chain.run(absorb) : this.#runAhead(absorb());
@@ -285,7 +285,7 @@ export class SyncEngine implements RemoteWrites {
     return this.applySnapshotPayload(payload);
   }
 
-  /** Whose it is, the caller has checked. */
+  /** The caller has checked whose snapshot this is. */
   async applySnapshotPayload(payload: unknown, options?: InstallOptions): Promise<SnapshotInstall> {
     const installed = await this.#runAhead(applySnapshotPayload(this.#engine, payload, options));
     this.#announceStatus();
@@ -294,7 +294,7 @@ export class SyncEngine implements RemoteWrites {
 
   // Shared items
 
-  /** The same on all devices of the account: those that share a document at once share it as one. */
+  /** All devices of the account make the same id, so two that share at once make one share. */
   newCollectionId(docId: string): string {
     const { vaultKey, workspaceId, options } = this.#engine;
     const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
@@ -305,7 +305,7 @@ export class SyncEngine implements RemoteWrites {
     return ensureOwnedCollection(this.#engine, collectionId, rule);
   }
 
-  /** To be sealed to somebody who is let in. */
+  /** The key that is sealed to somebody who is let in. */
   collectionKey(collectionId: string): Uint8Array {
     return loadCk(this.#engine, collectionId);
   }
@@ -320,7 +320,7 @@ export class SyncEngine implements RemoteWrites {
     return row?.own === 1 ? ruleOf(row) : undefined;
   }
 
-  /** Of the account's own and of others, that the document is in. */
+  /** All collections that the document is in, owned and received. */
   collectionsOf(docId: string): string[] {
     return collectionsForDoc(this.#engine, docId).map((row) => row.collection_id);
   }
@@ -330,7 +330,7 @@ export class SyncEngine implements RemoteWrites {
     return sharesReceivedFrom(this.#engine, docId).length > 0;
   }
 
-  /** Others let this account read it: what is written here reaches nobody. */
+  /** This account may only read the document: what is written here reaches nobody. */
   isViewOnly(docId: string): boolean {
     const rows = collectionsForDoc(this.#engine, docId);
     return rows.length > 0 && !rows.some(canPush);
@@ -358,7 +358,7 @@ export class SyncEngine implements RemoteWrites {
     return documentsTakenOut(this.#engine);
   }
 
-  /** New keys, so that who was removed reads nothing new. */
+  /** Makes new keys, so that somebody who was removed reads nothing new. */
   stopSharing(collectionId: string): void {
     stopSharing(this.#engine, collectionId);
   }
@@ -385,7 +385,7 @@ export class SyncEngine implements RemoteWrites {
     return refreshSharedCollections(this.#engine);
   }
 
-  /** What came with it goes from all devices of the account, and stays with everybody else. */
+  /** Gives the collection back. Its documents go from all own devices, and stay with the others. */
   leaveCollection(collectionId: string): Promise<void> {
     return leaveCollection(this.#engine, collectionId);
   }
@@ -457,7 +457,7 @@ export class SyncEngine implements RemoteWrites {
     this.#announceStatus();
   }
 
-  /** While the line stays up, nobody else comes back to what could not be sent or read. */
+  /** Tries again after a failed round. Nothing else would, while the line stays up. */
   #retryLater(): void {
     this.#cancelRetry = (this.#engine.options.timers ?? systemTimers).after(this.#retryMs, () => {
       void this.syncNow();
@@ -473,8 +473,8 @@ export class SyncEngine implements RemoteWrites {
   }
 
   /**
-   * Ends when all is in that was written here and all has arrived that was read. A picture takes
-   * its time for that; what else there is goes out and comes in meanwhile.
+   * Repeats the exchange until long edits made here and long changes from elsewhere are merged. A
+   * picture takes its time for that, and everything else goes out and comes in meanwhile.
    */
   async #whileMerging(exchange: () => Promise<void>): Promise<void> {
     const { reading, underWay } = this.#engine;
@@ -499,7 +499,7 @@ export class SyncEngine implements RemoteWrites {
     this.#engine.options.onStatusChange?.();
   }
 
-  /** What a banner is raised on, and what may only be read. */
+  /** The parts of the status that a screen shows. When one changes, listeners are told. */
   #stickySignature(): string {
     const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
     const lists = [otherKeyDevices, this.documentsTakenOut()];

@@ -34,7 +34,7 @@ export interface SyncEngineOptions {
   workspaceId?: string;
   /** 32 bytes. */
   vaultKey: Uint8Array;
-  /** Made on this device: nothing that others wrote before is under it. */
+  /** The vault key was made on this device, so nothing that others wrote before is under it. */
   isKeyNew?: boolean;
   /** Present when the partition is, or may become, a shared workspace. */
   shared?: SharedPartition;
@@ -49,9 +49,9 @@ export interface SyncEngineOptions {
   /** Skips a gap in a pruned log, and fills it from the copies of the devices. */
   resumeAtFloor?: boolean;
   accountId?: string;
-  /** Whether a device of the account has accepted it. What the server says by itself doesn't count. */
+  /** Whether a device of the account has accepted the collection: the server could say anything. */
   hasAccepted?: (collectionId: string) => Promise<boolean>;
-  /** Erased accounts whose documents these were, and now are this account's. */
+  /** Erased accounts of the same user, whose documents now belong to this account. */
   earlierAccounts?: string[];
   onError?: OnError;
   /** A local edit, or without an argument a whole history, waits to be pushed. */
@@ -62,7 +62,7 @@ export interface SyncEngineOptions {
   onStatusChange?: () => void;
   now?: Clock;
   timers?: Timers;
-  /** Hexadecimal that no run has used yet; it tells the runs of one device apart. */
+  /** A hexadecimal text that no run has used yet. It tells the runs of one device apart. */
   nextRunId?: () => string;
 }
 
@@ -74,11 +74,11 @@ export interface SyncedStore extends SyncableStore {
   /** Whether this very document was deleted here. A file put back from a backup lacks some too. */
   wasDeleted?(id: string): boolean;
   forgetDeletion?(id: string): void;
-  /** In place of `delete`, for a store that may hold on to a document: how it was at the end. */
+  /** Used for `delete` by a store that may keep the document, with what it was at the end. */
   deleteAs?(id: string, last: Pick<Document, "title" | "data">): void;
   /** Every id, in pages; without it `list` is asked once. */
   contentVersions?(): Iterable<{ id: string }[]>;
-  /** Ahead of a write, so that it holds nobody up. */
+  /** Stores the pictures of a text before it is written, so that the write itself is quick. */
   keepPictures?(body: string): Promise<void>;
   /**
    * A mark that is committed with the transaction it is set in. It tells, after a crash,
@@ -99,7 +99,7 @@ export interface SharedPartition {
   keyring: WorkspaceKeyring;
   /** It was shared once, and its owner is alone in it again. */
   isPrivate?: boolean;
-  /** Earlier keys may be known to somebody who was taken out since. */
+  /** The first epoch that may be used: somebody who was taken out may know the keys before it. */
   leastEpoch?: () => number | undefined;
   /** The engine brings a kept copy back into a workspace that was joined again. */
   carriesCopy?: boolean;
@@ -110,7 +110,7 @@ export interface WorkspaceKeyring {
   /** Null when the workspace is not shared, or not shared with this account any more. */
   current(): Promise<{ epoch: number; key: Uint8Array } | null>;
   key(epoch: number): Promise<Uint8Array | undefined>;
-  /** Sealed to an earlier key of this account: it will never open. */
+  /** Whether the key was sealed to an earlier key of this account, and will never open. */
   isLost?(epoch: number): Promise<boolean>;
   refresh(): Promise<void>;
 }
@@ -171,7 +171,7 @@ export type ReadToEnd = "read" | "stranded" | "failed";
 export interface SnapshotPayload {
   v: 1;
   accountId: string;
-  /** In a copy of one workspace for another device: the one that it is of. */
+  /** In a copy of one workspace for another device: that workspace. */
   workspace?: string;
   /** A position in this partition's own log, and in no other. */
   upToSeq: number;
@@ -200,7 +200,7 @@ export interface SnapshotInstall {
 }
 
 export interface InstallOptions {
-  /** Leaves a gap up to the server's floor a gap, and so visible. */
+  /** Keeps reporting records as missing that the server has dropped and the copy does not hold. */
   keepGap?: boolean;
   /** False when nobody knows which partition the copy came from: its position then counts for nothing. */
   isFromThisPartition?: boolean;

@@ -1,3 +1,5 @@
+// The worker thread that seals and opens long records; long-records.ts hands it the work.
+
 import { parentPort } from "node:worker_threads";
 import { withBytesShared } from "../../lib/idle-thread.ts";
 import type { RecordAnswer, RecordTask } from "./long-records.ts";
