@@ -133,25 +133,28 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
   const pieces = [merged, was, my, their].map(piecesOf);
   const same = pieces[1]!.intersection(pieces[2]!).intersection(pieces[3]!);
   const [all, base, one, other] = pieces.map((set) =>
-    wordsOf([...set.difference(same)].join("\n")),
-  ) as [Words, Words, Words, Words];
-  const wanted = one.difference(base).union(other.difference(base)).union(one.intersection(other));
+    counted(wordsIn([...set.difference(same)].join("\n"))),
+  ) as [Counts, Counts, Counts, Counts];
+  // Of a word that stands there twice, each may have changed another one.
+  const isWanted = (word: string) =>
+    (one.get(word) ?? 0) + (other.get(word) ?? 0) > (base.get(word) ?? 0);
   // Of a word that both have changed, the letters of both are in the new one.
-  const joined = [...all].filter((word) => !one.has(word) && !other.has(word));
+  const joined = [...all.keys()].filter((word) => !one.has(word) && !other.has(word));
   // Where lines are joined, the last word of one and the first of the next look like a new one.
   const isOfTwo = (word: string) =>
     [...word].some((_, at) => base.has(word.slice(0, at)) && base.has(word.slice(at)));
-  const missing = [...wanted.difference(all)].filter(
-    (word) => !isOfTwo(word) && !joined.some((whole) => haveLetters(whole, word)),
+  const missing = [...new Set([...one.keys(), ...other.keys()])].filter(
+    (word) =>
+      isWanted(word) &&
+      !all.has(word) &&
+      !isOfTwo(word) &&
+      !joined.some((whole) => haveLetters(whole, word)),
   );
   let faults = 10 * missing.length;
 
-  const [now, before, mine, theirs] = [merged, was, my, their].map(countLines) as [
-    Counts,
-    Counts,
-    Counts,
-    Counts,
-  ];
+  const [now, before, mine, theirs] = [merged, was, my, their].map((text) =>
+    counted(text.split("\n").filter(hasWord)),
+  ) as [Counts, Counts, Counts, Counts];
   for (const line of mine.keys()) {
     const least = Math.min(mine.get(line)!, theirs.get(line) ?? 0);
     faults += 10 * Math.max(0, least - (now.get(line) ?? 0));
@@ -184,22 +187,16 @@ function haveLetters(whole: string, word: string): boolean {
   return at === word.length;
 }
 
-type Words = Set<string>;
-export const wordsOf = (text: string): Words =>
-  new Set(
-    text
-      .toLowerCase()
-      .match(WORDS)
-      ?.filter((word) => /[\p{L}\p{N}]/u.test(word)),
-  );
+export const wordsOf = (text: string): Set<string> => new Set(wordsIn(text));
+
+const wordsIn = (text: string): string[] => (text.toLowerCase().match(WORDS) ?? []).filter(hasWord);
+const hasWord = (text: string): boolean => /[\p{L}\p{N}]/u.test(text);
 
 type Counts = Map<string, number>;
 
-function countLines(text: string): Counts {
+function counted(texts: string[]): Counts {
   const counts: Counts = new Map();
-  for (const line of text.split("\n")) {
-    if (/[\p{L}\p{N}]/u.test(line)) counts.set(line, (counts.get(line) ?? 0) + 1);
-  }
+  for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
   return counts;
 }
 

@@ -113,6 +113,12 @@ const cases: Case[] = [
     })),
   },
   {
+    name: "each goes on with one of two like letters",
+    before: note("We need s and s\n"),
+    edits: [{ body: "We need sugar and s\n" }, { body: "We need s and salt\n" }],
+    after: [{ body: "We need sugar and salt\n" }],
+  },
+  {
     name: "both fill the empty row of a table",
     before: note(table("|  |  |")),
     edits: [{ body: table("| Milk | 2 |") }, { body: table("| Eggs | 6 |") }],
