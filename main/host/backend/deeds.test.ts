@@ -25,7 +25,7 @@ const deed = (store: DocumentWriter) => {
     ...{ title: "AA", body: "one two", data: { end: "2" }, tags: ["new"] },
   });
   store.delete("b");
-  store.create({ id: "c", type: "event", title: "C" });
+  store.create({ id: "c", type: "note", title: "C" });
 };
 
 test("a deed is taken back whole, however often it is asked for", () => {

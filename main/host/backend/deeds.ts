@@ -9,6 +9,7 @@ import type {
   DocumentWriter,
   SyncableStore,
 } from "../../../shared/documents.ts";
+import { EVENT_TYPE } from "../../../shared/events.ts";
 import { toSnapshot } from "../../sync/merging/crdt-shape.ts";
 import { mergeVersions } from "../../sync/merging/merged-versions.ts";
 
@@ -63,6 +64,9 @@ export function takeBack(
         if (Object.keys(patch).length) store.update(now.id, patch);
       } else if (now && isAsMade(now, after)) {
         unmake(now);
+      } else if (now?.type === EVENT_TYPE) {
+        // It stays, since others have worked on it: what made way for it would stand there twice.
+        return;
       }
     }
   });

@@ -8,7 +8,7 @@ import type {
   DocumentStep,
   DocumentWriter,
 } from "../../../shared/documents.ts";
-import { editedSeriesData, masterEventId } from "../../../shared/event-rules.ts";
+import { editedSeriesData, masterEventId, singleEventId } from "../../../shared/event-rules.ts";
 import { isOpen } from "../../../shared/todos.ts";
 import { stepsOf, takeBack, withChange, type DeedStore } from "./deeds.ts";
 import {
@@ -32,8 +32,8 @@ export type PlanningDeeds = Pick<
 >;
 
 export function planningDeeds(store: DeedStore, onChanged: () => void): PlanningDeeds {
-  const done = (deed: (store: DocumentWriter) => unknown): DocumentStep[] => {
-    const steps = stepsOf(store, deed);
+  const done = (...deeds: ((store: DocumentWriter) => unknown)[]): DocumentStep[] => {
+    const steps = store.transaction(() => deeds.flatMap((deed) => stepsOf(store, deed)));
     if (steps.length) onChanged();
     return steps;
   };
@@ -71,10 +71,12 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
           ? deleteEvent(writer, masterEventId(rowId))
           : skipOccurrence(writer, rowId),
       ),
-    eventChange: (opened, change, scope) =>
-      done((writer) => {
-        const isSingle = scope === "occurrence";
-        const event = isSingle ? partOccurrence(writer, opened) : stored(opened.id);
+    eventChange(opened, change, scope) {
+      const isSingle = scope === "occurrence";
+      // Parted by a step of its own, the date keeps what others change in it when this is undone.
+      const part = (writer: DocumentWriter) => isSingle && partOccurrence(writer, opened);
+      return done(part, (writer) => {
+        const event = stored(isSingle ? singleEventId(opened) : opened.id);
         const { title, body, data } = withChange(event, change);
         const edit = (rest: DocumentData) => {
           return { title, body, data: editedSeriesData(rest, data) };
@@ -82,6 +84,7 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
         const day = changesFrom(event.data, data.start);
         if (day) changeFrom(writer, event, day, edit);
         else writer.update(event.id, edit(event.data));
-      }),
+      });
+    },
   };
 }
