@@ -174,10 +174,6 @@ export const isWithinWord = (before: string, after: string): boolean =>
   // Two characters are enough; with more, the pattern would search the whole text.
   ENDS_IN_WORD.test(before.slice(-2)) && STARTS_IN_WORD.test(after);
 
-/** How many letters after the caret still belong to the word before it. */
-export const restOfWord = (before: string, after: string): number =>
-  isWithinWord(before, after) ? after.match(WORDS)![0].length : 0;
-
 /**
  * Things that change only as a whole, as half of each would mean something else: an address, a link
  * to a note, a price, a time, a day, an emoji made of several characters.

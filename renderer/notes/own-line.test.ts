@@ -3,9 +3,9 @@ import { EditorState, Selection } from "prosemirror-state";
 import { splitListItem } from "prosemirror-schema-list";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { mergeText } from "../../shared/text-merge.ts";
-import { externalChange } from "./editor/external-change.ts";
+import { editedAt as editedInPage, externalChange } from "./editor/external-change.ts";
 import { mdToDoc } from "./editor/from-markdown.ts";
-import { editedAt as editedInPage, withOwnItem } from "./editor/own-item.ts";
+import { withOwnItem } from "./editor/own-item.ts";
 import { noteSchema } from "./editor/schema.ts";
 import { editedAt, OWN_LINE_MS, withOwnLine } from "./own-line.ts";
 

@@ -6,7 +6,7 @@
 // Afterwards every word must stand there once, and every item on a line of its own.
 // More of them, from another seed:
 //
-//   SEED=100 ROUNDS=200 npx vitest run --project=host tests/host/typing-couple.test.ts
+//   SEED=1000 ROUNDS=200 npx vitest run --project=host tests/host/typing-couple.test.ts
 
 import { EditorView as SourceView, runScopeHandlers } from "@codemirror/view";
 import { TextSelection } from "prosemirror-state";
@@ -24,7 +24,8 @@ import { NoteEditor } from "../../renderer/notes/NoteEditor.tsx";
 import { randomFrom } from "../stand-ins/random.ts";
 import { LogServer, TestDevice } from "../stand-ins/sync-devices.ts";
 
-const { SEED: firstSeed = "1", ROUNDS: rounds = "3" } = process.env;
+// From here on, one of them clicks behind a blank where the next word arrives.
+const { SEED: firstSeed = "100", ROUNDS: rounds = "3" } = process.env;
 const NOTE = "note";
 
 beforeEach(() => {
@@ -53,8 +54,10 @@ const SCENES: Record<string, Scene> = {
   "both go on with one line": {
     text: "We fly on Saturday.\n",
     async write(writer) {
-      await writer.click("Saturday.");
-      await writer.goOn(5);
+      for (const count of [2, 2, 2]) {
+        await writer.click("Saturday.");
+        await writer.goOn(count);
+      }
     },
   },
   "they write next to each other": {

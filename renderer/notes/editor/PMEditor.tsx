@@ -40,11 +40,11 @@ import {
   pasteText,
 } from "./clipboard.ts";
 import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
-import { changeToText, EXTERNAL } from "./external-change.ts";
+import { changeToText, editedAt, EXTERNAL } from "./external-change.ts";
 import { tidyPastedHtml } from "./foreign-pages.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
-import { editedAt, withOwnItem } from "./own-item.ts";
+import { withOwnItem } from "./own-item.ts";
 import { behindSelected, deleteChosen } from "./key-commands.ts";
 import { buildKeymap } from "./key-map.ts";
 import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";

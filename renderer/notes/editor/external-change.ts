@@ -3,9 +3,15 @@
 // the caret and everything typed meanwhile stay where they are.
 
 import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
-import { Selection, TextSelection, type EditorState, type Transaction } from "prosemirror-state";
+import {
+  Plugin,
+  Selection,
+  TextSelection,
+  type EditorState,
+  type Transaction,
+} from "prosemirror-state";
 import { ReplaceStep, Transform } from "prosemirror-transform";
-import { alignItems, restOfWord } from "../../../shared/text-diff.ts";
+import { alignItems } from "../../../shared/text-diff.ts";
 import { haveSameEnds, mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { InlineText } from "./inline-text.ts";
@@ -15,6 +21,18 @@ import { docToMarkdown } from "./to-markdown.ts";
 
 /** Marks a transaction whose change was not made in this editor. */
 export const EXTERNAL = "external";
+
+/** When the caret was brought to its place by an edit made here; 0 when it has moved since. */
+export const editedAt = new Plugin<number>({
+  state: {
+    init: () => 0,
+    apply(tr, time, before) {
+      if (tr.getMeta(EXTERNAL)) return time;
+      if (tr.docChanged) return tr.time;
+      return tr.selection.eq(before.selection) ? time : 0;
+    },
+  },
+});
 
 /**
  * The change that brings another version of the text in, which `text` has then read.
@@ -124,17 +142,18 @@ function mergedByLines(state: EditorState, incoming: Node, base: Node): Transact
 }
 
 /** The next letter belongs behind the one before it, whatever was added there. */
-function keepCaret({ selection }: EditorState, tr: Transaction): void {
+function keepCaret(state: EditorState, tr: Transaction): void {
+  const { selection } = state;
   if (!(selection instanceof TextSelection)) return;
   const { from, to, head, $to } = selection;
   const moved = followWords(tr)(to);
   const end = moved ?? tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
   // What is written in front of selected words must not be replaced with them.
   const start = moved ?? Math.min(tr.mapping.map(from, 1), end);
-  // Somebody goes on with the word at whose end the caret was.
-  const { nodeBefore, nodeAfter } = tr.doc.resolve(end);
-  const isAtEnd = selection.empty && !$to.nodeAfter;
-  const rest = isAtEnd ? restOfWord(nodeBefore?.text ?? "", nodeAfter?.text ?? "") : 0;
+  // Somebody goes on with the line at whose end the caret was put.
+  const isAtEnd = selection.empty && !$to.nodeAfter && !editedAt.getState(state);
+  const $new = tr.doc.resolve(end);
+  const rest = isAtEnd && $new.parent.inlineContent ? $new.end() - end : 0;
   const [$start, $end] = [tr.doc.resolve(start + rest), tr.doc.resolve(end + rest)];
   if ($start.parent.inlineContent && $end.parent.inlineContent) {
     tr.setSelection(

@@ -1,21 +1,9 @@
 // An item just begun here stays empty when others write in it, as own-line.ts tells of the source.
 
-import { Plugin, TextSelection, type EditorState, type Transaction } from "prosemirror-state";
+import { TextSelection, type EditorState, type Transaction } from "prosemirror-state";
 import { Transform } from "prosemirror-transform";
 import { OWN_LINE_MS } from "../own-line.ts";
-import { EXTERNAL, externalChange } from "./external-change.ts";
-
-/** When the caret was brought to its place by an edit made here; 0 when it has moved since. */
-export const editedAt = new Plugin<number>({
-  state: {
-    init: () => 0,
-    apply(tr, time, before) {
-      if (tr.getMeta(EXTERNAL)) return time;
-      if (tr.docChanged) return tr.time;
-      return tr.selection.eq(before.selection) ? time : 0;
-    },
-  },
-});
+import { editedAt, externalChange } from "./external-change.ts";
 
 /** Others' change, with their words in an item of their own if they went into the caret's. */
 export function withOwnItem(state: EditorState, change: Transaction): Transaction {
