@@ -14,7 +14,8 @@ if (!root) throw new Error("missing #root element");
 const REST_AFTER_MS = 1_000;
 
 initTheme();
-// At once: when the page has loaded, the host tells what it missed, and somebody has to listen.
+// Drawn at once. When the page has loaded, the host sends the events from before, and the
+// application must be listening by then.
 flushSync(() =>
   createRoot(root).render(
     <StrictMode>
@@ -27,5 +28,5 @@ flushSync(() =>
 
 void watchForCopiedPictures();
 
-// Until then the first screen reads its documents.
+// Before that, the first screen needs the time to read its documents.
 setTimeout(() => void loadTheRest(), REST_AFTER_MS);

@@ -9,7 +9,7 @@ interface AccountBarProps {
   actions?: ReactNode;
 }
 
-/** A question about the account above every screen. */
+/** A bar above every screen with a question about the account. */
 export function AccountBar({ title, tone, children, error, actions }: AccountBarProps) {
   const text = (
     <>

@@ -3,7 +3,7 @@ import "./account.css";
 
 interface AccountSectionProps {
   title: string;
-  /** What one can do with the whole section, beside its title. */
+  /** A button for the whole section, beside its title. */
   action?: ReactNode;
   children: ReactNode;
 }

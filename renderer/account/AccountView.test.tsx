@@ -117,7 +117,8 @@ test("a backup is written in the clear only by the button that says so", async (
   expect(page.button("Export").disabled).toBe(true);
   await page.type('[aria-label="Passphrase"]', "open sesame");
   expect(page.button("Export").disabled).toBe(true);
-  // Said once the second one has been typed, and not while the first one is.
+  // The message comes only after the second field was filled in, not while the user types the first
+  // one.
   expect(page.text()).not.toContain("Those don't match.");
   await page.type('[aria-label="Confirm passphrase"]', "x");
   const again = document.querySelector<HTMLElement>('[aria-label="Confirm passphrase"]')!;
@@ -126,7 +127,7 @@ test("a backup is written in the clear only by the button that says so", async (
   await page.type('[aria-label="Confirm passphrase"]', "open sesame");
   await page.click("Export");
   expect(made(bridge, "syncExportBackup")).toEqual([["open sesame"]]);
-  // The file dialog was closed: what was typed is still there.
+  // The user cancelled the file dialog, so what they typed is still there.
   expect(page.button("Export").disabled).toBe(false);
   await page.type('[aria-label="Passphrase"]', "");
   await page.click("Export unencrypted");

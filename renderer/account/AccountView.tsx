@@ -22,7 +22,10 @@ import { isStranded, useAccountStatus, type FollowedStatus } from "./use-account
 import { useLeaving } from "./use-leaving.ts";
 import "./account.css";
 
-/** Who is signed in, how this computer syncs, and everything else that belongs to the account. */
+/**
+ * The account screen: who is signed in, how this computer syncs, and everything else about the
+ * account.
+ */
 export function AccountView() {
   const account = useAccountStatus();
   const { status, error } = account;
@@ -59,7 +62,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
 
   useEffect(() => {
     let isGone = false;
-    // A deletion may have been booked elsewhere.
+    // The account's deletion may have been scheduled on another device.
     assistant.accountRefresh().then(
       (fresh) => {
         if (!isGone) showFresh(fresh);

@@ -8,17 +8,17 @@ interface ImportBackupButtonProps extends Pick<ButtonProps, "look" | "small" | "
 }
 
 export interface ImportedBackup {
-  /** Documents that are new or changed here. */
+  /** How many documents were added or changed here. */
   docs: number;
-  /** Titles of what the file has and the user has deleted or emptied since. */
+  /** Titles of documents that are in the file but were deleted or emptied here since. */
   missing: string[];
   bringBack: () => Promise<number>;
 }
 
-/** Picks a backup file, asks for its passphrase when it has one, and opens it. */
+/** Lets the user choose a backup file, asks for its passphrase if it has one, and imports it. */
 export function ImportBackupButton({ label, onImported, ...button }: ImportBackupButtonProps) {
   const { busy, error, setError, run } = useAction();
-  /** Waits for its passphrase. */
+  /** The chosen file while it waits for its passphrase. */
   const [sealedPath, setSealedPath] = useState<string | null>(null);
   const [passphrase, setPassphrase] = useState("");
 

@@ -1,5 +1,6 @@
-// Two devices with different keys skip each other's changes. One of the two takes the other's:
-// all that lies on it stays, and is sent again under the key that both then have.
+// Two devices with different keys can't read each other's changes. The user lets one of them take
+// over the other's key. Everything on that device stays, and is sent again with the key that both
+// then have.
 
 import type { AccountStatus } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -13,7 +14,10 @@ import { quotedNames } from "./account-texts.ts";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
-/** This device's wish for the other key, or why it failed; it outlives the screen it was made on. */
+/**
+ * Whether this device is asking for the other key, or why that failed. It is kept when the user
+ * leaves the screen.
+ */
 type Asking = "asking" | { error: string } | null;
 const asking = createStore<Asking>(null);
 
@@ -30,7 +34,7 @@ async function askForOtherKey(): Promise<void> {
 
 interface OtherKeyBannerProps {
   status: AccountStatus;
-  /** Puts it aside; absent where it stays. */
+  /** Hides the message; absent where it always stays. */
   onDismiss?: () => void;
 }
 
@@ -89,7 +93,10 @@ export function hasOtherKey(status: AccountStatus | null): boolean {
   return status?.otherKeyDevices !== undefined || status?.keyReplaced === true;
 }
 
-/** Above the application, unless the account screen says the same. */
+/**
+ * The message above the application. On the account screen it isn't needed, because that shows the
+ * same.
+ */
 export function OtherKeyBar() {
   const { status } = useAccountStatus();
   const isOnAccountScreen = useIsOnAccountScreen();

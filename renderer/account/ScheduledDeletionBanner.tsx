@@ -8,7 +8,7 @@ interface ScheduledDeletionBannerProps {
   onKept: () => void;
 }
 
-/** The account is about to go, and one press keeps it. */
+/** Says that the account will be deleted soon, with a button to keep it. */
 export function ScheduledDeletionBanner({ when, onKept }: ScheduledDeletionBannerProps) {
   const { busy, error, run } = useAction();
   const keep = async () => {

@@ -7,7 +7,7 @@ import { AccountSection } from "./AccountSection.tsx";
 import { formatE164 } from "./account-texts.ts";
 import { signInFailure } from "./failures.ts";
 
-/** The identities that open this account. */
+/** The ways to sign in to this account. */
 export function SignInMethods() {
   const [identities, setIdentities] = useState<AccountIdentities | null>(null);
   const [unknown, setUnknown] = useState("…");
@@ -23,7 +23,7 @@ export function SignInMethods() {
         if (!isGone) take(answer);
       };
     };
-    // Without an answer there is nothing to offer, or to name.
+    // If the host doesn't answer, there is nothing to offer.
     assistant.accountGoogleAvailable().then(show(setAvailable), () => {});
     assistant.accountIdentities().then(
       show(setIdentities),

@@ -7,7 +7,7 @@ import { Notice } from "../parts/Notice.tsx";
 import { ImportBackupButton, type ImportedBackup } from "./ImportBackupButton.tsx";
 import { documentCount } from "./devices/pairing-texts.ts";
 
-/** Everything in one file, out and in again. */
+/** Exports everything to one file, and imports such a file. */
 export function SyncBackup() {
   const { busy, error, setError, run } = useAction();
   const [isExporting, setExporting] = useState(false);
@@ -24,7 +24,7 @@ export function SyncBackup() {
     run(async () => {
       setMessage(null);
       const answer = await assistant.syncExportBackup(passphrase);
-      // Whoever closed the file dialog may still want what they typed.
+      // If the user cancelled the file dialog, they may still want what they typed.
       if (!answer.saved) return;
       setMessage(`Backup saved to ${answer.path}.`);
       setExporting(false);
@@ -102,7 +102,10 @@ function missingText(titles: string[]): string {
   return `The backup also has what you have deleted or emptied since: ${named.join(", ")}${more}. Bring it back?`;
 }
 
-/** It guards the account's key, and nothing slows down whoever has the file. */
+/**
+ * The passphrase protects the account's key. Somebody who has the file can try as many as they
+ * like, so it can't be short.
+ */
 const LEAST_PASSPHRASE = 10;
 
 interface ExportFormProps {
@@ -117,14 +120,14 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
   const isSealed = passphrase !== "";
   const isShort = isSealed && passphrase.length < LEAST_PASSPHRASE;
   const differs = isSealed && again !== passphrase;
-  /** Nobody is told so while they type. */
+  /** The comparison is only shown after the user has finished typing. */
   const [isCompared, setIsCompared] = useState(false);
   return (
     <form
       className="passphrase-form"
       onSubmit={(event) => {
         event.preventDefault();
-        // Enter in an empty field must not write everything in the clear.
+        // Pressing Enter in an empty field must not export everything unencrypted.
         if (isSealed && !isShort && !differs && !busy) onExport(passphrase);
       }}
     >

@@ -1,4 +1,5 @@
-// What the account screen says before somebody leaves this computer, and of what it knows.
+// Texts of the account screen, above all the warnings before somebody signs out or removes a
+// device.
 
 import {
   syncFailureText,
@@ -7,7 +8,10 @@ import {
 } from "../../shared/account.ts";
 import { timeOfDay } from "../lib/time-labels.ts";
 
-/** Signing out for good, or taking this device off the account: both forget its key. */
+/**
+ * Signing out for good, or removing this device from the account. Both delete the key on this
+ * device.
+ */
 export type ForgetKeyAction = "forget" | "remove";
 
 export interface Warning {
@@ -15,7 +19,7 @@ export interface Warning {
   message: string;
 }
 
-/** Everything goes from this device, so the question says where else it is. */
+/** Everything will be deleted from this device, so the question says where else it still exists. */
 export function forgetKeyWarning(
   device: string,
   { keyHolders, otherAccountsKept, hasOtherKey }: ForgetKeyPreview & { hasOtherKey: boolean },
@@ -29,7 +33,7 @@ export function forgetKeyWarning(
 }
 
 function whereElse(keyHolders: string[] | null, hasOtherKey: boolean): string {
-  // The server knows who is signed in, not who has the key.
+  // The server only knows which devices are signed in, not which of them have the key.
   const elsewhere = keyHolders?.length
     ? `Your notes, to-dos and calendars should also be on ${quotedNames(keyHolders)}. Check that they open there: a computer that never got your key has none of them.`
     : "";
@@ -43,14 +47,14 @@ function whereElse(keyHolders: string[] | null, hasOtherKey: boolean): string {
   return "The server can’t be reached to see whether your notes, to-dos and calendars are anywhere else. If they are not, they are gone for good. Export a backup first.";
 }
 
-/** “A”, “B” and “C”. */
+/** The names in quotes: “A”, “B” and “C”. */
 export function quotedNames(names: readonly string[]): string {
   const quoted = names.map((name) => `“${name.trim() ? name : "Unnamed device"}”`);
   const last = quoted.pop();
   return quoted.length ? `${quoted.join(", ")} and ${last}` : `${last}`;
 }
 
-/** What becomes of changes that nobody else has, when the user leaves without them. */
+/** What happens to changes that are only on this device if the user signs out anyway. */
 export function unsyncedSignOutMessage(
   device: string,
   pending: number,
@@ -70,7 +74,7 @@ export function signOutChoicesHint(device: string): string {
   return `After “Sign out”, your data and your key stay on this ${device}. “Sign out and forget key” is for a ${device} that you give away: it deletes everything of this account here.`;
 }
 
-/** The day as the user writes it; an unreadable date stays as it came. */
+/** The date in the user's language. If it can't be read, it is shown as it is. */
 export function deletionDate(when: string): string {
   const ms = Date.parse(when);
   if (Number.isNaN(ms)) return when;
@@ -90,7 +94,7 @@ export function syncLine(sync: AccountSyncStatus | null): string {
   return `Last synced ${timeOfDay(Date.parse(lastSyncAt))}${pending}`;
 }
 
-/** "+1 (555) 010-0199"; numbers of other countries stay as they are. */
+/** A telephone number such as "+1 (555) 010-0199". Numbers of other countries stay as they are. */
 export function formatE164(number: string): string {
   return number.replace(/^\+1(\d{3})(\d{3})(\d{4})$/, "+1 ($1) $2-$3");
 }

@@ -1,5 +1,5 @@
-// What the account screens say of a failure. Only its message crosses the bridge, and most
-// are written for the reader already.
+// What the account screens show for a failure. Only the error's message reaches the page, and most
+// of these are already written for the user.
 
 import { errorText } from "../lib/error-text.ts";
 

@@ -1,5 +1,5 @@
-// Copies that this device asks the account's others for: by choice, or because the server no
-// longer holds every change it needs.
+// Gets a full copy of the data from another device of the account, either because the user wants
+// it, or because the server no longer has all the changes that this device needs.
 
 import {
   createContext,
@@ -22,7 +22,9 @@ import { ImportBackupButton } from "./ImportBackupButton.tsx";
 import { documentCount, phaseLabel } from "./devices/pairing-texts.ts";
 import { isStranded, useAccountStatus } from "./use-account-status.ts";
 
-/** Asks for the open workspace, or for every one, and waits until another device has answered. */
+/**
+ * Requests a copy of the open workspace, or of all, and waits until another device has answered.
+ */
 function useRelayRequest(onDone: () => void, everything = false) {
   const { busy, error, run } = useAction();
   const [waiting, setWaiting] = useState<RelayTransfer | null>(null);
@@ -50,7 +52,7 @@ function fullCopySummary({ copied, notCopied }: NonNullable<CopyResult["workspac
   return `${filled} Not copied: ${notCopied.join(", ")} — the device that answered hasn't opened ${them}, or has ${them} locked.`;
 }
 
-/** In the account screen, for whoever misses something. */
+/** On the account screen, for users who miss some data. */
 export function FullSyncRequest({ onDone }: { onDone: () => void }) {
   const { busy, error, waiting, doneText, request } = useRelayRequest(onDone, true);
   return (
@@ -94,7 +96,7 @@ function useCatchingUp() {
   const isArriving = status?.sync?.bootstrapPending === true;
   const { busy, error } = request;
   const ask = useEffectEvent(() => void request.request());
-  // The other devices show the wish as soon as one of them is on.
+  // Asks automatically. The other devices show the request as soon as one of them is on.
   useEffect(() => {
     if (!isBehind || busy) return;
     const timer = setTimeout(() => ask(), error ? ASK_AGAIN_MS : ASK_DELAY_MS);
@@ -104,14 +106,14 @@ function useCatchingUp() {
 }
 
 /**
- * Around the application. A copy is on its way whichever screen is open, and its arrival takes
- * away the warning it was asked for in: both warnings share what is known of it.
+ * Wraps the application and knows whether a copy is being loaded. The two warnings below share
+ * this. One of them may disappear when the copy arrives, so it can't be stored there.
  */
 export function CatchingUp({ children }: { children: ReactNode }) {
   return <CatchingUpContext value={useCatchingUp()}>{children}</CatchingUpContext>;
 }
 
-/** For the account screen, which has the warnings in a place of their own. */
+/** The account screen calls this, because it shows the warnings itself. */
 export function useOnAccountScreen(): void {
   const setOnAccountScreen = useContext(CatchingUpContext)?.setOnAccountScreen;
   useLayoutEffect(() => {
@@ -124,7 +126,10 @@ export function useIsOnAccountScreen(): boolean {
   return useContext(CatchingUpContext)?.isOnAccountScreen === true;
 }
 
-/** The two ways out for a device that syncing alone cannot catch up. */
+/**
+ * The two things that help when syncing alone isn't enough: a copy from another device, or a
+ * backup.
+ */
 function SyncBootstrapActions() {
   const { busy, error, waiting, doneText, setDoneText, request, refresh } =
     useContext(CatchingUpContext)!;
@@ -148,7 +153,7 @@ function SyncBootstrapActions() {
           small
           label="Import backup file"
           onImported={() => {
-            // The file counts as everything there was, and the warning goes, however old it is.
+            // After a backup was imported the warning disappears, however old the file is.
             setDoneText(
               "The backup was imported. If something newer is missing, open Account and press “Request full sync from other devices”.",
             );
@@ -160,7 +165,7 @@ function SyncBootstrapActions() {
   );
 }
 
-/** In the account screen, where it cannot be put aside. */
+/** The warning on the account screen, which can't be dismissed. */
 export function BootstrapBanner() {
   return (
     <AccountBar tone="warn" title="This device is behind the server’s retained history">
@@ -176,12 +181,15 @@ export function BootstrapBanner() {
 
 const BEHIND = [{ id: "device", label: "This device is behind" }];
 
-/** Above the application, unless the account screen says the same; then what came of it. */
+/**
+ * The warning above the application, followed by the result. On the account screen it isn't needed,
+ * because that shows the same.
+ */
 export function SyncBootstrapBar() {
   const { isBehind, isArriving, isOnAccountScreen, doneText, setDoneText } =
     useContext(CatchingUpContext)!;
   const shown = useVisibleInterrupts("sync-bootstrap", isBehind ? BEHIND : [], (entry) => entry);
-  // Else the screens of a new device would say that there is nothing.
+  // Without this message, the screens of a new device would just say that there is nothing.
   if (isArriving) return <Notice text={phaseLabel("bootstrapping")} />;
   if (!isBehind && doneText) {
     const dismiss = (

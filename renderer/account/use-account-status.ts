@@ -8,7 +8,7 @@ export interface FollowedStatus extends Omit<HostAnswer<AccountStatus>, "answer"
   status: AccountStatus | null;
 }
 
-/** The account as the host has it, read again on these events. */
+/** The account's status. It is read again after each of these events. */
 export function useAccountStatus(
   events: readonly BackendEventType[] = ACCOUNT_CHANGED,
 ): FollowedStatus {
@@ -16,7 +16,7 @@ export function useAccountStatus(
   return { status, ...rest };
 }
 
-/** Syncing alone cannot catch this device up, and no copy is on its way. */
+/** Whether this device can't catch up by syncing alone and no copy is being loaded. */
 export function isStranded(status: AccountStatus | null): boolean {
   return status?.sync?.bootstrapRequired === true && !status.sync.bootstrapPending;
 }

@@ -1,5 +1,5 @@
-// The ways off this computer. What only this device has is lost with it, so nothing here
-// leaves before the user has read what that is.
+// Signing out and removing this device. Whatever is only on this device is then lost, so the user
+// is always told first what that is.
 
 import { useState } from "react";
 import type { ForgetKeyPreview } from "../../shared/account.ts";
@@ -12,7 +12,7 @@ import {
   type Warning,
 } from "./account-texts.ts";
 
-/** Changes that the server does not have yet held a sign-out back. */
+/** The sign-out was stopped because the server doesn't have all changes yet. */
 export interface HeldBack {
   pending: number;
   message: string;
@@ -20,16 +20,18 @@ export interface HeldBack {
 }
 
 export interface LeaveQuestion extends Warning {
-  /** What its button says. */
+  /** The text of the button. */
   action: string;
   onConfirm: () => void;
 }
 
 interface LeavingOptions {
-  /** Another computer of the account has another key, and nothing of what was written here. */
+  /**
+   * Another computer of the account has a different key, and so has none of the changes made here.
+   */
   hasOtherKey: boolean;
   onError: (message: string | null) => void;
-  /** Whatever came of an attempt. */
+  /** Called after each attempt, successful or not. */
   onTried: () => void;
 }
 

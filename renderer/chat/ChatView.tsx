@@ -26,7 +26,7 @@ import { useNewestFirst } from "./use-newest-first.ts";
 import { endsWithoutAnswer } from "./work-steps.ts";
 import "./chat.css";
 
-// Not beside other panels, as in the first screen.
+// Loaded later, because it isn't needed beside other panels, as on the first screen.
 const ConversationList = later(
   async () => (await import("./ConversationList.tsx")).ConversationList,
 );
@@ -36,11 +36,13 @@ interface ChatViewProps {
   compact?: boolean;
 }
 
-/** Talking with the assistant: a whole panel, or compact beside another one. */
+/**
+ * The chat with the assistant, either as a whole panel or in the narrow column beside another one.
+ */
 export function ChatView({ session, compact = false }: ChatViewProps) {
   const state = useStore(session);
   const field = useRef<HTMLTextAreaElement>(null);
-  // Beside another panel it is always there, and must not take the caret from that one.
+  // The narrow chat is always there, so it must not take the focus from the panel beside it.
   useEffect(() => {
     if (!compact) field.current?.focus();
   }, [compact]);
@@ -61,7 +63,7 @@ export function ChatView({ session, compact = false }: ChatViewProps) {
   );
 }
 
-/** This close to the end still counts as being at the end. */
+/** The reader still counts as being at the end if they are at most this far from it. */
 const NEAR_END_PX = 48;
 const AWAY_KEYS = ["ArrowUp", "PageUp", "Home"];
 
@@ -76,7 +78,7 @@ function Conversation({ session, state, compact }: ConversationProps) {
   const stream = useGrowingText(state.stream);
 
   const live = busy || state.following;
-  // One button is enough, and an error has its own.
+  // One button is enough: an error message has its own.
   const onRetry = live || error?.canRetry ? undefined : session.retry;
 
   const area = useRef<HTMLDivElement>(null);
@@ -92,9 +94,9 @@ function Conversation({ session, state, compact }: ConversationProps) {
     if (sticking.current) box.scrollTo(0, box.scrollHeight);
   }, []);
 
-  // The conversation grows, the composer does, the window shrinks, the rail comes back into
-  // view. The browser tells it after the layout and before it paints; asking for the height
-  // earlier would cost another layout for every piece of an answer.
+  // Keeps the end in view when the conversation or the message field grows, the window shrinks, or
+  // the column reappears. The browser reports this after the layout and before it draws; reading
+  // the height earlier would cost another layout for every piece of an answer.
   useEffect(() => {
     const box = area.current;
     if (!box) return;
@@ -106,14 +108,15 @@ function Conversation({ session, state, compact }: ConversationProps) {
   const onScroll = () => {
     const box = area.current;
     if (!box) return;
-    // The news comes a frame late, when the end may be further down than where it was seen.
+    // The scroll event comes a frame late. By then the end may have moved down, so the height that
+    // the reader saw is used.
     const height = Math.min(box.scrollHeight, paintedHeight.current);
     sticking.current = height - box.scrollTop - box.clientHeight < NEAR_END_PX;
   };
   const onWheel = (event: WheelEvent) => {
     if (event.deltaY < 0) sticking.current = false;
   };
-  // What the reader unfolds stays where it is.
+  // When the reader unfolds something, the view must not jump to the end.
   const onClick = (event: MouseEvent) => {
     if ((event.target as Element).closest("[aria-expanded]")) sticking.current = false;
   };
@@ -172,7 +175,7 @@ function Conversation({ session, state, compact }: ConversationProps) {
 
 interface MessageListProps {
   messages: readonly TaskMessage[];
-  /** Absent while the assistant is at work. */
+  /** Absent while the assistant is working. */
   onRetry: (() => Promise<void>) | undefined;
 }
 
@@ -192,7 +195,7 @@ const MessageList = memo(function MessageList({ messages, onRetry }: MessageList
 
 interface MessageBubbleProps {
   message: TaskMessage;
-  /** The assistant's turn ends with it, and had no words. */
+  /** This ends the assistant's turn, and it has written no answer. */
   unanswered: boolean;
   onRetry: (() => Promise<void>) | undefined;
 }

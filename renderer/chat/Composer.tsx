@@ -18,14 +18,15 @@ interface ComposerProps {
   field: RefObject<HTMLTextAreaElement | null>;
 }
 
-/** Where a message is written: text, and pictures that are picked, pasted or dropped. */
+/** The field for a message. Pictures can be chosen, pasted or dropped. */
 export function Composer({ session, state, field }: ComposerProps) {
   const { draft, images, busy, following, stopping, activeId } = state;
   const [dropping, setDropping] = useState(false);
   const picker = useRef<HTMLInputElement>(null);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // While a word is being composed, Enter belongs to the input method.
+    // With some input methods, for instance for Japanese, Enter completes the word that is being
+    // typed.
     if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
     void session.send();
@@ -96,7 +97,7 @@ export function Composer({ session, state, field }: ComposerProps) {
           hidden
           onChange={(event) => {
             void session.addImages([...(event.target.files ?? [])]);
-            // So that the same file can be picked again.
+            // Otherwise the same file couldn't be chosen again.
             event.target.value = "";
           }}
         />
@@ -114,7 +115,8 @@ export function Composer({ session, state, field }: ComposerProps) {
             small
             title="Stop this run at its next step"
             disabled={activeId === null || stopping}
-            // "Send" was here a moment ago: its double click must not stop the run.
+            // A moment ago this was the "Send" button, and a double click on that must not stop the
+            // answer.
             onClick={(event) => event.detail < 2 && void session.stop()}
           >
             {stopping ? "Stopping…" : "Stop"}

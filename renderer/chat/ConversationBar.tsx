@@ -5,11 +5,12 @@ import type { ConversationsProps } from "./ConversationList.tsx";
 
 const USUAL_CHOICES = 30;
 
-/** In place of the list where there is no room for it. */
+/** A menu that replaces the list of conversations where there is no room for it. */
 export function ConversationBar(props: ConversationsProps & { compact: boolean }) {
   const { session, state, compact, onNew } = props;
   const { conversations, activeId, busy } = state;
-  // It is there all the time, and opened now and then: the long list waits for the hand.
+  // The bar is always there but rarely opened, so the long list is only loaded when the pointer
+  // comes near.
   const [near, setNear] = useState(false);
   const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
   return (

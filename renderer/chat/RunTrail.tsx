@@ -18,16 +18,16 @@ import {
 interface RailTranscriptProps {
   messages: readonly TaskMessage[];
   trails: readonly FinishedTrail[];
-  /** Absent while the assistant is at work. */
+  /** Absent while the assistant is working. */
   onRetry: (() => Promise<void>) | undefined;
 }
 
-/** The stored conversation, for a narrow column. */
+/** A stored conversation in the narrow column. */
 export const RailTranscript = memo(function RailTranscript(props: RailTranscriptProps) {
   const { messages, trails, onRetry } = props;
   const blocks = useMemo(() => groupRailBlocks(messages), [messages]);
   const from = useNewestFirst(blocks.length);
-  // Blocks are only ever added at the end or replaced together.
+  // Blocks are only added at the end or all replaced, so their position can be the key.
   return blocks.map((block, index) =>
     index < from ? null : block.kind === "user" ? (
       <div key={index} className="turn user">
@@ -66,13 +66,13 @@ function AssistantTurn({ block, trail = [], onRetry }: AssistantTurnProps) {
 interface RailLiveAssistantProps {
   steps: readonly WorkStep[];
   stream: string;
-  /** Nothing has come from the run yet. */
+  /** Nothing has come from the assistant yet. */
   waiting: boolean;
 }
 
 const PENDING: readonly WorkStep[] = [{ id: "pending", kind: "think", text: "", active: true }];
 
-/** The run under way, for a narrow column; drawn afresh for each run. */
+/** The answer in progress, in the narrow column. It is mounted anew for each run. */
 export function RailLiveAssistant({ steps, stream, waiting }: RailLiveAssistantProps) {
   const [answering, setAnswering] = useState(false);
   if (stream && !answering) setAnswering(true);
@@ -89,7 +89,7 @@ export function RailLiveAssistant({ steps, stream, waiting }: RailLiveAssistantP
 
 function ThinkingFold({ steps, active }: { steps: readonly WorkStep[]; active: boolean }) {
   const last = steps.findLast((step) => step.kind === "tool");
-  // One that failed before was made good, or the answer tells of it.
+  // Earlier failures don't matter: the assistant has corrected them, or its answer mentions them.
   const failed = !active && last?.status === "failed";
   return (
     <Disclosure
@@ -103,7 +103,7 @@ function ThinkingFold({ steps, active }: { steps: readonly WorkStep[]; active: b
     >
       <div className="fold-steps">
         {steps.map((step, index) => (
-          // Ids of stored calls may repeat within a turn.
+          // Ids of stored calls may occur several times in a turn.
           <WorkStepRow key={`${index} ${step.id}`} step={step} />
         ))}
       </div>
@@ -138,7 +138,7 @@ function WorkStepRow({ step }: { step: WorkStep }) {
 interface StepDisclosureProps {
   word: "Think" | "Tool";
   label: string;
-  /** Going on: open, and showing the newest line. */
+  /** The step is in progress, so its details are open and show the newest line. */
   live: boolean;
   failed?: boolean;
   body: string;
@@ -162,14 +162,14 @@ function StepDisclosure({ word, label, live, failed, body }: StepDisclosureProps
   );
 }
 
-/** Some models end without a word, which would look as if the message had got lost. */
+/** Says that there is no answer. Some models end without one, and the message would seem lost. */
 export function NoAnswer() {
   return <p className="no-answer">The assistant ended without an answer.</p>;
 }
 
 interface UnfinishedProps {
   ending: TaskMessage["ending"];
-  /** For the newest answer, which can still go on. */
+  /** Only for the newest answer, which can still be continued. */
   onRetry: (() => Promise<void>) | undefined;
 }
 
@@ -179,7 +179,7 @@ const ENDINGS: Record<NonNullable<TaskMessage["ending"]>, string> = {
   closed: "This answer was cut off.",
 };
 
-/** Marks an answer that isn't whole. */
+/** Says that an answer is incomplete, and why. */
 export function Unfinished({ ending, onRetry }: UnfinishedProps) {
   if (!ending) return null;
   return (
@@ -223,7 +223,7 @@ export function ContextFold({ context }: { context: RetrievedContext }) {
   );
 }
 
-/** The reasoning of the reply under way, in the full chat. */
+/** The model's thoughts while it answers, in the full chat. */
 export function ThinkingPanel({ text, active }: { text: string; active: boolean }) {
   return (
     <Disclosure
@@ -257,7 +257,7 @@ function StepBody({ text, follow }: { text: string; follow: boolean }) {
   const shown = useGrowingText(text);
   const body = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    // The end of a growing text is what is new in it.
+    // Scrolls to the end, where the new text appears.
     if (follow) body.current?.scrollTo(0, body.current.scrollHeight);
   }, [follow, shown]);
   return (

@@ -3,16 +3,16 @@ import type { Attachment } from "../../shared/agent.ts";
 const SUPPORTED_IMAGE_TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp"];
 const MAX_BYTES = 3 * 1024 * 1024;
 
-/** For file pickers. */
+/** The accepted file types for the file dialog. */
 export const ACCEPT = SUPPORTED_IMAGE_TYPES.join(",");
 
-/** An attachment as the page makes it: the name is for the person, not for the model. */
+/** An attachment with its file name, which is only shown to the user and not sent to the model. */
 export type NamedAttachment = Attachment & { name?: string };
 
-/** An image the chat refuses; the message is for the user. */
+/** The chat doesn't accept this image. The message is for the user. */
 class AttachmentRejected extends Error {}
 
-/** All images among the files, or none of them when one is refused. */
+/** Converts all files that are images. If one of them isn't accepted, this throws. */
 export function encodeImageFiles(files: Iterable<File>): Promise<NamedAttachment[]> {
   const images = [...files].filter((file) => file.type.toLowerCase().startsWith("image/"));
   return Promise.all(images.map(encodeAttachment));
@@ -37,7 +37,7 @@ export async function encodeAttachment(file: File): Promise<NamedAttachment> {
 
 function toBase64(bytes: Uint8Array): string {
   let binary = "";
-  // In pieces: an argument list has a limit.
+  // In several calls, as one call takes only a limited number of arguments.
   for (let at = 0; at < bytes.length; at += 0x8000) {
     binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
   }

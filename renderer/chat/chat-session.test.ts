@@ -226,7 +226,7 @@ test("a chat that failed says why and can go on, also after a while; another one
   bridge.answer({ transcriptGet: () => ({ task, messages: say("partly").slice(0, 1) }) });
   await session.select("old");
   expect(state().error).toEqual({ text: "task failed", canRetry: true });
-  // Nothing but the system's words: the title stands for the message.
+  // Only the system prompt is stored, so the title is shown as the message.
   expect(state().messages).toEqual([{ role: "user", content: "old" }]);
 
   const suggestion: BackendEvent = { type: "new-chat-suggested" };

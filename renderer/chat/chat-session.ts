@@ -1,8 +1,7 @@
-// One conversation on screen: what is stored, and the run that is under way. The stored
-// messages and the live parts are kept apart, and a finished run replaces both in one
-// step, so nothing shows twice. Two sessions are open, the chat panel's and that of the
-// rail beside every other panel: each runs on its own, and the one that comes into view
-// takes over what the other one showed.
+// The conversation on screen: its stored messages, and the run in progress. These are kept apart,
+// and when a run ends both are replaced at once, so nothing appears twice. There are two sessions,
+// one for the chat panel and one for the narrow column beside every other panel. Each runs by
+// itself, and the one that comes into view takes over the conversation of the other.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -32,7 +31,7 @@ export interface ActivityLine {
   tone: "info" | "ok" | "bad";
 }
 
-/** The steps of a run seen live, and which of the transcript's blocks it made. */
+/** The steps of a run that was watched live, and the block of messages that it produced. */
 export interface FinishedTrail {
   block: number;
   steps: WorkStep[];
@@ -40,13 +39,13 @@ export interface FinishedTrail {
 
 export interface ChatError {
   text: string;
-  /** There is a stored run to go on with. */
+  /** The stored run can be continued. */
   canRetry: boolean;
 }
 
 export interface ChatState {
   conversations: readonly ConversationSummary[];
-  /** Null: the next message starts a new conversation. */
+  /** The conversation on screen. If null, the next message starts a new one. */
   activeId: string | null;
   messages: readonly TaskMessage[];
   loading: boolean;
@@ -58,9 +57,12 @@ export interface ChatState {
   trails: readonly FinishedTrail[];
 
   error: ChatError | null;
-  /** A message or a retry of this view is under way. */
+  /** A message or a retry from this view is in progress. */
   busy: boolean;
-  /** The run under way was started elsewhere: by the other view, a job, or before a reload. */
+  /**
+   * The run in progress was started elsewhere: by the other view, by a job, or before the page was
+   * reloaded.
+   */
   following: boolean;
   stopping: boolean;
 
@@ -80,11 +82,11 @@ const IDLE = {
 const chatUndo = undoFor("chat");
 
 export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "subscribe"> {
-  /** Follows the host; gives the way to stop. */
+  /** Follows the host's events. Returns the function that stops this. */
   start: () => () => void;
   /**
-   * Comes into view: reads the conversations, and goes on with the one that was in view until
-   * now, a run under way included. What is being written here stays.
+   * Call this when the session comes into view. It reads the list of conversations and takes over
+   * the one that was shown until now, even if it is being answered. The unsent message stays.
    */
   show: (before?: ChatState) => void;
   setDraft: (draft: string) => void;
@@ -116,7 +118,10 @@ export function createChatSession(): ChatSession {
   const fail = (failure: unknown, canRetry = false) =>
     change({ error: { text: errorText(failure), canRetry } });
 
-  /** The new conversation that a message went into, until the host is seen to have taken it. */
+  /**
+   * The id of a new conversation whose first message was sent, until the host is known to have
+   * received it.
+   */
   let awaitedId: string | undefined;
   const selection = latestOnly();
   const listing = latestOnly();
@@ -127,7 +132,7 @@ export function createChatSession(): ChatSession {
       const conversations = await assistant.conversationsList();
       if (isLatest()) change({ conversations });
     } catch {
-      // The old list is still of use.
+      // The old list can still be used.
     }
   }
 
@@ -145,7 +150,7 @@ export function createChatSession(): ChatSession {
     });
   }
 
-  /** Everything from the request to the stored outcome; never fails. */
+  /** Runs a request and then reads the stored result. It never throws. */
   async function settle(request: () => Promise<ConversationSummary>): Promise<void> {
     change({ ...IDLE, busy: true, error: null });
     try {
@@ -164,7 +169,7 @@ export function createChatSession(): ChatSession {
   async function send(): Promise<void> {
     const { draft, images, busy, following, loading, activeId, messages } = now();
     const text = draft.trim();
-    // A conversation still on its way would arrive over the message.
+    // If the conversation is still loading, its messages would replace the new one.
     if (busy || following || loading || (!text && !images.length)) return;
 
     const attachments = images.length ? { attachments: [...images] } : {};
@@ -193,10 +198,10 @@ export function createChatSession(): ChatSession {
       }
     });
     const later = now();
-    // An id learned meanwhile means that the host had taken the message.
+    // If the id has become known in the meantime, the host did receive the message.
     if (rejection === undefined || later.activeId !== activeId) return;
 
-    // It goes back in front of whatever was typed since.
+    // The message goes back into the field, before whatever was typed since.
     change({
       messages,
       draft: [text, later.draft].filter(Boolean).join("\n\n"),
@@ -248,7 +253,7 @@ export function createChatSession(): ChatSession {
     change({ ...live, activeId, messages, trails, error, loading: false });
   }
 
-  /** A run that another view started has ended: its outcome is in the store. */
+  /** Reads the result of a run that another view has started. */
   async function readOutcome(id: string): Promise<void> {
     try {
       await loadTranscript(id);
@@ -263,15 +268,16 @@ export function createChatSession(): ChatSession {
 
   function onEvent(event: BackendEvent): void {
     if (event.type === "new-chat-suggested") {
-      // What is on screen stays to be read; only the next message begins anew. But one that is
-      // half written belongs to this chat, and "Retry" has to find the chat that it stands in.
+      // What is on screen stays, and only the next message begins a new chat. But if a message is
+      // half written, or "Retry" is possible, the user wants to continue this chat.
       const { busy, following, draft, error, messages } = now();
       const canGoOn = draft.trim() || error?.canRetry || messages.at(-1)?.ending !== undefined;
       if (!busy && !following && !canGoOn) change({ activeId: null });
       return;
     }
     if (event.type === "workspace-switched") {
-      // A new password closes the workspace for a moment: how a run ended could not be read then.
+      // A workspace closes for a moment when its password changes. If a run ended then, its result
+      // couldn't be read until now.
       const { activeId, busy, error } = now();
       if (activeId !== null && error?.canRetry && !busy) void readOutcome(activeId);
       return;
@@ -281,7 +287,8 @@ export function createChatSession(): ChatSession {
     if (event.taskId !== now().activeId) return;
 
     const { delta, reset } = event;
-    // Of a run come upon in the middle, the rest of a sentence says nothing.
+    // If the view opens in the middle of an answer, the rest of a sentence wouldn't make sense
+    // alone.
     const begun = event.type === "chat-delta" ? now().stream : now().reasoning;
     if (!reset && !begun) return;
     store.set((state) =>
@@ -337,21 +344,26 @@ export function createChatSession(): ChatSession {
     }
   }
 
-  /** A job's notification sends people to its conversation, also while the list is in view. */
+  /**
+   * Updates the list when a job's run ends. Its notification leads the user to the conversation.
+   */
   function listOnceEnded({ type, taskId }: HarnessEvent): void {
     if (type !== "task-complete" && type !== "task-failed") return;
     const listed = now().conversations.find(({ id }) => id === taskId);
     if (listed?.status !== "completed") void readConversations();
   }
 
-  /** Other runs begin and go on meanwhile, and "Stop" must not reach them. */
+  /**
+   * Takes the id of a new conversation from its run. Other runs may start at the same time, and
+   * "Stop" must not stop those.
+   */
   function adoptNewRun({ taskId }: HarnessEvent): void {
     if (taskId !== awaitedId || now().activeId !== null) return;
     awaitedId = undefined;
     change({ activeId: taskId });
   }
 
-  // Both lists only grow while a run goes on.
+  // Steps are only added while a run is in progress, so their number gives a new id.
   const newStepId = () => `w${now().steps.length}`;
   const withActivity = (text: string, tone: ActivityLine["tone"]) => [
     ...now().activity,
@@ -384,9 +396,9 @@ export function createChatSession(): ChatSession {
       if (!(busy || following) || stopping || activeId === null) return;
       change({ stopping: true });
       try {
-        // The run itself ends the pending request.
+        // When the run has ended, the pending request ends too.
         const stopped = await assistant.chatCancel(activeId);
-        // It ended unheard.
+        // The run had already ended without this view being told.
         if (!stopped && following) await readOutcome(activeId);
       } catch {
         change({ stopping: false });
@@ -398,7 +410,7 @@ export function createChatSession(): ChatSession {
   };
 }
 
-/** Puts what was found in the user's data on the message it was found for. */
+/** Adds what was found in the user's data to the message for which it was found. */
 function attachContext(
   messages: readonly TaskMessage[],
   context: RetrievedContext,
@@ -409,7 +421,10 @@ function attachContext(
     : messages.map((message, index) => (index === at ? { ...message, context } : message));
 }
 
-/** Joins the run that has just ended to the block it made, or continued after a failure. */
+/**
+ * Connects the steps of the run that has just ended with the block that it produced, or continued
+ * after a failure.
+ */
 function withTrail({ steps, trails, messages }: ChatState): readonly FinishedTrail[] {
   const trail = freezeTrail(steps);
   const blocks = groupRailBlocks(messages);

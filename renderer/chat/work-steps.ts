@@ -1,9 +1,8 @@
-// What the assistant did in a run, step by step: live from the events of the run, and
-// afterwards from the stored transcript. The transcript keeps no reasoning, so the trail
-// of a run seen live is kept beside it and joined to the turn it belongs to.
-//
-// Servers give the same call id again in later replies: an id names the newest call that
-// carries it while a run goes on, and calls are matched in their order afterwards.
+// The steps of the assistant in a run: live from the events, and later from the stored messages.
+// These don't contain the model's thoughts, so the steps of a run that was watched live are kept
+// and connected with the stored turn.
+// Servers use the same call id again in later replies. So during a run an id means the newest call
+// with it, and afterwards calls are matched by their order.
 
 import type { Attachment, RetrievedContext, TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -13,7 +12,7 @@ export interface ThinkStep {
   id: string;
   kind: "think";
   text: string;
-  /** Still growing. */
+  /** This step is still in progress. */
   active: boolean;
 }
 
@@ -28,7 +27,7 @@ export interface ToolStep {
 
 export type WorkStep = ThinkStep | ToolStep;
 
-// ---- Live
+// ---- During a run
 
 export function reasoningArrived(
   steps: readonly WorkStep[],
@@ -43,7 +42,10 @@ export function reasoningArrived(
   return [...before, { id: newId(), kind: "think", text: delta, active: true }];
 }
 
-/** The same list when nobody was thinking: most pieces of an answer change no step. */
+/**
+ * Ends the step with the model's thoughts. Returns the same list if there is none, since most
+ * pieces of an answer change no step.
+ */
 export function endThinking(steps: readonly WorkStep[]): readonly WorkStep[] {
   if (!steps.some((step) => step.kind === "think" && step.active)) return steps;
   return steps.map((step) => (step.kind === "think" ? { ...step, active: false } : step));
@@ -58,7 +60,7 @@ export function toolEnded(steps: readonly WorkStep[], callId: string, ok: boolea
   );
 }
 
-/** The trail of a run that has ended: nothing in it goes on. */
+/** The steps of a run that has ended, so none of them is in progress any more. */
 export function freezeTrail(steps: readonly WorkStep[]): WorkStep[] {
   return steps.flatMap((step): WorkStep[] => {
     if (step.kind === "think") return step.text ? [{ ...step, active: false }] : [];
@@ -71,7 +73,7 @@ export function thinkLabel(text: string): string {
   return firstLine ? excerpt(firstLine.trim(), 48, 45) : "Thought";
 }
 
-// ---- Stored
+// ---- From the stored messages
 
 export interface UserBlock {
   kind: "user";
@@ -83,14 +85,16 @@ export interface UserBlock {
 export interface AssistantBlock {
   kind: "assistant";
   steps: ToolStep[];
-  /** Null: it has not come to one. Empty: it ended without a word. */
+  /** The assistant's answer. Null if there is none yet; empty if it ended without writing one. */
   answer: string | null;
   ending?: TaskMessage["ending"];
 }
 
 export type RailBlock = UserBlock | AssistantBlock;
 
-/** The transcript in turns: what the user said, and all the assistant did until it answered. */
+/**
+ * The messages in turns: what the user wrote, and everything the assistant did until it answered.
+ */
 export function groupRailBlocks(messages: readonly TaskMessage[]): RailBlock[] {
   const blocks: RailBlock[] = [];
   let turn: AssistantBlock | undefined;
@@ -124,13 +128,16 @@ export function groupRailBlocks(messages: readonly TaskMessage[]): RailBlock[] {
   return blocks;
 }
 
-/** True for a turn of the assistant that ends here, without a word in any of its replies. */
+/** Whether the assistant's turn ends at this message without any text in all its replies. */
 export function endsWithoutAnswer(messages: readonly TaskMessage[], at: number): boolean {
   const message = messages[at]!;
   return isEmptyReply(message) && !message.ending && !wordsBefore(messages, at);
 }
 
-/** Models often answer beside their last call, and have nothing to add once it is done. */
+/**
+ * The text of the reply before this one. Models often write their answer together with their last
+ * tool call and add nothing afterwards.
+ */
 function wordsBefore(messages: readonly TaskMessage[], at: number): string {
   const question = messages.findLastIndex(({ role }, index) => role === "user" && index < at);
   const replies = messages.slice(question + 1, at).filter(({ role }) => role === "assistant");
@@ -150,7 +157,7 @@ function storedStep(call: ToolCall, result: TaskMessage | undefined): ToolStep {
   };
 }
 
-/** The trail seen live, with the results that only the transcript holds. */
+/** The steps that were watched live, with the results that only the stored messages contain. */
 export function mergeTrail(stored: readonly ToolStep[], trail: readonly WorkStep[]): WorkStep[] {
   if (!trail.length) return [...stored];
 

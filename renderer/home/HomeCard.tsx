@@ -7,7 +7,7 @@ export interface CardNote {
   failed?: boolean;
 }
 
-/** Why a card has no rows, or nothing while it has some or they are still being read. */
+/** Why a card has no rows; undefined if it has some or they are still being loaded. */
 export function noteFor(
   read: { loaded: boolean; error: string | null },
   rows: number,
@@ -25,21 +25,24 @@ export interface FirstStep {
 interface HomeCardProps {
   title: string;
   glyph: GlyphName;
-  /** Its share of the column's height, as far as it has rows to fill it. */
+  /** The card's share of the height, if it has enough rows to fill it. */
   weight: number;
-  /** All rows there are, drawn or not; absent where they differ in height. */
+  /** How many rows there are in total. Absent if they differ in height. */
   rowCount?: number;
-  /** Absent while there is no screen to open. */
+  /** Absent if there is no screen to open. */
   onOpen: (() => void) | undefined;
-  /** What stands in place of rows; the card then takes no more room than that. */
+  /** Shown instead of rows. The card is then only as high as this text. */
   note?: CardNote | undefined;
-  /** What to do where there is nothing yet. */
+  /** What the user can do when there is nothing yet. */
   firstStep?: FirstStep | undefined;
   bodyClass?: string;
-  /** For rows that take no focus themselves: the keyboard scrolls them from there. */
+  /**
+   * Set this if the rows can't get the focus. Then the card's body can, and the keyboard scrolls
+   * it.
+   */
   isBodyAStop?: boolean;
   bodyRef?: Ref<HTMLDivElement>;
-  /** The pointer has come over the card, or left it. */
+  /** Called when the pointer enters or leaves the card. */
   onPointer?: (isOver: boolean) => void;
   children: ReactNode;
 }

@@ -77,7 +77,7 @@ test("a card's timer starts once; dismissing a card ends the timer it reports on
   await page.settle(() =>
     page.bridge.api.docsCreate({ type: "timer", title: "Eggs", id: "Eggs", data: running }),
   );
-  // The first card is still on its way out.
+  // The first card is still disappearing.
   await page.settle(pause(340));
   await page.click("Dismiss");
   expect(page.bridge.docs.get("Eggs")?.data.status).toBe("done");

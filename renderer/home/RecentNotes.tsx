@@ -5,7 +5,7 @@ import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useRowsThatFit } from "./use-rows-that-fit.ts";
 
 const USUAL_ROWS = 4;
-/** More than the highest window has room for. */
+/** More rows than even the highest window can show. */
 const MOST_ROWS = 60;
 
 interface RecentNotesProps {

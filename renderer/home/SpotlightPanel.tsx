@@ -16,12 +16,12 @@ import "./spotlight.css";
 
 const cardUndo = undoFor("card");
 const LINGER_MS = 650;
-/** The length of the panels' size transition. */
+/** As long as the transition of the panels' size in the style sheet. */
 const PANEL_EXIT_MS = 320;
 
 type SpotlightPanelProps = Pick<Navigation, "openView" | "hasView">;
 
-/** The band on top of Home: the timer that counts now, and what the assistant suggests. */
+/** The band at the top of Home, with the most important timer and the assistant's suggestions. */
 export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
   const timers = useTimers();
   const alarms = useAlarms();
@@ -41,7 +41,7 @@ export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
 
   const active = live.length > 0;
   const shown = useLinger(active, LINGER_MS);
-  // While the band fades it keeps what it last held.
+  // While the band fades out, it still shows its last content.
   const stack = useLastWhile(active, suggestions.slice(panelCount));
   if (!shown) return null;
 
@@ -109,7 +109,7 @@ function timerTagFor({ data }: Document<TimerData>): string {
   return data.status === "paused" ? "Paused" : "Focus session";
 }
 
-/** The host removes them too, but only when the window comes to the front. */
+/** Removes expired cards. The host does that too, but only when the window comes to the front. */
 function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void {
   const gone = cards.filter((card) => spotlightExpired(card, nowMs)).map((card) => card.id);
   const expired = JSON.stringify(gone);
@@ -118,7 +118,7 @@ function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void
   }, [expired]);
 }
 
-/** True while active and for a while after. */
+/** True while `active` is true, and for a while longer. */
 function useLinger(active: boolean, graceMs: number): boolean {
   const [lingering, setLingering] = useState(false);
   if (active && !lingering) setLingering(true);
@@ -154,13 +154,14 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
     if (!exiting) return;
     const timer = setTimeout(
       () => setSlots((all) => all.filter((slot) => !slot.exiting)),
-      // The last ones fade with the band around them.
+      // The last panels fade out together with the band.
       isEmpty ? LINGER_MS : PANEL_EXIT_MS,
     );
     return () => clearTimeout(timer);
   }, [exiting, isEmpty]);
 
-  // By their keys: another panel may join in the moment that the first one has grown.
+  // Identified by their keys, because another panel may be added while the first one is still
+  // growing.
   const entering = slots
     .filter((slot) => slot.entering)
     .map((slot) => slot.key)
@@ -168,7 +169,7 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
   const frame = useRef(0);
   useEffect(() => {
     if (!entering) return;
-    // The first frame paints the panel without width, the second lets it grow.
+    // In the first frame the panel has no width, and in the next one it begins to grow.
     frame.current = requestAnimationFrame(() => {
       frame.current = requestAnimationFrame(() =>
         setSlots((all) => all.map((slot) => ({ ...slot, entering: false }))),
@@ -177,7 +178,7 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
     return () => cancelAnimationFrame(frame.current);
   }, [entering]);
 
-  // A slot may be older than the document it shows.
+  // The document may have changed since the slot was created.
   return slots.map((slot) => {
     const panel = live.find((candidate) => candidate.key === slot.key);
     return panel ? { ...slot, ...panel } : slot;

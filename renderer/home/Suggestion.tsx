@@ -11,7 +11,7 @@ import { actionLabel, firstLine } from "./spotlight-choice.ts";
 
 interface SuggestionProps {
   doc: Document<SpotlightData>;
-  /** A panel of its own; else a row. */
+  /** Shown as a panel of its own; otherwise as a row. */
   single: boolean;
   openView: (panelId: string) => void;
   hasView: (panelId: string) => boolean;
@@ -19,7 +19,7 @@ interface SuggestionProps {
   onError: (text: string) => void;
 }
 
-/** One of the assistant's cards, with the action it proposes. */
+/** A card of the assistant, with a button for what it suggests. */
 export function Suggestion(props: SuggestionProps) {
   const { doc, single, openView, hasView, onDismiss, onError } = props;
   const [busy, setBusy] = useState(false);

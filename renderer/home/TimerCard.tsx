@@ -7,7 +7,10 @@ import { Sign } from "../parts/Glyph.tsx";
 import { changeRing, endRing } from "../planning/ring-changes.ts";
 import { formatRemaining } from "./spotlight-choice.ts";
 
-/** A second moves the bar of a longer timer by a few pixels at most: gliding there only costs power. */
+/**
+ * For longer timers, the bar moves only a few pixels each second. Animating that would just waste
+ * power.
+ */
 const MAX_GLIDING_MS = 120_000;
 
 interface TimerCardProps {
@@ -19,7 +22,7 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
   const { status, endsAt, durationMs } = doc.data;
   const nowMs = useCountdownTick(endsAt, status === "running");
 
-  // The clock only moves while it runs; a paused or new timer is read at its own state.
+  // Time only counts for a running timer. A paused one stores its remaining time.
   const left = status === "running" ? remainingMs(doc.data, nowMs) : remainingMs(doc.data, 0);
   const passed = durationMs > 0 ? Math.min(1, Math.max(0, 1 - left / durationMs)) : 0;
   const progress = status === "ringing" ? 1 : passed;

@@ -18,9 +18,9 @@ type Todo = Document<TodoData>;
 
 const USUAL_ROWS = 6;
 const ROW_TAGS = 3;
-/** About as wide as a letter. */
+/** The approximate width of a letter. */
 const LETTER_PX = 7;
-/** After the last tick, or once the pointer has left the card. */
+/** How long completed rows stay after the last click, or after the pointer has left the card. */
 const HOLD_MS = 2000;
 
 interface TodayTasksProps {
@@ -29,7 +29,7 @@ interface TodayTasksProps {
   firstStep: FirstStep | undefined;
 }
 
-/** The to-dos to do first; ticking one completes it. */
+/** The card with the most important to-dos. Clicking a box completes one. */
 export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const read = useDocs<TodoData>("todo");
   const { docs } = read;
@@ -40,7 +40,8 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const body = useRef<HTMLDivElement>(null);
 
   const savedTags = saved.join("\n");
-  // Sorting the to-dos of years takes a while: not again for every width and tick.
+  // Sorting the to-dos of several years takes a while, so it isn't repeated for every change of the
+  // width.
   const open = useMemo(() => {
     const tagOrder = orderedTags(
       savedTags.split("\n"),
@@ -85,7 +86,10 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   );
 }
 
-/** Ticked rows stay while the hand is near: the next press meets the row it was meant for. */
+/**
+ * Keeps completed rows in place while the pointer is near, so that the next click hits the row it
+ * was meant for.
+ */
 function useRowsInPlace(open: readonly Todo[], all: readonly Todo[]) {
   const [held, setHeld] = useState<readonly string[] | null>(null);
   const [isOver, setOver] = useState(false);
@@ -116,7 +120,10 @@ interface TodoRowProps {
 
 function TodoRow({ todo, nowMs, width, isReadOnly, onTick, onError }: TodoRowProps) {
   const due = timeText(todo.data.due);
-  /** As it was when it was pressed: the box answers before the host does. */
+  /**
+   * The to-do as it was when its box was clicked. The box changes at once, before the host has
+   * answered.
+   */
   const [pressed, setPressed] = useState<Todo | null>(null);
   const isDone = isOpen(todo) === (pressed === todo);
   const soon = dueMs(todo) < midnight(nowMs, 1);
@@ -156,7 +163,10 @@ function TodoRow({ todo, nowMs, width, isReadOnly, onTick, onError }: TodoRowPro
   );
 }
 
-/** The title gives way to the tags until it has half the row. */
+/**
+ * How many tags fit beside the title. Until the title has half of the row, the tags make room for
+ * it.
+ */
 function tagsThatFit(title: string, due: string, rowWidth: number): number {
   if (!rowWidth) return ROW_TAGS;
   const room = rowWidth - 50 - (due ? 9 + due.length * LETTER_PX : 0);

@@ -1,4 +1,4 @@
-// What the calendar cards of Home show: the event that comes next, and the days ahead.
+// The data for the calendar cards of Home: the next event, and the coming days.
 
 import type { Document } from "../../shared/documents.ts";
 import { EVENT_TYPE } from "../../shared/events.ts";
@@ -11,7 +11,7 @@ const AGENDA_LIMIT = 12;
 const LOOK_AHEAD_DAYS = [14, 366];
 
 export interface AgendaDay {
-  /** Local midnight. */
+  /** The day's local midnight. */
   day: number;
   events: Document[];
 }
@@ -20,11 +20,11 @@ export interface NextUp {
   event: Document;
   allDay: boolean;
   startMs: number;
-  /** The day it counts for: today for one that is going on. */
+  /** The day under which the event is listed. If it has already begun, that is today. */
   day: number;
 }
 
-/** Local midnight, so many days from the day of a moment. */
+/** The local midnight this many days after the day of `ms`. */
 export function midnight(ms: number, days = 0): number {
   const date = new Date(ms);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();
@@ -38,7 +38,7 @@ export function endOf(event: Document): number {
   return timeMs(event.data.end);
 }
 
-/** When it ends; with the day, where the hour alone would be taken for an earlier day's. */
+/** When the event ends. Includes the day if the time alone could be understood as another day. */
 export function endLabel(event: Document): string {
   const endMs = endOf(event);
   if (Number.isNaN(endMs)) return "";
@@ -46,7 +46,7 @@ export function endLabel(event: Document): string {
   return (isLong ? `${shortDay(endMs)} · ` : "") + timeOfDay(endMs);
 }
 
-/** The events of the next days, grouped; those under way count for today. */
+/** The events of the next days, grouped by day. Events that have already begun are listed today. */
 export function homeAgenda(
   events: readonly Document[],
   nowMs: number,
@@ -59,7 +59,7 @@ export function homeAgenda(
   const rows = expandEventRecurrences(events, midnight(nowMs, -1), until)
     .map((event) => ({ event, startMs: startOf(event) }))
     .filter(({ event, startMs }) => startMs < until && (eventOverAt(event.data) ?? 0) > nowMs)
-    // Only now: of thousands few are left.
+    // The day is calculated only now, because few of the thousands of events are left.
     .map((row) => ({ ...row, day: Math.max(today, midnight(row.startMs)) }))
     .sort(
       (a, b) =>
@@ -76,7 +76,10 @@ export function homeAgenda(
   }));
 }
 
-/** What is still ahead: timed events before all-day ones, confirmed before unconfirmed. */
+/**
+ * The next event. Events with a time are preferred to all-day ones, and confirmed to unconfirmed
+ * ones.
+ */
 export function nextUpEvent(events: readonly Document[], nowMs: number): NextUp | undefined {
   let best: NextUp | undefined;
   for (const days of LOOK_AHEAD_DAYS) {
@@ -99,7 +102,7 @@ function upcoming(event: Document, nowMs: number): NextUp | undefined {
   return { event, allDay, startMs, day: Math.max(midnight(nowMs), midnight(startMs)) };
 }
 
-/** The end of an all-day event's last day. */
+/** When an all-day event is over. */
 function lastDayOver(event: Document): number {
   const { end } = event.data;
   const endMs = endOf(event);
@@ -120,7 +123,7 @@ function isConfirmed({ type, data }: Document): boolean {
   return type === EVENT_TYPE || data.confirmed === true;
 }
 
-/** "Today", "Tomorrow", or "Monday, Mar 2". */
+/** The day as text: "Today", "Tomorrow", or "Monday, Mar 2". */
 export function dayLabel(day: number, nowMs: number): string {
   if (day === midnight(nowMs)) return "Today";
   if (day === midnight(nowMs, 1)) return "Tomorrow";

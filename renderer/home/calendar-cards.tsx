@@ -26,7 +26,7 @@ interface CardProps {
   onOpen: (() => void) | undefined;
 }
 
-/** The one event to be ready for. */
+/** The card with the next event. */
 export function NextUp({ events, nowMs, onOpen }: CardProps) {
   const next = useMemo(() => nextUpEvent(events.docs, nowMs), [events.docs, nowMs]);
   if (!next) {
@@ -65,7 +65,7 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
   );
 }
 
-/** The next two weeks. */
+/** The card with the events of the next two weeks. */
 export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefined }) {
   const { events, nowMs, onOpen, firstStep } = props;
   const days = useMemo(() => homeAgenda(events.docs, nowMs), [events.docs, nowMs]);

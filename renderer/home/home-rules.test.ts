@@ -9,7 +9,7 @@ import { mergePanelSlots, type LivePanel } from "./panel-slots.ts";
 import { actionLabel, formatRemaining, timerToShow } from "./spotlight-choice.ts";
 import { homeTodoOrder } from "./todo-order.ts";
 
-// Local times, so that the tests hold in every time zone.
+// These are local times, so the tests work in every time zone.
 const now = new Date(2026, 2, 4, 8, 0).getTime();
 const event = (id: string, data: DocumentData, type = "event") =>
   aDocument({ type, id, title: id, data });

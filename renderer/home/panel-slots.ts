@@ -1,5 +1,5 @@
-// The band's panels with the room they take: a panel that leaves shrinks before it goes,
-// and one that joins others grows into place, so that nothing on Home jumps.
+// The places of the panels in the band at the top of Home. A panel that is removed first shrinks,
+// and a new one grows into its place, so that nothing on Home jumps.
 
 import type { Document } from "../../shared/documents.ts";
 import type { TimerData } from "../../shared/timers.ts";
@@ -11,9 +11,9 @@ export interface LivePanel {
 }
 
 export interface PanelSlot extends LivePanel {
-  /** Mounted without width, about to grow. */
+  /** The panel has just been added, has no width yet and is about to grow. */
   entering: boolean;
-  /** Shrinking, about to be removed. */
+  /** The panel is shrinking and will then be removed. */
   exiting: boolean;
 }
 
@@ -36,7 +36,7 @@ export function mergePanelSlots(
     if (panel) return { ...panel, entering: slot.entering, exiting: false };
     return slot.exiting ? slot : { ...slot, entering: false, exiting: true };
   });
-  // The first panel of an empty band is simply there.
+  // The first panel of an empty band appears at full size.
   const entering = previous.some((slot) => !slot.exiting);
   return [...kept, ...[...left.values()].map((panel) => ({ ...panel, entering, exiting: false }))];
 }

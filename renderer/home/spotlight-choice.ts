@@ -3,7 +3,10 @@ import type { SpotlightData } from "../../shared/spotlight.ts";
 import { excerpt } from "../../shared/text.ts";
 import { remainingMs, type TimerData } from "../../shared/timers.ts";
 
-/** The timer to show: one that rings, else the running one that ends first, else a paused one. */
+/**
+ * The timer to show: one that is ringing, otherwise the running one that ends first, otherwise a
+ * paused one.
+ */
 export function timerToShow(
   timers: readonly Document<TimerData>[],
   nowMs: number,
@@ -17,7 +20,7 @@ export function timerToShow(
     )[0];
 }
 
-/** Cards by priority, the one changed last first among equals. */
+/** Sorts cards by priority. Of equal ones, the one that was changed last comes first. */
 export function bySpotlightPriority(
   a: Document<SpotlightData>,
   b: Document<SpotlightData>,
@@ -26,7 +29,7 @@ export function bySpotlightPriority(
   return order || (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0);
 }
 
-/** "1:05", "1:00:00"; a started second counts whole. */
+/** The remaining time, such as "1:05" or "1:00:00". It is rounded up to full seconds. */
 export function formatRemaining(ms: number): string {
   const total = Math.ceil(ms / 1000);
   const hours = Math.floor(total / 3600);
@@ -37,7 +40,7 @@ export function formatRemaining(ms: number): string {
     : `${minutes}:${seconds}`;
 }
 
-/** The beginning of a markdown text for a row of plain text; empty when there is none. */
+/** The first line of a markdown text as plain text; empty if there is none. */
 export function firstLine(body: string): string {
   const line = body.split("\n").find((each) => each.trim()) ?? "";
   const plain = line.replace(/(\*\*|__|~~|\*|`)(?=\S)(.+?)(?<=\S)\1/g, "$2");
@@ -45,7 +48,7 @@ export function firstLine(body: string): string {
 }
 
 export function actionLabel({ actionLabel: label, action }: SpotlightData): string | undefined {
-  // Another device or a script may have written anything there.
+  // Another device or a script may have written anything here.
   if (label && typeof label === "string") return label;
   if (action?.type === "start-timer") return `Start ${action.minutes}-min timer`;
   return action?.type === "open-view" ? "Open" : undefined;

@@ -7,7 +7,9 @@ import {
 } from "../planning/todos/order.ts";
 import { midnight } from "./agenda.ts";
 
-/** What is due by tonight first, the rest as the to-do screen has it. */
+/**
+ * To-dos that are due today or earlier come first. Otherwise the order is that of the to-do screen.
+ */
 export function homeTodoOrder(tagOrder: readonly string[], nowMs: number): Compare {
   const tonight = midnight(nowMs, 1) - 1;
   const isDue = (todo: Todo) => dueMs(todo) <= tonight;

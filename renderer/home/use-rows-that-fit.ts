@@ -1,8 +1,8 @@
 import { useLayoutEffect, useState, type RefObject } from "react";
 
 /**
- * How many rows a card draws: as many as fit where its body clips, so that none is cut in
- * half, and the usual number where the body grows with them.
+ * How many rows a card shows. If its height is fixed, it is as many as fit, so that none is cut
+ * off. Otherwise it is the usual number.
  */
 export function useRowsThatFit(
   body: RefObject<HTMLElement | null>,
@@ -34,7 +34,7 @@ export function useRowsThatFit(
   return Math.min(fit, total);
 }
 
-/** 0 until the element has been laid out. */
+/** The element's width; 0 before the first layout. */
 export function useWidth(element: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(0);
   useLayoutEffect(() => {

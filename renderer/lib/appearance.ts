@@ -1,5 +1,5 @@
-// How the application looks on this device: skin, opacity of the cards, size of the text.
-// Everything drawn with colours of its own follows "themechange".
+// The looks of the application on this device: theme, opacity of the cards and text size.
+// Everything that draws with colours of its own should listen to "themechange".
 
 import { onBridgeEvent } from "./bridge.ts";
 import { readStored, writeStored } from "./stored.ts";
@@ -33,7 +33,7 @@ export const THEMES: readonly Theme[] = [
 ];
 
 const DEFAULT_THEME = "paper";
-/** Drawn by the style sheet's base rules, without an attribute. */
+/** This theme is the default in the style sheet, so it needs no attribute. */
 const BASELINE_THEME = "nocturne";
 const RENAMED_THEMES: Readonly<Record<string, string>> = { corvanth: "velmora" };
 
@@ -65,7 +65,7 @@ export function applyTheme(id: string): void {
   announceTheme(theme);
 }
 
-/** Called when the colours on screen have changed; gives the way to stop. */
+/** Calls the listener when the colours have changed. Returns the function that stops this. */
 export function onThemeChange(listener: () => void): () => void {
   window.addEventListener("themechange", listener);
   return () => window.removeEventListener("themechange", listener);
@@ -95,7 +95,10 @@ export function applyTextSize(id: string): TextSizeId {
   return size.id;
 }
 
-/** 0 goes back to the default; other steps stop at the smallest and the largest size. */
+/**
+ * Makes the text larger or smaller by one step, as far as possible. 0 goes back to the default
+ * size.
+ */
 export function stepTextSize(delta: number): void {
   if (delta === 0) return void applyTextSize("default");
   const index = TEXT_SIZES.findIndex((size) => size.id === getTextSize()) + delta;
@@ -103,13 +106,13 @@ export function stepTextSize(delta: number): void {
   if (size) applyTextSize(size.id);
 }
 
-/** Before the first paint: shows what is stored, and writes and announces nothing. */
+/** Applies the stored looks before anything is drawn. Nothing is saved or reported. */
 export function initTheme(): void {
   paintTheme(getTheme());
   paintCardOpacity(getCardOpacity());
   assistant.setZoomFactor(knownTextSize(getTextSize()).scale);
   onBridgeEvent(["text-size-step"], (event) => stepTextSize(event.delta));
-  // The default skin has a day and a night side.
+  // The default theme has light and dark colours.
   window
     .matchMedia("(prefers-color-scheme: dark)")
     .addEventListener("change", () => announceTheme(getTheme()));

@@ -1,5 +1,5 @@
-// The page's way to the host. `assistant` is there before any script of the page runs;
-// screens call its methods by that name and listen to the host's events through here.
+// The page's access to the host. The object `assistant` exists before any script of the page runs,
+// and screens call its methods directly. They listen to the host's events with the functions here.
 
 import { useEffect, useEffectEvent } from "react";
 import type { AssistantBridge } from "../../bridge/api.ts";
@@ -9,7 +9,7 @@ declare global {
   var assistant: AssistantBridge;
 }
 
-/** Calls the listener for these kinds of event; gives the way to stop. */
+/** Calls the listener for events of these types. Returns the function that stops this. */
 export function onBridgeEvent<Type extends BackendEventType>(
   types: readonly Type[],
   listener: (event: BackendEventOf<Type>) => void,
@@ -20,7 +20,10 @@ export function onBridgeEvent<Type extends BackendEventType>(
   });
 }
 
-/** The same for the life of a component; the listener may be a new function on every draw. */
+/**
+ * Like onBridgeEvent, as long as the component exists. The listener may be a new function each
+ * time.
+ */
 export function useBridgeEvent<Type extends BackendEventType>(
   types: readonly Type[],
   listener: (event: BackendEventOf<Type>) => void,

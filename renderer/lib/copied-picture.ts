@@ -1,25 +1,28 @@
-// Before a page hears of a paste, the browser reads any picture on the clipboard, and the window
-// stands still meanwhile: 160 ms for a screenshot of 5 MB. Whoever knows beforehand that one lies
-// there can fetch it in the background instead.
+// Before the browser tells a page of a paste, it reads any picture on the clipboard, and the window
+// is frozen during that time: 160 ms for a screenshot of 5 MB. If it is already known that there is
+// a picture, the page can read it in the background instead.
 
 export const COPIED_PICTURE_TYPE = "image/png";
 
 let isThere = false;
 
-/** Hears only of what kind a copy is. A browser that doesn't tell pastes in its own way. */
+/**
+ * Keeps track of whether the clipboard contains a picture. Only its type is read. If the browser
+ * doesn't offer this, it pastes in its usual way.
+ */
 export async function watchForCopiedPictures(): Promise<void> {
   const name = "clipboard-read" as PermissionName;
   const leave = await navigator.permissions.query({ name });
   navigator.clipboard.addEventListener("clipboardchange", (event) => {
     const { types } = event as Event & { types?: readonly string[] };
-    // Without leave the browser would ask the user about reading it.
+    // Without permission the browser would ask the user.
     isThere = leave.state === "granted" && types?.join() === COPIED_PICTURE_TYPE;
   });
-  // A busy page gets the keys that paste before it hears what the keys before them have copied.
+  // While the page is busy, it may get the keys for pasting before it is told what was copied last.
   for (const copy of ["copy", "cut"]) addEventListener(copy, () => (isThere = false), true);
 }
 
-/** Nothing unless the clipboard is known to hold a picture and nothing else. */
+/** The picture on the clipboard; undefined unless it is known that there is nothing else. */
 export function readCopiedPicture(): Promise<Blob> | undefined {
   return isThere ? fetchPicture() : undefined;
 }

@@ -26,7 +26,7 @@ test("two quick changes of one document both land, and a revert spares what othe
 test("what another device writes between reading and writing is kept", async () => {
   await changeData<{ items: string[] }>("list", (data) => {
     const list = bridge.docs.get("list")!;
-    // Arrives once this change has been read from the store.
+    // This change arrives just after the document was read.
     if (data.items.length === 1) {
       bridge.docs.set("list", { ...list, data: { ...list.data, items: ["milk", "tea"] } });
     }

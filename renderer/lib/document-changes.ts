@@ -1,5 +1,5 @@
-// Changes to documents that others change too: the assistant, another device, or this
-// screen a moment ago. Each starts from what is stored then, not from what was on screen.
+// Changes documents that others may change at the same time: the assistant, another device, or this
+// screen a moment ago. Each change starts from what is stored, not from what was on screen.
 
 import type {
   Document,
@@ -11,17 +11,17 @@ import { isLeaving } from "./leaving.ts";
 
 export interface DataChange<Data = DocumentData> {
   doc: Document<Data>;
-  /** For `docsTakeBack`. */
+  /** Undoes the change with `docsTakeBack`. */
   step: DocumentStep;
 }
 
-/** The last change under way, by document. */
+/** The latest unfinished change of each document. */
 const underWay = new Map<string, Promise<unknown>>();
 
 /**
- * Writes the data that `change` makes of the stored data, one change at a time for each
- * document. Nothing is written when it gives undefined. A change that a closing window makes
- * starts from `shown`.
+ * Changes a document's data. `change` gets the stored data and returns the new data, or undefined
+ * to write nothing. Changes to the same document are made one after another. If the window is
+ * closing, there is no time to read the document, so the change starts from `shown`.
  */
 export function changeData<Data extends object = DocumentData>(
   id: string,
@@ -41,7 +41,7 @@ export function changeData<Data extends object = DocumentData>(
   });
 }
 
-/** The same for a change that may touch the title, the text and the tags too. */
+/** Like changeData, for changes that may also affect title, text and tags. */
 export function changeDocument(
   id: string,
   change: (doc: Document) => DocumentPatch,
@@ -52,7 +52,7 @@ export function changeDocument(
 
 const MOST_ATTEMPTS = 20;
 
-/** Another device's change may come in between reading and writing: then it begins anew. */
+/** If another device changes the document between reading and writing, this starts again. */
 async function writeFromStored(
   id: string,
   change: (stored: Document) => DocumentPatch | undefined,
@@ -79,7 +79,7 @@ async function readStored(id: string): Promise<Document> {
 
 function inTurn<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
   const earlier = underWay.get(id);
-  // A closing window sends only what is sent at once.
+  // When the window is closing, only requests that are sent immediately get through.
   const result = earlier || !isLeaving() ? Promise.resolve(earlier).then(work) : work();
   const settled = result
     .catch(() => {})

@@ -1,7 +1,7 @@
-// What is deleted here is gone for everyone who has it. Each sentence about a deletion ends with
-// this then: the question before it, or the message that offers to take it back.
+// When something shared is deleted, it is gone for everyone. This text is added to the question
+// before a deletion, or to the message that offers to undo it.
 
-/** " for everyone who has it", or nothing for what only this account has. */
+/** " for everyone who has it", or nothing if only this account has it. */
 export async function forEveryone(docId: string, what = "it"): Promise<string> {
   const isWithOthers = await assistant.shareIsWithOthers(docId).catch(() => false);
   return isWithOthers ? ` for everyone who has ${what}` : "";

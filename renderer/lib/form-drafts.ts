@@ -1,6 +1,6 @@
-// What is typed into forms and not saved yet. It outlives the form and the window: a look at
-// another screen, or a restart, costs nobody their words. Nothing is made of a draft by
-// itself; the form offers it again.
+// Keeps what users have typed into forms but not saved. It survives a change of screen and a
+// restart, so nobody loses their text. A draft is never saved as a real document by itself; the
+// form only offers it again.
 
 import { useRef, useState, useSyncExternalStore } from "react";
 import { onLeaving } from "./leaving.ts";
@@ -9,20 +9,26 @@ import { createStore } from "./store.ts";
 type Drafts = Readonly<Record<string, unknown>>;
 
 const store = createStore<Drafts>({});
-/** What the host has of the open workspace; undefined until it has answered. */
+/** The drafts that the host has stored for the open workspace; undefined until it has answered. */
 let kept: Drafts | undefined;
 let workspace = 0;
-/** The id under which the host knows it. */
+/** The workspace's id in the host. */
 let workspaceId: string | null = null;
-/** With its account: the first workspace of every account has the same id. */
+/**
+ * The workspace's id together with the account's, because the first workspace has the same id in
+ * every account.
+ */
 let fullId = "";
-/** By full id: what was typed while a workspace was closing, too late for the host. */
+/** Drafts that were typed while a workspace was closing, too late for the host, by full id. */
 const unsent = new Map<string, Drafts>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 const KEEP_PAUSE_MS = 2000;
 
-/** For the frame of a workspace, when it opens. What was typed meanwhile counts. */
+/**
+ * Call this when a workspace opens. It reads the stored drafts and keeps what was typed in the
+ * meantime.
+ */
 export async function readFormDrafts(): Promise<void> {
   const opened = workspace;
   const [stored, { activeId }, { accountId }] = await Promise.all([
@@ -39,7 +45,7 @@ export async function readFormDrafts(): Promise<void> {
   store.set((typed) => (Object.keys(typed).length ? { ...earlier, ...typed } : earlier));
 }
 
-/** What was typed in one workspace must not turn up in the next. */
+/** Call this when a workspace closes, so that its drafts don't appear in the next one. */
 export function clearFormDrafts(): void {
   if (kept && kept !== store.getSnapshot()) unsent.set(fullId, store.getSnapshot());
   workspace++;
@@ -52,14 +58,15 @@ function keepNow(): void {
   if (!kept || kept === drafts) return;
   const before = kept;
   kept = drafts;
-  // The next change, or the end, tries again.
+  // The next change, or the closing window, tries again.
   assistant.formDraftsKeep(drafts).catch(() => {
     if (kept === drafts) kept = before;
   });
 }
 onLeaving(keepNow);
 
-// Also while somebody types: a page or a browser that crashes takes no leave.
+// Drafts are also stored while the user types, because a page or browser that crashes has no chance
+// to save.
 store.subscribe(() => {
   if (!kept) return;
   timer ??= setTimeout(() => {
@@ -75,7 +82,7 @@ export function draftOf(name: string): unknown {
   return store.getSnapshot()[name];
 }
 
-/** Undefined forgets it. */
+/** Stores a draft; undefined deletes it. */
 export function putDraft(name: string, draft: unknown): void {
   store.set((drafts) => {
     if (drafts[name] === draft) return drafts;
@@ -88,7 +95,10 @@ export function useHasDraft(name: string): boolean {
   return useSyncExternalStore(store.subscribe, () => draftOf(name) !== undefined);
 }
 
-/** Only what was typed: the rest may be different by the time the form is shown again. */
+/**
+ * Only the fields that the user has changed. The others may have new values when the form is shown
+ * again.
+ */
 function typedInto<Draft extends object>(
   initial: Draft,
   draft: Draft,
@@ -103,8 +113,9 @@ function typedInto<Draft extends object>(
 export type FormDraft<Draft extends object> = ReturnType<typeof useFormDraft<Draft>>;
 
 /**
- * The draft of this name; a caller that shows another one is mounted anew. The fields `beside`
- * are kept with whatever is typed: they were chosen before the form was opened.
+ * Manages the draft with this name. To show another draft, the component has to be mounted anew.
+ * The fields in `beside` were chosen before the form was opened, and are stored together with what
+ * the user types.
  */
 export function useFormDraft<Draft extends object>(
   name: string,
@@ -118,7 +129,7 @@ export function useFormDraft<Draft extends object>(
   }));
   const latest = useRef(draft);
   const earlier = useRef<Draft[]>([]);
-  // A save can fail after another workspace has opened.
+  // Saving may fail after another workspace has opened, and the draft must not be stored there.
   const [opened] = useState(workspace);
   const put = (typed: object | undefined) => {
     if (opened === workspace) putDraft(name, typed);
@@ -131,9 +142,12 @@ export function useFormDraft<Draft extends object>(
   return {
     initial,
     draft,
-    /** As it is, also before it is drawn; undefined while it holds nothing typed. */
+    /**
+     * The latest values, even if they haven't been drawn yet; undefined if the user has typed
+     * nothing.
+     */
     typed: () => (draftOf(name) === undefined ? undefined : latest.current),
-    /** It was typed earlier, and the form only offers it again. */
+    /** Whether the draft is from an earlier time and the form only shows it again. */
     wasBegun,
     change: (next: Draft | ((now: Draft) => Draft)) => {
       const changed = typeof next === "function" ? next(latest.current) : next;
@@ -141,16 +155,16 @@ export function useFormDraft<Draft extends object>(
       show(changed);
       keep();
     },
-    /** Takes back the last change. */
+    /** Undoes the last change. */
     undo: () => {
       show(earlier.current.pop() ?? latest.current);
       keep();
     },
-    /** It was not saved after all. */
+    /** Keeps the draft after all, because saving has failed. */
     keep,
-    /** It is saved or given up; what the form shows stays. */
+    /** Deletes the draft after it was saved or given up. The form still shows it. */
     forget: () => put(undefined),
-    /** Empties the form too, unless the user has typed on since `saved`. */
+    /** Deletes the draft and empties the form, unless the user has typed more since `saved`. */
     clear: (saved: Draft = latest.current) => {
       if (latest.current !== saved) return;
       put(undefined);

@@ -1,6 +1,6 @@
-// Questions at the top of the window that the user may put aside without answering. What
-// is put aside is remembered here, and Home offers to bring it back. Only in memory: a new
-// start asks again.
+// Questions at the top of the window can be dismissed without an answer. This remembers which ones
+// were, and Home offers to show them again. It is kept only in memory, so they come again after a
+// restart.
 
 import { useEffect } from "react";
 import { createStore, useStore } from "./store.ts";
@@ -15,20 +15,20 @@ export interface InterruptEntry {
 
 type Described = Pick<InterruptEntry, "id" | "label">;
 
-/** What the banners show or would show, by key, in the order it came. */
+/** All questions that are shown or were dismissed, by key and in the order in which they came. */
 const live = new Map<string, InterruptEntry>();
 const dismissed = new Set<string>();
 const hidden = createStore<readonly InterruptEntry[]>([]);
 
 const keyOf = (kind: InterruptKind, id: string) => `${kind}:${id}`;
 
-/** Makes these the whole live set of their kind. */
+/** Replaces all questions of one kind. */
 function setLiveInterrupts(kind: InterruptKind, entries: readonly Described[]): void {
   const keys = new Set(entries.map((entry) => keyOf(kind, entry.id)));
   for (const key of [...live.keys()]) {
     if (!key.startsWith(`${kind}:`) || keys.has(key)) continue;
     live.delete(key);
-    // Should it come back, it is a new question.
+    // If the same question comes back later, it counts as new.
     dismissed.delete(key);
   }
   for (const { id, label } of entries) {
@@ -48,7 +48,10 @@ export function restoreInterrupts(): void {
   recompute();
 }
 
-/** Notifies only when the hidden notices changed, so equal redraws of a banner cost nothing. */
+/**
+ * Notifies listeners only if the list of dismissed questions has changed, so drawing a banner again
+ * costs nothing.
+ */
 function recompute(): void {
   const next = [...live].filter(([key]) => dismissed.has(key)).map(([, entry]) => entry);
   const current = hidden.getSnapshot();
@@ -60,7 +63,7 @@ export function useHiddenInterrupts(): readonly InterruptEntry[] {
   return useStore(hidden);
 }
 
-/** For a banner: which of its items the user has not put aside. */
+/** The items of a banner that the user hasn't dismissed. */
 export function useVisibleInterrupts<Item>(
   kind: InterruptKind,
   items: readonly Item[],

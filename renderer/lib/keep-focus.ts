@@ -1,14 +1,17 @@
-// When what has the focus goes (a row that was deleted, a form that was closed), the browser
-// drops the focus, and somebody at the keyboard starts again from the top of the page. So it is
-// given to what took the place: the same control of the next row, or the nearest one.
+// When the focused element disappears (a deleted row, a closed form), the browser drops the focus,
+// and a keyboard user would have to start again from the top of the page. So this moves the focus
+// to what is now in that place: the same control in the next row, or else the nearest one.
 
 interface Place {
   parent: Element;
-  /** Among the parent's children. */
+  /** The element's position among the parent's children. */
   at: number;
 }
 
-/** Never a text field: what is typed next, and the undo key, would go there. */
+/**
+ * Elements that may get the focus. Text fields aren't among them, since the next letters and the
+ * undo key would go there.
+ */
 const STOPS = [
   "button:not(:disabled)",
   "a[href]",
@@ -18,16 +21,16 @@ const STOPS = [
   .map((stop) => `${stop}:not([tabindex="-1"])`)
   .join(", ");
 
-/** A screen of its own: the focus stays within. */
+/** Parts of the page that the focus doesn't leave. */
 const ROOMS = "main, nav, aside.rail, [role=dialog], body";
 
-/** What had it last, unless it was left on purpose. */
+/** The element that last had the focus, unless the user has left it on purpose. */
 let focused: Element | null = null;
 
-/** To be asked for before something else takes the focus. */
+/** Call this before something takes the focus. It returns a function that gives the focus back. */
 export function wayBack(): () => void {
   const { activeElement, body } = document;
-  // A button that works is off meanwhile, and has lost the focus.
+  // A button is disabled while its action runs, so it has already lost the focus.
   const from = activeElement === body ? focused : activeElement;
   if (!from) return () => {};
   const places = placesOf(from);
@@ -38,7 +41,7 @@ export function wayBack(): () => void {
   };
 }
 
-/** Returns the way to stop it. */
+/** Returns the function that stops this. */
 export function keepFocus(): () => void {
   let places: Place[] = [];
   let byKeyboard = false;
@@ -50,8 +53,8 @@ export function keepFocus(): () => void {
     byKeyboard = focused.matches(":focus-visible");
     isOff = false;
   };
-  // One that is removed, on its way out or off for a while loses the focus too. By the next task that is told
-  // from one that was left.
+  // An element also loses the focus when it is removed, is about to disappear or is disabled for a
+  // while. A moment later it is clear whether that was the reason or the user has left it.
   const onFocusOut = ({ target }: FocusEvent) => {
     setTimeout(() => {
       if (focused !== target || focused === document.activeElement) return;
@@ -70,7 +73,7 @@ export function keepFocus(): () => void {
     if (!isLost) return;
     const isScreenGone = byKeyboard && !places.some(({ parent }) => parent.isConnected);
     const next = isScreenGone ? firstStopInstead(focused) : stopNear(places, focused);
-    // What takes the place may still be on its way.
+    // The replacement may appear a little later.
     if (!next) return;
     focused = null;
     next.focus();
@@ -108,10 +111,10 @@ function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefi
     for (const child of [...children.slice(at), ...children.slice(0, at).reverse()]) {
       const stops = [child, ...child.querySelectorAll(STOPS)].filter(isStop);
       const same =
-        // Where the next one is chosen.
+        // In a tree, the focus goes to the row itself.
         stops.find((stop) => stop.matches("[role=treeitem]")) ??
         (control && stops.find((stop) => controlOf(stop) === control));
-      // A second press of Enter must not undo what the first has done.
+      // If the user presses Enter a second time, that must not delete the next thing.
       const next = same ?? stops.find((stop) => !stop.matches(".danger"));
       if (next) return next;
     }
@@ -119,12 +122,15 @@ function stopNear(places: readonly Place[], gone: Element): HTMLElement | undefi
   return undefined;
 }
 
-/** Its last class tells one kind of control from another; all buttons share the first. */
+/** The last class says what kind of control it is. The first one is the same for all buttons. */
 function controlOf({ classList }: Element): string | null {
   return classList.item(classList.length - 1);
 }
 
-/** Another screen, or another workspace, has taken the place of the one it was on. */
+/**
+ * The first element of the new screen, when another screen or workspace has replaced the one that
+ * had the focus.
+ */
 function firstStopInstead(gone: Element): HTMLElement | undefined {
   const room = document.querySelector(gone.closest("main") ? "main" : "nav");
   return room ? [...room.querySelectorAll(STOPS)].find(isStop) : undefined;

@@ -2,25 +2,33 @@ import { createContext, useState } from "react";
 import type { ChangedDocuments, Document } from "../../shared/documents.ts";
 import { useBridgeEvent } from "./bridge.ts";
 
-/** What to read of a list that is behind: all, or the documents with these ids. */
+/**
+ * What has to be read again in an outdated list: everything, or only the documents with these ids.
+ */
 export type Behind = "all" | ReadonlySet<string> | undefined;
 
 export interface KeptList {
   types: readonly string[];
-  /** One for each type. */
+  /** One list for each type. */
   lists: Document[][];
-  /** All of them joined: the same array as before, so that what was worked out of it still holds. */
+  /**
+   * All lists joined. The array stays the same one as long as nothing changes, so results
+   * calculated from it remain valid.
+   */
   docs: Document[];
   behind: Behind;
 }
 
 /**
- * The lists of the screens that were left, by what was asked for. They go with the workspace
- * that provides them; without a provider nothing is kept.
+ * The lists of screens that were left, by what they asked for. They are kept as long as the
+ * workspace is open. Without a provider nothing is kept.
  */
 export const KeptLists = createContext<Map<string, KeptList> | null>(null);
 
-/** For the frame of a workspace: a screen that is opened again need not read its list anew. */
+/**
+ * For the component around a workspace. With this, a screen that is opened again doesn't have to
+ * read its list anew.
+ */
 export function useKeptLists(): Map<string, KeptList> {
   const [kept] = useState(() => new Map<string, KeptList>());
   useBridgeEvent(["docs-changed"], ({ changed }) => {
@@ -29,7 +37,7 @@ export function useKeptLists(): Map<string, KeptList> {
   return kept;
 }
 
-/** What is to be read once this has changed too. */
+/** Adds a change to what has to be read again. */
 export function withChange(
   behind: Behind,
   changed: ChangedDocuments | undefined,

@@ -1,7 +1,6 @@
 /**
- * The function, which works out its answer for a list once for as long as the list is the same
- * one. Unlike what a component remembers, the answer is still there when the screen is opened
- * again. It goes with the list.
+ * Makes a function remember its result for each list. Unlike the memory of a component, the result
+ * is still there when a screen is opened again. It is freed together with the list.
  */
 export function keptWithList<List extends object, More extends unknown[], Answer>(
   work: (list: List, ...more: More) => Answer,

@@ -1,14 +1,17 @@
 import { useState } from "react";
 
 export interface LatestOnly {
-  /** Begins a piece of work; the answer tells, later, whether it is still the newest. */
+  /**
+   * Call this before starting some work. The returned function says later whether this is still the
+   * newest.
+   */
   begin: () => () => boolean;
-  /** Makes whatever is under way outdated. */
+  /** Makes everything in progress outdated. */
   drop: () => void;
 }
 
 /**
- * Keeps a late answer from replacing a newer one:
+ * Prevents a late answer from replacing a newer one:
  * `const isLatest = guard.begin(); const answer = await read(); if (isLatest()) show(answer);`
  */
 export function latestOnly(): LatestOnly {

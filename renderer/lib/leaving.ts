@@ -1,27 +1,27 @@
-// The window is closing or loads anew: there is time to send what was written, none to wait
-// for answers. What is sent at "pagehide" gets lost when the page loads anew, and
-// "beforeunload" doesn't come when the application ends, so both count.
+// Saves unsaved text when the window closes or the page reloads. There is time to send it but not
+// to wait for answers. What is sent at "pagehide" is lost when the page reloads, and "beforeunload"
+// doesn't come when the application quits, so both are used.
 
 let leaving = false;
 const senders = new Set<() => void>();
 
 export const isLeaving = (): boolean => leaving;
 
-/** `send` may run several times, also for a page that stays after all. */
+/** `send` may be called several times, even if the page stays open after all. */
 export function onLeaving(send: () => void): () => void {
   senders.add(send);
   return () => void senders.delete(send);
 }
 
-/** Also for a workspace that is about to close: the host gets all this first. */
+/** Sends everything unsaved. It is also called before a workspace closes. */
 export function sendUnsaved(): void {
   leaving = true;
-  // A field keeps its text to itself until it loses the focus.
+  // Some fields only pass on their text when they lose the focus.
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement) activeElement.blur();
-  // The forms on screen came last, and may settle what an earlier one sends.
+  // The last forms come first, because they may change what earlier ones send.
   for (const send of [...senders].reverse()) send();
-  // In a window that stays the keyboard goes on from there.
+  // If the window stays open, the user can go on typing.
   if (activeElement instanceof HTMLElement) activeElement.focus({ preventScroll: true });
   setTimeout(() => (leaving = false));
 }

@@ -1,12 +1,15 @@
-// Which note or list the user has in front of them, so that the assistant knows what
-// "this" means, and the way to save its unsaved text before the assistant reads it.
+// Knows which note or list the user has open, so that the assistant understands "this". It can also
+// save unsaved text before the assistant reads the document.
 
 import type { OpenDocRef } from "../../shared/chat.ts";
 import { sendUnsaved } from "./leaving.ts";
 
 interface ActiveViewState {
   active: string;
-  /** Shown before `active`: the chat panel covers what the user was looking at. */
+  /**
+   * The screen that was shown before `active`. When the chat panel is open, it covers what the user
+   * was looking at.
+   */
   previous: string | null;
   selected: Readonly<Record<string, string | null>>;
 }
@@ -21,7 +24,7 @@ export function setActiveView(panelId: string): void {
   if (panelId !== state.active) state = { ...state, active: panelId, previous: state.active };
 }
 
-/** Told by the notes and lists screens whenever their selection changes. */
+/** The notes and lists screens call this when another document is selected. */
 export function publishSelection(viewId: "notes" | "lists", documentId: string | null): void {
   state = { ...state, selected: { ...state.selected, [viewId]: documentId } };
 }
@@ -33,7 +36,10 @@ export function currentOpenDoc(): OpenDocRef | null {
   return kind && id ? { kind, id } : null;
 }
 
-/** Only one screen saves drafts at a time. The answer unregisters, unless another took over. */
+/**
+ * Registers the function that saves unsaved text. Only one screen does this at a time. The returned
+ * function removes it, unless another screen has registered since.
+ */
 export function registerDraftSaver(save: () => Promise<unknown>): () => void {
   draftSaver = save;
   return () => {
@@ -41,16 +47,16 @@ export function registerDraftSaver(save: () => Promise<unknown>): () => void {
   };
 }
 
-/** Never fails: the editor itself tells of a text that could not be saved. */
+/** Never throws. The editor itself reports a text that couldn't be saved. */
 export async function saveOpenDraft(): Promise<void> {
   try {
     await draftSaver?.();
   } catch {
-    // See above.
+    // The editor reports this.
   }
 }
 
-/** Before a workspace closes: later there is no store left to save anything in. */
+/** Call this before a workspace closes, as nothing can be saved afterwards. */
 export async function saveBeforeLeaving(): Promise<void> {
   await saveOpenDraft();
   sendUnsaved();

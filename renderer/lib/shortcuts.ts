@@ -1,8 +1,8 @@
-// Keys as this computer's keyboard names them.
+// Names of keyboard shortcuts, as they are written on this computer.
 
 export const IS_MAC = /mac/i.test(navigator.platform);
 
-/** "Ctrl+B", on a Mac "⌘B". */
+/** A shortcut such as "Ctrl+B", or "⌘B" on a Mac. */
 export function shortcut(key: string, { shift = false } = {}): string {
   return IS_MAC ? `⌘${shift ? "⇧" : ""}${key}` : `Ctrl+${shift ? "Shift+" : ""}${key}`;
 }

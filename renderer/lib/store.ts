@@ -1,12 +1,12 @@
-// State that outlives the components showing it. The state is replaced, never changed in
-// place: whoever holds an old one can tell by identity that something happened.
+// State that is kept longer than the components that show it. It is always replaced and never
+// modified, so a different object means that something has changed.
 
 import { useSyncExternalStore } from "react";
 
 export interface Store<State> {
   getSnapshot: () => State;
   subscribe: (listener: () => void) => () => void;
-  /** Does nothing when the state stays the same object. */
+  /** Does nothing if the new state is the same object. */
   set: (next: State | ((state: State) => State)) => void;
 }
 
@@ -23,7 +23,7 @@ export function createStore<State>(initial: State): Store<State> {
       const value = typeof next === "function" ? (next as (state: State) => State)(state) : next;
       if (Object.is(value, state)) return;
       state = value;
-      // A copy, because a listener may unsubscribe while it is told.
+      // A copy, because a listener may unsubscribe during the call.
       for (const listener of [...listeners]) listener();
     },
   };

@@ -1,5 +1,5 @@
-// Choices of this device that outlive the window. Web storage may be full or forbidden:
-// then a choice holds until the window closes.
+// Settings of this device that are kept after the window was closed. If the browser can't store
+// them, they are valid until it closes.
 
 import { useState } from "react";
 
@@ -15,11 +15,11 @@ export function writeStored(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
   } catch {
-    // The choice still holds in memory.
+    // The setting is still kept in memory.
   }
 }
 
-/** A yes or no, kept as "1" or "0"; any other text, or none, is the default. */
+/** A yes or no, stored as "1" or "0". Any other text means the default. */
 export function useStoredFlag(key: string, byDefault: boolean): [boolean, (on: boolean) => void] {
   const [on, setOn] = useState(() => {
     const stored = readStored(key);

@@ -1,4 +1,4 @@
-// Tags on screen: their colours, their short forms, and the order each person gives them.
+// How tags are shown: their colours, their short forms, and the order that each person chooses.
 
 import type { Document } from "../../shared/documents.ts";
 import { useAccountId } from "./use-account-id.ts";
@@ -8,7 +8,7 @@ import { useDocs } from "./use-docs.ts";
 const TAG_ORDER_TYPE = "tag-order";
 const TAG_COLORS = ["blue", "purple", "teal", "amber", "green", "red"];
 
-/** The same tag has the same colour wherever it is shown. */
+/** A tag has the same colour everywhere. */
 export function tagColor(tag: string): string {
   let hash = 0;
   for (let i = 0; i < tag.length; i++) hash = (Math.imul(hash, 31) + tag.charCodeAt(i)) >>> 0;
@@ -19,7 +19,7 @@ export function tagAbbrev(tag: string): string {
   return [...tag.replace(/^#+/, "").trim()].slice(0, 3).join("");
 }
 
-/** The tags in use: first those with a saved place, then the rest by name. */
+/** All used tags. Those with a saved order come first, the others follow by name. */
 export function orderedTags(saved: readonly string[], used: Iterable<string>): string[] {
   const left = new Set(used);
   const placed = saved.filter((tag) => left.delete(tag));
@@ -31,7 +31,7 @@ export interface TagOrder {
   save: (tags: string[]) => Promise<void>;
 }
 
-/** The signed-in person's own order of tags. */
+/** The order of tags that the signed-in person has chosen. */
 export function useTagOrder(): TagOrder {
   const accountId = useAccountId();
   const { docs } = useDocs(TAG_ORDER_TYPE);

@@ -1,4 +1,4 @@
-// Times as the screens say them.
+// Texts for times on the screens.
 
 import { useEffect, useState } from "react";
 import { daysBetweenKeys } from "../../shared/day-keys.ts";
@@ -6,7 +6,7 @@ import { isDateOnly, localDateKey, MINUTE_MS, timeMs } from "../../shared/time.t
 
 const REFRESH_MS = 30_000;
 
-/** "in 2 hours", "3 days ago", "now"; empty for a text that names no time. */
+/** The time from now: "in 2 hours", "3 days ago", "now". Empty if the text contains no time. */
 export function relative(time: string | number, nowMs: number = Date.now()): string {
   const ms = typeof time === "number" ? time : timeMs(time);
   if (Number.isNaN(ms)) return "";
@@ -22,7 +22,9 @@ export function relative(time: string | number, nowMs: number = Date.now()): str
   return ms > nowMs ? `in ${length}` : `${length} ago`;
 }
 
-/** A due date is a whole day, not its midnight: one due today is not "15 hours ago". */
+/**
+ * A due date means the whole day and not its midnight. So what is due today isn't "15 hours ago".
+ */
 export function dueLabel(due: string, nowMs: number = Date.now()): string {
   if (!isDateOnly(due)) return relative(due, nowMs);
   const days = daysBetweenKeys(localDateKey(nowMs), due);
@@ -31,10 +33,10 @@ export function dueLabel(due: string, nowMs: number = Date.now()): string {
   return days > 0 ? `in ${count(days, "day")}` : `${count(-days, "day")} ago`;
 }
 
-/** Writing a time costs more than all else about it, and a day has only so many. */
+/** Texts by minute of the day. Formatting a time takes long, and there are only 1,440 of them. */
 const minuteLabels = new Map<number, string>();
 
-/** Local hour and minute. */
+/** The local time of day. */
 export function timeOfDay(ms: number): string {
   const date = new Date(ms);
   const minute = date.getHours() * 60 + date.getMinutes();
@@ -44,7 +46,7 @@ export function timeOfDay(ms: number): string {
   return label;
 }
 
-/** "Sat, Dec 26". */
+/** A day such as "Sat, Dec 26". */
 export function shortDay(time: Date | number): string {
   return new Date(time).toLocaleDateString(undefined, {
     weekday: "short",
@@ -53,17 +55,17 @@ export function shortDay(time: Date | number): string {
   });
 }
 
-/** "Dec 26, 2026". */
+/** A date such as "Dec 26, 2026". */
 export function dateLabel(time: string | number): string {
   return new Date(time).toLocaleDateString(undefined, { dateStyle: "medium" });
 }
 
-/** "Dec 26, 2026, 9:37 PM". */
+/** Date and time, such as "Dec 26, 2026, 9:37 PM". */
 export function momentLabel(time: string | number): string {
   return new Date(time).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
 }
 
-/** "1 h 5 min"; seconds only under an hour. */
+/** A duration such as "1 h 5 min". Seconds are shown only below an hour. */
 export function durationLabel(ms: number): string {
   const total = Math.max(0, Math.round((Number.isFinite(ms) ? ms : 0) / 1000));
   const hours = Math.floor(total / 3600);
@@ -77,17 +79,17 @@ export function durationLabel(ms: number): string {
   return parts.join(" ") || "0 s";
 }
 
-/** "3:07 PM". */
+/** A time such as "3:07 PM". */
 export function clockLabel(hour: number, minute: number): string {
   return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "AM" : "PM"}`;
 }
 
-/** Epoch milliseconds, 0 for a missing or unreadable time. */
+/** The time in epoch milliseconds; 0 if it is missing or can't be read. */
 export function instant(text: string | undefined): number {
   return text ? timeMs(text) || 0 : 0;
 }
 
-/** Draws its caller again twice a minute, and gives the time. */
+/** The present time. The component is drawn again twice a minute. */
 export function useMinuteTick(): number {
   const [nowMs, setNowMs] = useState(Date.now);
   useEffect(() => {

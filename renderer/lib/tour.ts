@@ -5,7 +5,7 @@ const SEEN_KEY = "assistant-tour-seen";
 
 interface Tour {
   open: boolean;
-  /** Nobody has closed the tips on this device before. */
+  /** The tips are shown on this device for the first time. */
   first: boolean;
 }
 
@@ -15,7 +15,7 @@ export function useTour(): Tour {
   return useStore(tour);
 }
 
-/** The application shows for somebody who signed in: whoever is new here gets the tips once. */
+/** Call this when a signed-in user sees the application. New users get the tips once. */
 export function greetWithTour(): void {
   if (readStored(SEEN_KEY) !== "1") openTour();
 }

@@ -1,9 +1,10 @@
-// What the undo key takes back: the last thing that one sees. While somebody types, that is a
-// letter in the field. Else it belongs to what lies on top: an open form takes back its last
-// change, a question nothing, and a screen its last deed, which a message then names. A deed is
-// known by the kind of thing it was done to, so a to-do ticked on Home can be taken back there
-// and on the to-do screen. Nothing can be done again, and what was done in one workspace ends
-// with it.
+// Decides what the undo key takes back, which is always the last visible change. While the user
+// types, it is a letter in the field. Otherwise it depends on what is on top: in an open form it is
+// the form's last change, in a question nothing, and on a screen the last action, which a message
+// then names.
+// Actions belong to the kind of thing that was changed. So a to-do completed on Home can be
+// reopened there or on the to-do screen. There is no redo, and when a workspace closes, its actions
+// can't be taken back any more.
 
 import { useEffect, useEffectEvent } from "react";
 import type { DocumentStep } from "../../shared/documents.ts";
@@ -14,7 +15,7 @@ export type DeedKind = "todo" | "list" | "event" | "ring" | "card" | "chat";
 
 interface Deed {
   kind: DeedKind;
-  /** Names it: "Deleted “Milk”". */
+  /** Describes the action: "Deleted “Milk”". */
   label: string;
   revert: () => Promise<unknown>;
 }
@@ -24,36 +25,41 @@ interface News extends Pick<Deed, "kind"> {
   canUndo: boolean;
 }
 
-/** Each deed holds documents as they were: a window that stays open for weeks collects many. */
+/** Each action stores earlier versions of documents, and a window may stay open for weeks. */
 const MOST_DEEDS = 200;
 
-/** Newest last. */
+/** All actions that can be taken back, the newest last. */
 const deeds = createStore<readonly Deed[]>([]);
-/** What was done or taken back last. */
+/** The last action, or the last one that was taken back. */
 const news = createStore<News | null>(null);
 export const undoNews: Pick<typeof news, "getSnapshot" | "subscribe"> = news;
 
-/** Being taken back. */
+/** Actions that are being taken back at the moment. */
 const reverting = new Set<Deed>();
-/** Called, and not known to have worked. */
+/** Actions that were started and haven't finished yet. */
 const underWay = new Map<Promise<unknown>, DeedKind>();
-// A deed rests on those before it, so its revert has to land before theirs begin.
+// An action may depend on earlier ones, so they are taken back strictly one after another.
 let last: Promise<unknown> = Promise.resolve();
 
-/** For one kind of thing: how its deeds are noted. */
+/** Records the actions for one kind of thing. */
 export function undoFor(kind: DeedKind) {
-  /** Call it when all writes of the deed have landed. */
+  /** Call this when everything that belongs to the action has been saved. */
   const push = ({ label, revert }: Omit<Deed, "kind">): void => {
     deeds.set((all) => [...all, { kind, label, revert }].slice(-MOST_DEEDS));
     news.set({ kind, text: label, canUndo: true });
   };
   return {
     push,
-    /** The same for what the host takes back; nothing when it did nothing. */
+    /**
+     * Records an action that the host can take back. Does nothing if the action changed nothing.
+     */
     pushSteps(label: string, steps: readonly DocumentStep[]): void {
       if (steps.length) push({ label, revert: () => assistant.docsTakeBack(steps) });
     },
-    /** The deed as it may be called: undone before its writes have landed, it is reverted then. */
+    /**
+     * Wraps the function that does the action. If the user presses undo before it has finished, it
+     * is taken back afterwards.
+     */
     action:
       <Args extends unknown[], Result>(act: (...args: Args) => Promise<Result>) =>
       (...args: Args): Promise<Result> => {
@@ -66,7 +72,7 @@ export function undoFor(kind: DeedKind) {
   };
 }
 
-/** The labels of what can be taken back, newest last. */
+/** The descriptions of all actions that can be taken back, the newest last. */
 export function undoable(kind: DeedKind): string[] {
   return deeds.getSnapshot().flatMap((deed) => (deed.kind === kind ? deed.label : []));
 }
@@ -76,7 +82,7 @@ export function clearUndo(): void {
   news.set(null);
 }
 
-/** Takes back the newest deed to these kinds of things. One that fails can be tried again. */
+/** Takes back the newest action on these kinds of things. If this fails, it can be tried again. */
 export function undo(kinds: readonly DeedKind[]): Promise<unknown> {
   const known = deeds.getSnapshot();
   const newest = (isMeant = (_: Deed) => true) => {
@@ -89,7 +95,7 @@ export function undo(kinds: readonly DeedKind[]): Promise<unknown> {
   if (acting) underWay.delete(acting);
   const deed = acting ? undefined : newest();
   last = Promise.allSettled([acting, last]).then(() =>
-    // A deed that has failed leaves nothing to take back, least of all an older one.
+    // If the unfinished action fails, nothing is taken back, and certainly not an older one.
     takeBack(acting ? newest((one) => !known.includes(one)) : deed),
   );
   return last;
@@ -109,12 +115,12 @@ async function takeBack(deed: Deed | undefined): Promise<void> {
   }
 }
 
-/** What lies on top, last. */
+/** What is open at the moment; the topmost is the last one. */
 const layers: (() => void)[] = [];
 
 /**
- * While it is open, the undo key calls this, unless somebody types or something else has come
- * to lie over it.
+ * Calls `onUndo` for the undo key while `isOpen` is true, unless the user is typing or something
+ * else has been opened on top.
  */
 export function useUndoKey(onUndo: () => void, isOpen = true): void {
   const layer = useEffectEvent(onUndo);
@@ -126,13 +132,13 @@ export function useUndoKey(onUndo: () => void, isOpen = true): void {
   }, [isOpen]);
 }
 
-/** Fields that the hand has emptied: the browser can bring their text back. */
+/** Fields that the user has emptied. Here the browser's own undo can restore the text. */
 const emptied = new WeakSet<EventTarget>();
 
 const NOT_WRITTEN = ["checkbox", "radio", "date", "time", "range", "color"];
 
 function isWriting(field: Element | null): boolean {
-  // A form that was saved keeps the keyboard while it slides out.
+  // After a form was saved, its field keeps the focus while the form slides out.
   if (!(field instanceof HTMLElement) || field.closest("[data-closing]")) return false;
   if (!field.matches("input, textarea")) return field.isContentEditable;
   const { type, value } = field as HTMLInputElement;
@@ -150,7 +156,7 @@ function onKeyDown(event: KeyboardEvent): void {
   if (event.shiftKey || event.altKey || isWriting(document.activeElement)) return;
   const top = layers.at(-1);
   if (!top) return;
-  // The browser would take back what was typed last, in whichever field.
+  // Otherwise the browser would undo the last typing in any other field.
   event.preventDefault();
   top();
 }

@@ -5,11 +5,14 @@ export interface Action {
   busy: boolean;
   error: string | null;
   setError: (message: string | null) => void;
-  /** One at a time: what comes while another runs is dropped. Tells whether it succeeded. */
+  /**
+   * Does the work and returns whether it succeeded. While one is in progress, further calls are
+   * ignored.
+   */
   run: (work: () => Promise<unknown>) => Promise<boolean>;
 }
 
-/** What a form or dialog asks of the host, with the reason when it fails. */
+/** For forms and dialogs that ask the host to do something. If that fails, `error` says why. */
 export function useAction(): Action {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);

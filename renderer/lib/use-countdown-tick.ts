@@ -1,10 +1,10 @@
 import { useLayoutEffect, useState } from "react";
 import { timeMs } from "../../shared/time.ts";
 
-/** Draws the caller again at each whole second that a running countdown passes. */
+/** Draws the component again at each full second while a countdown runs. */
 export function useCountdownTick(endsAt: string | undefined, running: boolean): number {
   const [nowMs, setNowMs] = useState(Date.now);
-  // Before it is painted: the last second it knew may be minutes ago.
+  // Updated before drawing, because the last known time may be minutes old.
   useLayoutEffect(() => {
     if (!running || !endsAt) return;
     let timer: ReturnType<typeof setTimeout> | undefined;

@@ -59,7 +59,7 @@ test("a change asks only for the documents it names, and not at all for other ty
   expect(page.text().trim()).toBe("a new c");
   expect(bridge.calls.at(-1)!.args).toEqual([{ type: "note", ids: ["a", "b", "new"] }]);
 
-  // What a failed read missed is made up for by the next one.
+  // If a read fails, the next one also gets what it missed.
   bridge.answer({ docsList: () => Promise.reject(new Error("busy")) });
   await change(["note"], ["c"]);
   bridge.answer({ docsList: () => [note("whole", 1)] });

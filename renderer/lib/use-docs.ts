@@ -1,5 +1,5 @@
-// The documents a screen shows, kept up with the host's. The first read brings the list;
-// after that a change costs as much as what changed, not as much as the list is long.
+// The documents for a screen, always up to date. The whole list is read only once. After that, only
+// changed documents are read, however long the list is.
 
 import { useContext, useLayoutEffect, useMemo, useState } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
@@ -18,19 +18,19 @@ const DOCS_CHANGED: readonly BackendEventType[] = ["docs-changed"];
 const NO_DOCS: never[] = [];
 
 export interface Docs<Data = DocumentData, Doc = Document<Data>> {
-  /** Latest edit first, type by type. */
+  /** For each type, the document that was edited last comes first. */
   docs: Doc[];
-  /** False until the first answer or failure: the time to show that something is coming. */
+  /** False until the first answer or failure. Until then the screen shows that it is loading. */
   loaded: boolean;
   error: string | null;
   refresh: () => void;
-  /** Shows a document as the host has just answered it, until it is read again. */
+  /** Shows a document that the host has just returned, until it is read again. */
   show: (doc: Document) => void;
 }
 
 /**
- * The documents of one type or several, joined in the order of the types, followed through
- * the events of `refreshOn`. A failed read keeps the last good list.
+ * All documents of one or several types, in the order of the types. They are updated after the
+ * events in `refreshOn`. If a read fails, the last list stays.
  */
 export function useDocs<Data = DocumentData>(
   docType: string | readonly string[],
@@ -39,7 +39,10 @@ export function useDocs<Data = DocumentData>(
   return useDocuments(docType, {}, refreshOn) as Docs<Data>;
 }
 
-/** The same without the texts, and on request only the latest: for lists that grow with the years. */
+/**
+ * Like useDocs but without the texts, and on request only the latest documents. For lists that grow
+ * over the years.
+ */
 export function useDocHeads<Data = DocumentData>(
   docType: string | readonly string[],
   limit?: number,
@@ -78,7 +81,7 @@ function useDocuments(
       }),
     [types, withoutBody, limit, events, kept],
   );
-  // Before the screen is painted: a list that was kept is there at once.
+  // Before the first drawing, so that a list from an earlier visit is there at once.
   useLayoutEffect(() => reader.start(), [reader]);
 
   return { ...shown, refresh: reader.refresh, show: reader.showAnswer };
@@ -92,7 +95,7 @@ interface ReaderOptions {
   show: (change: (shown: Shown) => Shown) => void;
 }
 
-/** Reads one at a time, so that no answer is older than what is shown. */
+/** Reads one after another, so that an older answer never replaces a newer one. */
 function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
   const key = JSON.stringify([types, part, refreshOn]);
   let lists: Document[][] | undefined;
@@ -107,7 +110,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
     if (reading) return;
     reading = true;
     while (behind && !stopped) {
-      // What moves up into a list of the latest is known only to the host.
+      // In a list of the latest documents, others may move up, and only the host knows which.
       const isWhole = behind === "all" || !lists || part.limit !== undefined;
       const ids = isWhole ? undefined : [...behind];
       behind = undefined;
@@ -120,7 +123,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
         docs = lists.flat();
         if (!stopped) showDocs();
       } catch (failure) {
-        // The change that was to be read is still missing in the list.
+        // The change that should have been read is still missing, so everything is read next time.
         lists = undefined;
         if (!stopped) show(({ docs }) => ({ docs, loaded: true, error: errorText(failure) }));
       }
@@ -143,7 +146,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
       docs = lists.flat();
       showDocs();
     },
-    /** Gives the way to stop. */
+    /** Returns the function that stops this. */
     start() {
       stopped = false;
       const unsubscribe = onBridgeEvent(refreshOn, (event) =>
@@ -167,7 +170,7 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
   };
 }
 
-/** The list with these documents as they are now; one without an answer is gone. */
+/** The list with new versions of these documents. If the answer lacks one, it has been deleted. */
 function merged(list: Document[], ids: readonly string[], answer: readonly Document[]): Document[] {
   const outdated = new Set(ids);
   const rest = list.filter((doc) => !outdated.has(doc.id));

@@ -3,22 +3,25 @@ import { useLayoutEffect, useRef, type RefObject } from "react";
 const SLIDE = "transform 180ms ease";
 
 export interface Flip<Container extends HTMLElement> {
-  /** For the element around the rows, each of which carries `data-flip` with its own id. */
+  /** Set this as the ref of the element around the rows. Each row needs its id in `data-flip`. */
   container: RefObject<Container | null>;
-  /** The rows jump the next time: the hand has already put them where they belong. */
+  /**
+   * Call this before the next change to skip its animation, because the user has already dragged
+   * the rows into place.
+   */
   skipNextFlip: () => void;
 }
 
 /**
- * Lets rows slide to their new places. `token` changes whenever their order does; the row
- * with the id `skipId` is being dragged and stays out of it.
+ * Animates rows that move to a new place. `token` must change whenever their order does. The row
+ * with the id `skipId` is being dragged and isn't animated.
  */
 export function useFlip<Container extends HTMLElement = HTMLDivElement>(
   token: string,
   skipId?: string | null,
 ): Flip<Container> {
   const container = useRef<Container>(null);
-  /** Places within the container, which scrolling does not change. */
+  /** The positions relative to the container, so that scrolling doesn't matter. */
   const boxes = useRef(new Map<string, { x: number; y: number }>());
   const silent = useRef(false);
 
@@ -30,7 +33,8 @@ export function useFlip<Container extends HTMLElement = HTMLDivElement>(
       const { x, y } = row.getBoundingClientRect();
       return { x: x - (origin?.x ?? 0), y: y - (origin?.y ?? 0) };
     };
-    // All are measured before one is moved, so that the page is laid out once.
+    // All rows are measured before the first one is moved. Otherwise the page would be laid out
+    // again for each row.
     const measured = rows.map((row) => ({
       row,
       id: row.dataset.flip ?? "",
@@ -56,7 +60,7 @@ export function useFlip<Container extends HTMLElement = HTMLDivElement>(
       row.style.transition = SLIDE;
       row.style.transform = "";
       const settle = (event: Event) => {
-        // The transitions of what the row holds pass here too.
+        // Transitions of elements inside the row also cause this event.
         if (event.target !== row) return;
         row.removeEventListener("transitionend", settle);
         row.style.transition = "";

@@ -19,7 +19,7 @@ test("a text that never stops growing is drawn now and then, and a new one at on
       await new Promise((done) => setTimeout(done, 3));
     }
   });
-  // Never twice within its shortest pause of 40 ms.
+  // The text is drawn at most every 40 ms.
   expect(drawn.size).toBeLessThan((performance.now() - startedAt) / 40 + 3);
 
   await page.settle(() => text.set(() => "Anew"));

@@ -4,8 +4,8 @@ const SHORTEST_PAUSE_MS = 40;
 const LONGEST_PAUSE_MS = 1000;
 
 /**
- * A text that grows faster than it can be drawn, at a pace that leaves the page four fifths
- * of its time for the user. Any other text than a longer one is shown at once.
+ * For a text that grows faster than it can be drawn. It is updated so rarely that the page has four
+ * fifths of its time for other things. If the text changes in any other way, it is shown at once.
  */
 export function useGrowingText(text: string): string {
   const [shown, setShown] = useState(text);
@@ -13,7 +13,7 @@ export function useGrowingText(text: string): string {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const drawing = useRef({ startedAt: 0, pauseMs: SHORTEST_PAUSE_MS });
 
-  // After the browser has painted, so that all the work on the text is counted.
+  // Measured after the browser has drawn, so that all the work for the text is included.
   useEffect(() => {
     const { startedAt } = drawing.current;
     const pauseMs = startedAt === 0 ? 0 : 4 * (performance.now() - startedAt);

@@ -5,15 +5,15 @@ import { errorText } from "./error-text.ts";
 import { useLatestOnly } from "./latest-only.ts";
 
 export interface HostAnswer<Answer> {
-  /** Null before the first one; a failed question leaves what is known. */
+  /** Null before the first answer. If a later request fails, the last answer stays. */
   answer: Answer | null;
   error: string | null;
   refresh: () => void;
-  /** Takes what came as another request's answer. */
+  /** Shows an answer that came from another request. */
   show: (answer: Answer) => void;
 }
 
-/** Asks the host at once, and again on these events. */
+/** Asks the host at once, and again after each of these events. */
 export function useHostAnswer<Answer>(
   ask: () => Promise<Answer>,
   events: readonly BackendEventType[],

@@ -1,6 +1,6 @@
-// Timers and alarms as the screens may trust them. Another client leaves out what is 0 or empty,
-// and a script or a member may write anything: one such value must not cost the user the screen
-// on which they could delete it.
+// Timers and alarms with valid data. Other clients leave out fields that are 0 or empty, and a
+// script or another person may write anything. Without this, one wrong value could break the
+// screen, and then the user couldn't even delete it.
 
 import { useMemo } from "react";
 import type { AlarmData } from "../../shared/alarms.ts";

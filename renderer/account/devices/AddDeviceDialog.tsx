@@ -23,7 +23,7 @@ interface AddDeviceDialogProps {
   onClose: () => void;
 }
 
-/** Invites a new device, has the user compare the code, and hands the key over. */
+/** Adds a device: creates the invite, lets the user compare the codes, and sends the key. */
 export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   const [invite] = useState(createDeviceInvite);
   const state = useStore(invite);
@@ -45,7 +45,8 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       </Button>
     );
   return (
-    // A press beside the dialog must not take back an invite that is being typed elsewhere.
+    // A click outside must not close the dialog, since that would withdraw an invite that somebody
+    // is just typing on the other device.
     <Dialog
       title="Add a device"
       foot={foot}
@@ -72,7 +73,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
   );
 }
 
-/** What has changed, and is read out. */
+/** The latest change as text, for screen readers. */
 function News({ stage, device, approved, error }: DeviceInviteState): ReactNode {
   switch (stage) {
     case "starting":

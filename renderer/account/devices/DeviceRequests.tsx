@@ -1,5 +1,5 @@
-// Another device of the account has the key but lacks data, and asks for a full copy. A bar
-// above the application shows one request at a time; the account screen lists them all.
+// Another device of the account has the key but lacks data, and asks for a full copy. A bar above
+// the application shows one such request at a time, and the account screen lists all of them.
 
 import { useState } from "react";
 import type { RelayRequest } from "../../../shared/account.ts";
@@ -50,7 +50,7 @@ function useDeviceRequests() {
   };
 }
 
-/** Above the application, until it is answered or put aside. */
+/** The bar above the application. It stays until the request is answered or dismissed. */
 export function DeviceRequestBar() {
   const { requests, busyId, served, textOf, error, serve } = useDeviceRequests();
   const [acknowledged, setAcknowledged] = useState<readonly string[]>([]);
@@ -101,7 +101,7 @@ export function DeviceRequestBar() {
   );
 }
 
-/** In the account screen. */
+/** The list on the account screen. */
 export function DeviceRequestsPanel() {
   const { requests, refresh, busyId, textOf, error, clearError, serve } = useDeviceRequests();
   if (requests.length === 0) return null;

@@ -13,11 +13,11 @@ import { RemoveDeviceDialog } from "./RemoveDeviceDialog.tsx";
 
 interface DevicesSectionProps {
   progress: PairingProgress | undefined;
-  /** This computer forgets its key as it goes, which needs a warning of its own. */
+  /** Removing this computer also deletes its key, so that needs its own warning. */
   onRemoveCurrentDevice: () => void;
 }
 
-/** Every device that can open the account's data. */
+/** All devices that can open the account's data. */
 export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSectionProps) {
   const { devices, readError, refresh } = useDevices();
   const [renameError, setRenameError] = useState<string | null>(null);
@@ -96,7 +96,7 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
 }
 
 function useDevices() {
-  // Once the line is back, what could not be read may be.
+  // When the connection is back, a list that couldn't be read may be available.
   const { answer, error, refresh } = useHostAnswer(
     () => assistant.devicesList(),
     ["account-changed", "sync-socket"],
@@ -107,10 +107,13 @@ function useDevices() {
   return { devices: answer, readError: error, refresh };
 }
 
-/** A press turns the name into a field; Enter and leaving it keep what was typed. */
+/**
+ * A device's name, which becomes a field when it is clicked. Pressing Enter or leaving the field
+ * saves it.
+ */
 function DeviceName({ name, onRename }: { name: string; onRename: (name: string) => void }) {
   const [typed, setTyped] = useState<string | null>(null);
-  /** Taking the field off the screen blurs it once more. */
+  /** Removing the field causes another blur event, which must not save the name again. */
   const isEditing = useRef(false);
   const [takesFocus, setTakesFocus] = useState(false);
 
@@ -149,7 +152,8 @@ function DeviceName({ name, onRename }: { name: string; onRename: (name: string)
       onBlur={() => end({ keeps: true, byKey: false })}
       onKeyDown={(event) => {
         if (event.key !== "Enter" && event.key !== "Escape") return;
-        // Else the same press would open the field again: the button has the focus by then.
+        // Otherwise the same key press would open the field again, because the button has the focus
+        // by then.
         event.preventDefault();
         end({ keeps: event.key === "Enter", byKey: true });
       }}

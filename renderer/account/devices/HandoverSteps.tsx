@@ -8,12 +8,12 @@ export interface HandoverStep {
 }
 
 interface HandoverStepsProps {
-  /** In the order in which they are passed; a phase that is none of them has passed none. */
+  /** The steps in their order. If `phase` isn't one of them, none is done yet. */
   steps: readonly HandoverStep[];
   phase: PairingPhase | undefined;
 }
 
-/** How far the hand-over to a new device has come. */
+/** Shows which steps of adding a device are done. */
 export function HandoverSteps({ steps, phase }: HandoverStepsProps) {
   const current = steps.findIndex((step) => step.phase === phase);
   const reached = phase === "done" && current < 0 ? steps.length : current;

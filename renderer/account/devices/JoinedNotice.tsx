@@ -4,7 +4,7 @@ import { Notice } from "../../parts/Notice.tsx";
 import type { DeviceLink, DeviceLinkState } from "./device-link.ts";
 import { documentCount } from "./pairing-texts.ts";
 
-/** Says on the new device that its data has come. */
+/** Tells the user of a new device that its data has arrived. */
 export function JoinedNotice({ link }: { link: DeviceLink }) {
   const state = useStore(link);
   const notice = noticeOf(state);

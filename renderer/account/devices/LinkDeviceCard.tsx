@@ -14,7 +14,10 @@ interface LinkDeviceCardProps {
   progress: PairingProgress | undefined;
 }
 
-/** Takes the link that a device of the account shows, and then the six digits to compare. */
+/**
+ * On the new device: the user enters the link that another device shows, and then compares the six
+ * digits.
+ */
 export function LinkDeviceCard({ link, progress }: LinkDeviceCardProps) {
   const state = useStore(link);
   return (
@@ -56,7 +59,7 @@ function LinkForm({ link }: { link: DeviceLink }) {
             value={invite}
             onChange={(event) => link.fill({ invite: event.target.value })}
             onKeyDown={(event) => {
-              // A link has no lines of its own.
+              // A link has only one line, so Enter submits it.
               if (event.key !== "Enter") return;
               event.preventDefault();
               event.currentTarget.form?.requestSubmit();

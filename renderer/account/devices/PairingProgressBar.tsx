@@ -2,7 +2,7 @@ import { formatBytes } from "./pairing-texts.ts";
 import { useAccountStatus } from "../use-account-status.ts";
 import "./pairing.css";
 
-/** A new device is being handed the key and the data; shown wherever the user goes meanwhile. */
+/** Shows the progress while a new device gets the key and the data, whichever screen is open. */
 export function PairingProgressBar() {
   const { status } = useAccountStatus();
   const progress = status?.pairing;
@@ -12,7 +12,7 @@ export function PairingProgressBar() {
   const { transfer } = progress;
   const sent = transfer && formatBytes(transfer.bytes);
   const total = transfer && formatBytes(transfer.totalBytes);
-  // Without a size the bar sweeps, so that it never seems stuck at nothing.
+  // If the size isn't known, the bar moves all the time, so that it doesn't seem stuck.
   const share = transfer?.totalBytes ? Math.min(1, transfer.bytes / transfer.totalBytes) : null;
   const title = transfer ? `${sent} of ${total} sent` : "sealing the encryption key";
   return (

@@ -7,7 +7,7 @@ interface QrCodeProps {
   label: string;
 }
 
-/** Black on white under every skin, since that is what cameras read. */
+/** A QR code. It is black on white with every theme, because cameras need that. */
 export function QrCode({ value, size, label }: QrCodeProps) {
   const picture = useMemo(() => {
     try {

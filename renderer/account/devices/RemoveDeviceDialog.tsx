@@ -9,7 +9,7 @@ interface RemoveDeviceDialogProps {
   onRemoved: () => void;
 }
 
-/** Says what removing another device does, and what it cannot do. */
+/** Explains what removing another device does and what it doesn't. */
 export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceDialogProps) {
   const { busy, error, run } = useAction();
   const remove = async () => {

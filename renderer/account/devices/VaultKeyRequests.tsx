@@ -8,10 +8,10 @@ import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
 import { useNoticedList } from "../use-noticed-list.ts";
 
-/** Without a line for notices nobody tells of a new request. */
+/** Without the connection for notices, new requests are only noticed by asking. */
 const POLL_MS = 8_000;
 
-/** Devices that signed in to the account and ask for the key to its data. */
+/** Devices that have signed in to the account and ask for the key to its data. */
 export function VaultKeyRequests() {
   const { items, refresh } = useNoticedList(
     () => assistant.vaultRequestsList(),
@@ -26,9 +26,11 @@ export function VaultKeyRequests() {
   }, [isConnected, refresh]);
 
   const [answered, setAnswered] = useState<readonly string[]>([]);
-  /** What another device had decided first, by request. */
+  /** The message for each request that another device has already answered. */
   const [settled, setSettled] = useState<Readonly<Record<string, string>>>({});
-  /** No longer on the list once the two devices talk, and what comes of it is yet to be said. */
+  /**
+   * The request that was just answered. It may be gone from the list before the result is known.
+   */
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
 
@@ -74,7 +76,7 @@ interface VaultKeyBarProps {
   outcome: string | undefined;
   onSend: () => void;
   onDeny: () => void;
-  /** Settled, so that Home must not offer to bring it back. */
+  /** The request was answered, so Home must not offer it again. */
   onForget: () => void;
 }
 
@@ -113,7 +115,7 @@ function VaultKeyBar(props: VaultKeyBarProps) {
   );
 }
 
-/** Whether the host hears of the server's news at once. */
+/** Whether there is a connection through which the server reports news at once. */
 function useSyncSocketConnected(): boolean {
   const [isConnected, setConnected] = useState(false);
   useEffect(() => {
@@ -122,7 +124,7 @@ function useSyncSocketConnected(): boolean {
       (connected) => {
         if (!isGone) setConnected(connected);
       },
-      // The next event tells.
+      // The next event will tell.
       () => {},
     );
     return () => void (isGone = true);

@@ -32,7 +32,8 @@ const state = () => invite.getSnapshot();
 const cancels = () => bridge.calls.filter(({ key }) => key === "pairingCancel").length;
 
 test("the key goes out only after the codes were compared, and then nothing is taken back", async () => {
-  // Taken up, and the code not known yet: there is nothing to compare.
+  // The other device has used the invite, but the code isn't known yet, so there is nothing to
+  // compare.
   bridge.answer({ pairingPoll: () => ({ status: "redeemed" }) });
   await wait(2_000);
   await invite.approve();

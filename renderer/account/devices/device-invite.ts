@@ -1,6 +1,6 @@
-// Letting a new device into the account, from this one. The invite works once and for a few
-// minutes; whoever leaves without approving takes it back, so that no link left lying about
-// still opens the account.
+// Adds a new device to the account, from this one. An invite works only once and for a few minutes.
+// If the user closes the dialog without approving, it is withdrawn, so that a forgotten link
+// doesn't open the account later.
 
 import type { DeviceApproval, PairingInvite, PairingPollState } from "../../../shared/account.ts";
 import { errorText, isCancellation } from "../../lib/error-text.ts";
@@ -11,7 +11,7 @@ import { isExpired } from "./pairing-texts.ts";
 const POLL_MS = 2_000;
 const CLOCK_MS = 1_000;
 const EXPIRED = "This invite expired. Start a new one.";
-/** What the server says of an invite that lets nobody in any more. */
+/** Messages for an invite that can't be used any more, by the server's status. */
 const ENDINGS: Readonly<Record<string, string>> = {
   expired: EXPIRED,
   cancelled: "This pairing was cancelled.",
@@ -20,18 +20,18 @@ const ENDINGS: Readonly<Record<string, string>> = {
 export interface DeviceInviteState {
   stage: "starting" | "waiting" | "confirm" | "approving" | "done" | "failed";
   invite: PairingInvite | null;
-  /** What is known of the device that took up the invite. */
+  /** The device that has used the invite, as far as it is known. */
   device: PairingPollState | null;
   approved: DeviceApproval | null;
   error: string | null;
-  /** For the countdown. */
+  /** The present time, for the countdown. */
   nowMs: number;
 }
 
 export interface DeviceInvite extends Pick<Store<DeviceInviteState>, "getSnapshot" | "subscribe"> {
-  /** Makes the invite and follows it; gives the way to stop. */
+  /** Creates the invite and follows its state. Returns the function that stops this. */
   start(): () => void;
-  /** The codes are the same: sends the key. */
+  /** Call this when the codes are the same. It sends the key. */
   approve(): Promise<void>;
   deny: () => void;
 }
@@ -57,7 +57,7 @@ export function createDeviceInvite(): DeviceInvite {
     clearInterval(clock);
   };
   const takeBack = (invite: PairingInvite | null) => {
-    // Should it not reach the server, the invite lapses by itself.
+    // If the server can't be reached, the invite expires by itself.
     if (invite) assistant.pairingCancel(invite.pairingId).catch(() => {});
   };
   const end = (error: string) => {
@@ -92,7 +92,7 @@ export function createDeviceInvite(): DeviceInvite {
         if (!isWaiting()) return;
         set({ device });
         const ending = ENDINGS[device.status];
-        // Taking it back now would tell the other device that it was denied.
+        // If it were withdrawn now, the other device would be told that it was refused.
         if (ending) end(ending);
         else if (device.status === "redeemed" && device.confirmationCode) set({ stage: "confirm" });
         else pollLater(invite, isOpen);
@@ -126,7 +126,8 @@ export function createDeviceInvite(): DeviceInvite {
       try {
         set({ approved: await assistant.pairingApprove(invite.pairingId), stage: "done" });
       } catch (error) {
-        // It may have ended while the codes were compared, by a clock that is not ours.
+        // The invite may have expired while the user compared the codes, and the server's clock
+        // decides that.
         const device = await assistant.pairingPoll(invite.pairingId).catch(() => null);
         const ending = device && ENDINGS[device.status];
         if (ending) end(ending);

@@ -1,6 +1,6 @@
-// This device joins an account by a link that another one shows. The join outlives the
-// screens: as soon as the key is here the application opens, while the first copy of the
-// data is still on its way and may yet fail.
+// Joins an account with a link that another device shows. This continues when the screen changes:
+// as soon as the key is here, the application opens, while the first copy of the data is still
+// being loaded and may yet fail.
 
 import { errorText } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
@@ -8,24 +8,27 @@ import { createStore, type Store } from "../../lib/store.ts";
 
 export interface DeviceLinkState {
   stage: "input" | "redeeming" | "waiting" | "done" | "failed";
-  /** What the form holds; it stays after a failure, to be corrected. */
+  /** The link in the form. After a failure it stays, so that it can be corrected. */
   invite: string;
   deviceName: string;
   confirmationCode: string | null;
   error: string | null;
-  /** How many documents the first copy brought. */
+  /** How many documents came with the first copy. */
   docs: number;
 }
 
 export interface DeviceLink extends Pick<Store<DeviceLinkState>, "getSnapshot" | "subscribe"> {
   fill(fields: Partial<Pick<DeviceLinkState, "invite" | "deviceName">>): void;
-  /** Fills in this computer's name, unless one was typed. */
+  /** Fills in this computer's name, unless the user has already typed one. */
   suggestName(): Promise<void>;
-  /** Joins with what the form holds; one join at a time. */
+  /** Joins with the link in the form. Only one attempt runs at a time. */
   join(): Promise<void>;
-  /** Takes a link that came from outside, and joins with it when nothing else runs. */
+  /**
+   * Takes a link that was opened outside the application, and joins with it unless an attempt is
+   * already running.
+   */
   open(invite: string): void;
-  /** Forgets a join that has ended, or whose account is gone. */
+  /** Forgets an attempt that has ended, or whose account no longer exists. */
   reset: () => void;
 }
 

@@ -1,4 +1,4 @@
-// What both sides of a pairing show in the same words.
+// Texts that both devices show while one adds the other.
 
 import type { PairingProgress } from "../../../shared/account.ts";
 
@@ -18,25 +18,29 @@ export function phaseLabel(phase: PairingPhase): string {
   return PHASE_LABELS[phase];
 }
 
-/** "123 456"; what is no six-digit code stays as it is. */
+/** The code as "123 456". If it doesn't have six digits, it stays as it is. */
 export function formatConfirmationCode(code: string): string {
   const digits = code.replace(/\D/g, "");
   return digits.length === 6 ? `${digits.slice(0, 3)} ${digits.slice(3)}` : code;
 }
 
-/** The time left, "9:07". */
+/** The remaining time, such as "9:07". */
 export function countdownLabel(expiresAt: string, nowMs: number): string {
   const leftMs = Date.parse(expiresAt) - nowMs;
   const seconds = Math.max(0, Math.floor(leftMs / 1000)) || 0;
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
-/** An unreadable time never counts as past: the host has the last word. */
+/**
+ * Whether the time has passed. If it can't be read, the answer is no, as the host decides anyway.
+ */
 export function isExpired(expiresAt: string, nowMs: number): boolean {
   return Date.parse(expiresAt) <= nowMs;
 }
 
-/** Only on a Mac does the application outlive its window. */
+/**
+ * Asks the user to keep the application open. Only on a Mac does it go on running without a window.
+ */
 export function keepOpenHint(): string {
   return navigator.userAgent.includes("Mac OS X")
     ? "You can minimise this window — the handover finishes in the background."
@@ -49,12 +53,12 @@ export function formatBytes(bytes: number): string {
   return bytes < MIB ? `${kilobytes(bytes)} KB` : `${(bytes / MIB).toFixed(1)} MB`;
 }
 
-/** What a device has sent of its data. */
+/** How much of its data a device has sent. */
 export function sentText({ chunks, bytes }: { chunks: number; bytes: number }): string {
   return `Sent ${kilobytes(bytes)} KB in ${chunks} chunk${chunks === 1 ? "" : "s"}.`;
 }
 
-/** Never 0: something was sent. */
+/** At least 1, since something was sent. */
 function kilobytes(bytes: number): number {
   return Math.max(1, Math.round(bytes / 1024));
 }
@@ -66,7 +70,7 @@ export function documentCount(count: number): string {
 const LINK = /^(?:velmora|corvanth):\/\/pair(?=[?#/]|$)/i;
 const BARE_INVITE = /^[\w-]+={0,2}$/;
 
-/** Whether a pasted text is worth sending to the host, which reads it properly. */
+/** Whether a pasted text may be an invite. The host checks it properly. */
 export function looksLikePairInvite(text: string): boolean {
   const invite = text.trim();
   if (invite.length < 16) return false;

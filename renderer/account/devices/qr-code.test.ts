@@ -2,7 +2,7 @@ import jsQR from "jsqr";
 import { expect, test } from "vitest";
 import { encodeQr, qrSvgPath, type QrSymbol } from "./qr-code.ts";
 
-/** What a camera sees: four pixels to a module, and the margin. */
+/** Reads the code as a camera would, with four pixels for each module and the margin. */
 function read({ size, modules }: QrSymbol): string | undefined {
   const scale = 4;
   const side = (size + 8) * scale;

@@ -1,7 +1,7 @@
-// A QR code for a short text: bytes only, error correction level M, the smallest version
-// that holds it, and of the eight masks the one that is easiest to read.
+// Makes a QR code for a short text. It uses byte mode, error correction level M, and the smallest
+// version that is large enough. Of the eight masks it takes the one that is easiest to read.
 
-/** Modules by row, true for a dark one. */
+/** The modules (squares) by row; true means dark. */
 export interface QrSymbol {
   version: number;
   size: number;
@@ -9,7 +9,7 @@ export interface QrSymbol {
   modules: boolean[][];
 }
 
-/** By version from 1: error correction codewords in each block, and the number of blocks. */
+/** For each version from 1: the error correction codewords in a block, and the number of blocks. */
 const EC_LENGTHS = [
   10, 16, 26, 18, 24, 16, 18, 22, 22, 26, 30, 22, 22, 24, 24, 28, 28, 26, 26, 26, 26, 28, 28, 28,
   28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28,
@@ -38,7 +38,7 @@ export function encodeQr(text: string): QrSymbol {
   return best as QrSymbol;
 }
 
-/** Dark modules as unit squares, with a margin that readers need. */
+/** The dark modules as an SVG path, with the margin that cameras need. */
 export function qrSvgPath({ size, modules }: QrSymbol, quietZone = 4): { d: string; side: number } {
   const squares = modules.flatMap((row, y) =>
     row.flatMap((dark, x) => (dark ? `M${x + quietZone} ${y + quietZone}h1v1h-1z` : [])),
@@ -48,7 +48,7 @@ export function qrSvgPath({ size, modules }: QrSymbol, quietZone = 4): { d: stri
 
 interface Layout {
   ecLength: number;
-  /** Data codewords of each block, the shorter ones first. */
+  /** The number of data codewords in each block, the shorter blocks first. */
   blocks: number[];
   total: number;
 }
@@ -64,7 +64,7 @@ function layout(version: number): Layout {
   return { ecLength, blocks, total };
 }
 
-/** Counted on a symbol that has only its function patterns. */
+/** How many modules are free for data, counted on a symbol that only has its function patterns. */
 function freeModules(version: number): number {
   const { reserved } = drawFunctionPatterns(version);
   return reserved.flat().filter((taken) => !taken).length;
@@ -105,7 +105,10 @@ function interleave(data: number[], version: number): number[] {
   return [...byColumns(parts), ...byColumns(corrections)];
 }
 
-/** Product in the field of 256 elements that the codes are counted in. */
+/**
+ * Multiplies two elements of the field with 256 elements, in which the error correction is
+ * calculated.
+ */
 function multiply(a: number, b: number): number {
   let product = 0;
   for (let bit = 7; bit >= 0; bit--) {
@@ -115,7 +118,7 @@ function multiply(a: number, b: number): number {
   return product;
 }
 
-/** Coefficients after the leading 1, highest degree first. */
+/** The coefficients of the generator polynomial without the leading 1, the highest degree first. */
 function rsGenerator(degree: number): number[] {
   const result = [...Array<number>(degree - 1).fill(0), 1];
   let root = 1;
@@ -143,7 +146,10 @@ function rsEncode(data: number[], generator: number[]): number[] {
 interface Canvas {
   size: number;
   modules: boolean[][];
-  /** Finders, timing and the like: no data and no mask there. */
+  /**
+   * Modules of the function patterns, such as the three large squares. They contain no data and
+   * aren't masked.
+   */
   reserved: boolean[][];
 }
 
@@ -199,7 +205,7 @@ function alignmentCenters(version: number, size: number): number[] {
   return [6, ...fromEnd.reverse()];
 }
 
-/** The value followed by its check bits. */
+/** The value, followed by its check bits. */
 function withCheck(value: number, checkBits: number, generator: number): number {
   let rest = value;
   for (let i = 0; i < checkBits; i++) rest = (rest << 1) ^ ((rest >>> (checkBits - 1)) * generator);
@@ -230,13 +236,16 @@ function drawVersion(canvas: Canvas, version: number): void {
   }
 }
 
-/** Up and down in pairs of columns from the right, around the function patterns. */
+/**
+ * Places the codewords. They go up and down in pairs of columns, from the right, around the
+ * function patterns.
+ */
 function drawCodewords(canvas: Canvas, codewords: number[], mask: number): void {
   const { size, modules, reserved } = canvas;
   let at = 0;
   let isUpward = true;
   for (let right = size - 1; right > 0; right -= 2) {
-    // The column of the timing pattern stands apart.
+    // The column with the timing pattern is skipped.
     if (right === 6) right--;
     for (let step = 0; step < size; step++) {
       const row = isUpward ? size - 1 - step : step;
@@ -266,7 +275,10 @@ function maskAt(mask: number, i: number, j: number): boolean {
   return rules[mask] === 0;
 }
 
-/** What makes a symbol hard to read: long runs, blocks, false finders, and too much of one colour. */
+/**
+ * How hard the symbol is to read. Long runs, blocks, patterns like the corner squares, and too much
+ * of one colour count.
+ */
 function penalty(modules: boolean[][]): number {
   const text = (line: boolean[]) => line.map((dark) => (dark ? "1" : "0")).join("");
   const rows = modules.map(text);
@@ -285,6 +297,6 @@ function penalty(modules: boolean[][]): number {
   }
   const dark = rows.join("").replaceAll("0", "").length;
   const total = rows.length ** 2;
-  // Multiplied first, so that an exact step of 5 % counts as one.
+  // Multiplied first, so that exactly 5 % counts as a full step.
   return score + Math.floor(Math.abs(dark * 20 - total * 10) / total) * 10;
 }

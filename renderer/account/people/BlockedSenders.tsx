@@ -9,7 +9,7 @@ import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 import { ReportSenderDialog } from "./ReportSenderDialog.tsx";
 import "./people.css";
 
-/** The addresses this account takes no invitations from. */
+/** The addresses from which this account accepts no invitations. */
 export function BlockedSenders() {
   const { answer, refresh } = useHostAnswer(() => assistant.sharesBlocked(), ["account-changed"]);
   const blocked = answer ?? [];
@@ -76,7 +76,7 @@ export function BlockedSenders() {
             void block();
           }}
           onKeyDown={(event) => {
-            // What was typed is there again when the form is opened again.
+            // The text isn't lost: it is there when the form is opened again.
             if (event.key === "Escape") setIsTyping(false);
           }}
         >

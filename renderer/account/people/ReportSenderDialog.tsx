@@ -17,14 +17,14 @@ const REASON_LABELS = {
 const NOTE_MAX = 1000;
 
 interface ReportSenderDialogProps {
-  /** Who is reported, and for which invitation; without them the user types an address. */
+  /** The person who is reported, and the invitation. When absent, the user types an address. */
   email?: string;
   inviteId?: string;
   onDone: (email: string) => void;
   onClose: () => void;
 }
 
-/** Reports a person to whoever runs the server, which blocks them too. */
+/** Reports a person to the operator of the server. This also blocks them. */
 export function ReportSenderDialog(props: ReportSenderDialogProps) {
   const { email: givenEmail, inviteId, onDone, onClose } = props;
   const [typed, setTyped] = useState("");

@@ -47,7 +47,7 @@ test("the first invitation begins the share, the next ones join it, and a remova
 
   await page.click("Remove…");
   await page.click("Stop sharing");
-  // Removed, and invited again from another device meanwhile.
+  // This person was removed here, and has been invited again from another device.
   const rows = [...document.querySelectorAll("li")].map((row) => row.textContent);
   expect(rows).toEqual([
     "lee@example.orgRemovedCan edit",

@@ -18,7 +18,7 @@ export type ShareTarget =
 
 interface ShareDialogProps {
   target: ShareTarget;
-  /** The item's name. */
+  /** The name of the folder, list or tag. */
   label: string;
   /** Null until it is shared for the first time. */
   collectionId: string | null;
@@ -32,14 +32,14 @@ const STATUS_LABEL = { pending: "Invited", accepted: "Active", revoked: "Removed
 const GONE_LABEL = "No longer in it";
 const INVALID_EMAIL = `Enter a valid email address, e.g. ${EXAMPLE_EMAIL}.`;
 
-/** Who may see or change one folder, list or tag. */
+/** The dialog that shows and changes who can see or edit a folder, list or tag. */
 export function ShareDialog(props: ShareDialogProps) {
   const { target, label, onChanged, onClose } = props;
   const [collectionId, setCollectionId] = useState(props.collectionId);
   const [people, setPeople] = useState(props.people);
   const given = JSON.stringify(props.people);
   const [known, setKnown] = useState(given);
-  // Somebody has accepted, or left.
+  // The list of people has changed, because somebody has accepted or left.
   if (known !== given) {
     setKnown(given);
     setPeople(props.people);
@@ -51,13 +51,14 @@ export function ShareDialog(props: ShareDialogProps) {
   const [error, setError] = useState<string | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
 
-  // A guest who may edit can write the list of people, too: the server knows who has it.
+  // The people stored in the item can also be changed by guests who may edit. Only the server knows
+  // who really has access.
   const wasShared = props.collectionId !== null;
   useEffect(() => {
     if (wasShared) assistant.sharesReconcile().catch(() => {});
   }, [wasShared]);
 
-  /** Tells whether it succeeded. */
+  /** Makes a change and returns whether it succeeded. */
   const change = async (work: () => Promise<ShareView>) => {
     if (busy) return false;
     setBusy(true);
@@ -96,7 +97,7 @@ export function ShareDialog(props: ShareDialogProps) {
     void change(() => assistant.shareChangeRole(collectionId, person.email, next));
   };
   const isGone = ({ hasLeft }: SharePerson) => hasLeft === true;
-  // Of somebody who dropped out and was invited again, the new invitation says it all.
+  // If somebody left and was invited again, only the new invitation is shown.
   const shown = people.filter(
     (person) =>
       !isGone(person) || people.findLast(({ email }) => email === person.email) === person,
@@ -162,7 +163,7 @@ export function ShareDialog(props: ShareDialogProps) {
       ) : (
         <ul className="card card-rows" aria-label="People">
           {shown.map((person) => (
-            // Somebody removed and invited again is there twice.
+            // The same person can be in the list twice, if they were removed and invited again.
             <li
               key={`${person.email} ${person.inviteId}`}
               className="person"
@@ -231,7 +232,10 @@ function startSharing(target: ShareTarget, people: { email: string; role: ShareR
   return assistant.shareTag(target.tag, people, target.space);
 }
 
-/** The server speaks of limits and addresses in its own words. */
+/**
+ * The message for a failure. The server's own words about limits and addresses aren't written for
+ * the user.
+ */
 export function shareErrorText(failure: unknown): string {
   const message = errorText(failure);
   if (/\b(429|rate)\b|too many/i.test(message))

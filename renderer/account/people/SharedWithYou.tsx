@@ -1,4 +1,4 @@
-// What other people have shared with this account and what is still to be answered.
+// Invitations that are still to be answered, and what other people share with this account.
 
 import { useState } from "react";
 import { dateLabel } from "../../lib/time-labels.ts";
@@ -19,12 +19,12 @@ export function SharedWithYou() {
     () => assistant.sharesIncoming(),
     ["account-changed", "docs-changed", "sync-notice"],
   );
-  // The host's list may still hold an answered one for a while.
+  // Invitations that were answered here. The host's list may still contain them for a while.
   const [handled, setHandled] = useState<ReadonlySet<string>>(new Set());
   const [error, setError] = useState<string | null>(null);
   const [accepted, setAccepted] = useState<IncomingInvite | null>(null);
   const received = useSharedWithMe();
-  // The next step is its owner's, which may take days.
+  // Accepted, but the owner's device has to do the next step, which may take days.
   const awaited = received.some(
     ({ collectionId }) => collectionId === accepted?.payload.collectionId,
   )

@@ -16,7 +16,7 @@ function anInvite(fields: Partial<IncomingInvite> = {}): IncomingInvite {
   };
 }
 
-/** What was asked for, apart from the lists. */
+/** All requests except those that read the lists. */
 const asked = (bridge: FakeBridge) =>
   bridge.calls.filter(({ key }) => /^share[A-Z]/.test(key)).map(({ key, args }) => [key, ...args]);
 
@@ -46,7 +46,7 @@ test("a sender is blocked only after a question, and a failed block declines not
     ["shareBlockSender", "jo@example.org"],
     ["shareDeclineInvite", "i1"],
   ]);
-  // Gone at once, though the host still lists it.
+  // It disappears at once, although the host still lists it.
   expect(page.text()).not.toContain("jo@example.org");
 });
 

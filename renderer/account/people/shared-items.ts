@@ -1,5 +1,5 @@
-// What other people may do with a folder or list, and what this account may do with theirs.
-// An item is governed by the share that it is, else by that of the nearest folder around it.
+// Who may do what with a shared folder or list. An item follows its own share if it has one, and
+// otherwise that of the nearest shared folder around it.
 
 import type { Document } from "../../../shared/documents.ts";
 import {
@@ -15,7 +15,7 @@ export type FoldersById = ReadonlyMap<string, Item>;
 
 const NONE: readonly never[] = [];
 
-/** Of something for which `useIsTakenOut`. */
+/** The message for an item for which `useIsTakenOut` is true. */
 export function takenOutText(isReadOnly: boolean): string {
   const now = isReadOnly
     ? "You can still read it as it was, but no longer see what the others change."
@@ -23,7 +23,7 @@ export function takenOutText(isReadOnly: boolean): string {
   return `This is no longer shared with you. ${now} To share it again, ask whoever shared it.`;
 }
 
-/** The collections that others share with this account. */
+/** Everything that others share with this account. */
 export function useSharedWithMe(): readonly SharedCollection[] {
   const { answer } = useHostAnswer(
     () => assistant.sharedWithMe(),
@@ -36,15 +36,15 @@ export function useOwnEmail(): string | null {
   return useAccountStatus().status?.email ?? null;
 }
 
-/** The collection of the item's own share. */
+/** The share's id if the item itself is shared; null otherwise. */
 export function inlineCollectionId({ data }: Item): string | null {
   const { collectionId } = shareOf(data);
   return typeof collectionId === "string" ? collectionId : null;
 }
 
 /**
- * Whom this account shares the item with. A guest who began anew keeps a copy of their own, in
- * which the owner's list still stands, with the guest in it.
+ * The people with whom this account shares the item. A guest who has started their account anew
+ * keeps a copy that still contains the owner's list of people. That doesn't count.
  */
 export function ownerSharePeople({ data }: Item, ownEmail: string | null): SharePerson[] {
   const { people } = shareOf(data);
@@ -57,7 +57,10 @@ export function ownerSharePeople({ data }: Item, ownEmail: string | null): Share
   return isGuest ? [] : named;
 }
 
-/** The nearest around it. Its owner may share a part of that with others, which changes nothing here. */
+/**
+ * The nearest share around the item that was received from another person. Its owner may share a
+ * part of it separately, but that makes no difference here.
+ */
 function receivedShareOf(
   item: Item,
   folders: FoldersById,
@@ -75,7 +78,7 @@ function receivedShareOf(
   return undefined;
 }
 
-/** It has left its share, whose rest lives on. */
+/** Whether the item was taken out of a share that still exists. */
 export function useIsTakenOut(id: string): boolean {
   return useSharedWithMe().some(({ takenOutIds }) => takenOutIds?.includes(id));
 }
@@ -88,13 +91,13 @@ export function isViewOnly(
   return receivedShareOf(item, folders, sharedWithMe)?.role === "viewer";
 }
 
-/** The share that an item itself is, when somebody else's. */
+/** The share's id if the item itself is shared by somebody else. */
 export function receivedAs(item: Item, sharedWithMe: readonly SharedCollection[]): string | null {
   const own = inlineCollectionId(item);
   return sharedWithMe.some(({ collectionId }) => collectionId === own) ? own : null;
 }
 
-/** In something that another person shares. */
+/** Whether the item is inside something that another person shares. */
 export function liesInReceived(
   item: Item,
   folders: FoldersById,

@@ -18,18 +18,21 @@ import { VaultKeyRequests } from "../devices/VaultKeyRequests.tsx";
 import { VaultScreen } from "./VaultScreen.tsx";
 
 interface AuthGateProps {
-  /** What is known of the account when the gate appears. */
+  /** What is already known of the account when this appears. */
   account: AccountStatus | null;
-  /** On a new computer the first workspace opens only after the key has come. */
+  /** The open workspace. On a new computer there is none until the key has arrived. */
   activeId: string | null;
-  /** And after the account's list of workspaces, which has not come so far. */
+  /** Whether the account's list of workspaces hasn't arrived yet. */
   awaitsList: boolean;
-  /** What else has to be known above the application. */
+  /** Other messages that are shown above the application. */
   notices: ReactNode;
   children: ReactNode;
 }
 
-/** Lets the application in once somebody is signed in and this device holds their key. */
+/**
+ * Shows the application once somebody is signed in and this device has their key. Until then it
+ * shows the sign-in.
+ */
 export function AuthGate({ account, activeId, awaitsList, notices, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
   const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
@@ -37,7 +40,8 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
   useEffect(() => gate.start(), [gate]);
 
   const step = gateStep(status, intent);
-  // Later on it may close for a moment, as for a new password.
+  // Later the workspace may close for a moment, for example when its password changes. The
+  // application then stays.
   const [wasOpen, setWasOpen] = useState(false);
   const isIn = step === "done" && (activeId !== null || wasOpen);
   if (wasOpen !== isIn) setWasOpen(isIn);
@@ -137,7 +141,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
   }
 }
 
-/** The link was opened on the device that made it, or on another that is in already. */
+/** A link for adding a device was opened on a device that already belongs to the account. */
 function StrayLinkNotice({ onDismiss }: { onDismiss: () => void }) {
   return (
     <AccountBar

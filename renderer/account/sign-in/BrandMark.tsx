@@ -2,7 +2,7 @@ import { useId } from "react";
 
 const INK = "#13201f";
 
-/** The household under its roof, from the back to the front. */
+/** The people in the logo, from the back to the front. */
 const FIGURES = [
   { x: 30, top: 46, radius: 10, eye: 2.2, color: "#6ee7c8" },
   { x: 70, top: 46, radius: 10, eye: 2.2, color: "#9b86d4" },
@@ -17,7 +17,7 @@ const HEART =
 type Figure = (typeof FIGURES)[number];
 
 export function BrandMark({ size = 44 }: { size?: number }) {
-  // A mask is found by its name in the whole page, so each mark needs its own.
+  // The id of a mask applies to the whole page, so each logo needs its own.
   const mask = `mark${useId().replace(/[^\w-]/g, "")}`;
   return (
     <svg width={size} height={size} viewBox="3 4 94 94" aria-hidden="true">
@@ -28,7 +28,7 @@ export function BrandMark({ size = 44 }: { size?: number }) {
             key={figure.x}
             d={outlineOf(figure)}
             fill="#fff"
-            // Parts each figure from what lies behind it.
+            // The black line separates each person from those behind.
             stroke="#000"
             strokeWidth="3.5"
             paintOrder="stroke"
@@ -83,7 +83,7 @@ function Face({ x, top, radius, eye }: Figure) {
   );
 }
 
-/** A half circle on a rectangle. */
+/** The outline of a person: a half circle on top of a rectangle. */
 function outlineOf({ x, top, radius }: Figure): string {
   return `M${x - radius} ${BASELINE}V${top + radius}a${radius} ${radius} 0 0 1 ${radius * 2} 0V${BASELINE}Z`;
 }

@@ -5,7 +5,10 @@ import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { GoogleMark } from "./auth-kit.tsx";
 
-/** Stands over everything while a sign-in page waits in the browser; the host says when it ends. */
+/**
+ * Covers everything while a sign-in page is waiting in the browser. The host says when that has
+ * ended.
+ */
 export function BrowserConsentNotice() {
   const [pending, setPending] = useState<PendingConsent | null>(null);
   const isUp = pending !== null && !pending.inApp;
@@ -16,7 +19,7 @@ export function BrowserConsentNotice() {
       (consent) => {
         if (!isGone) setPending(consent);
       },
-      // The next event tells.
+      // The next event will tell.
       () => {},
     );
     return () => void (isGone = true);
@@ -28,7 +31,7 @@ export function BrowserConsentNotice() {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key === "Escape") cancel();
     };
-    // Ahead of the dialog, which keeps its keys to itself.
+    // Listens before the dialog does, because that keeps its keys to itself.
     window.addEventListener("keydown", onKeyDown, true);
     return () => window.removeEventListener("keydown", onKeyDown, true);
   }, [isUp]);

@@ -1,4 +1,4 @@
-// The view behind the account screens: a few houses on the hills, their windows lit.
+// The background of the account screens: hills with a few houses and lit windows.
 
 const HILLS = {
   far: "M0 150C180 78 340 66 520 112S860 206 1060 128 1330 62 1440 96V320H0Z",
@@ -6,7 +6,10 @@ const HILLS = {
   near: "M0 262C220 222 380 246 600 268S1050 292 1210 258 1380 234 1440 240V320H0Z",
 };
 
-/** On the middle hill, further ones smaller, and none in the middle: small windows have text there. */
+/**
+ * The houses on the middle hill. Those further away are smaller, and there are none in the middle,
+ * where small windows show text.
+ */
 const HOUSES = [
   { x: 232, y: 172, size: 1 },
   { x: 306, y: 169, size: 0.72 },

@@ -13,20 +13,23 @@ import type { SignInFailure } from "../failures.ts";
 
 interface SignInScreenProps {
   googleAvailable: boolean;
-  /** The address last seen signed in here. */
+  /** The address of the account that was last signed in here. */
   knownEmail: string | null;
-  /** Whether this computer can seal what it keeps. */
+  /** Whether this computer can encrypt what it stores. */
   encryptsAtRest: boolean;
-  /** The account's key lies here and does not open: the keychain is locked, or was reset. */
+  /**
+   * This device has the account's key but can't open it, because the keychain is locked or was
+   * reset.
+   */
   keyClosed: boolean;
   busy: boolean;
   failure: SignInFailure | null;
   onGoogle: () => void;
-  /** To be let in by another device instead. */
+  /** The user wants to be added by another device instead. */
   onPair: () => void;
 }
 
-/** What a signed-out computer shows. */
+/** The screen of a computer on which nobody is signed in. */
 export function SignInScreen(props: SignInScreenProps) {
   const { googleAvailable, knownEmail, encryptsAtRest, keyClosed, busy, failure } = props;
   const { onGoogle, onPair } = props;
@@ -94,7 +97,10 @@ export function SignInScreen(props: SignInScreenProps) {
 
 const PRIVATE_RELAY = "@privaterelay.appleid.com";
 
-/** Relay addresses mean nothing to their owner on a Google button. */
+/**
+ * The text of the Google button. Apple's relay addresses are left out, as their owners don't know
+ * them.
+ */
 function googleLabel(email: string | null): string {
   const isTelling = email !== null && !email.toLowerCase().endsWith(PRIVATE_RELAY);
   return isTelling ? `Continue as ${email}` : "Continue with Google";

@@ -19,11 +19,11 @@ import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
 interface VaultScreenProps {
   probe: VaultProbe;
   ask: VaultAsk;
-  /** The server no longer knows this sign-in: nothing but a new one helps. */
+  /** The server no longer accepts this sign-in, so the user has to sign in again. */
   hasExpired: boolean;
-  /** Whose account it is; not known at once after joining by a link. */
+  /** The account's address. After joining with a link it isn't known at once. */
   email: string | null;
-  /** The key may lie here and not open: the keychain is locked, or opens and was reset. */
+  /** This device has a key but can't open it. Either the keychain is locked, or it was reset. */
   lostKey: "locked" | "reset" | null;
   link: DeviceLink;
   pairing: PairingProgress | undefined;
@@ -36,7 +36,7 @@ interface VaultScreenProps {
   onStartFresh: () => void;
 }
 
-/** What a computer shows that is signed in and does not hold the account's key yet. */
+/** The screen of a computer that is signed in but doesn't have the account's key yet. */
 export function VaultScreen(props: VaultScreenProps) {
   const { probe, hasExpired, busy, failure, onRetryProbe, onSignInAgain } = props;
 
@@ -147,7 +147,8 @@ function AddThisDevice(props: VaultScreenProps) {
         devices — never on our servers. One of them can send it over.
       </AuthText>
       <KeyRequest {...props} />
-      {/* In one place, so that a passphrase being typed outlives the request. */}
+      {/* Always in the same place, so that a passphrase that the user is typing isn't lost when
+          the request ends. */}
       {restore(ask.state === "unanswered" ? "plain" : "quiet")}
       <AuthError failure={failure} />
       <AuthButton title="Use a setup link instead" kind="ghost" onClick={() => setUsesLink(true)} />

@@ -39,7 +39,7 @@ const reaches = (step: string) =>
   vi.waitFor(() => expect(gateStep(state().status, state().intent)).toBe(step));
 const made = (key: string) => bridge.calls.filter((call) => call.key === key);
 
-/** An answer that comes when the test says so. */
+/** An answer that the test gives when it wants to. */
 function later<Value>() {
   let answer!: (value: Value) => void;
   let fail!: (error: Error) => void;

@@ -1,6 +1,6 @@
-// Decides what stands between the user and the application: a sign-in, or the account's
-// key. A key is made here only after the server has said that there is none elsewhere,
-// and never on the word of an answer that belongs to an earlier question.
+// Decides what the user sees before the application: the sign-in, or the search for the account's
+// key. A new key is created only if the server has just said that no other device has one. An
+// answer that came for an earlier question never counts.
 
 import type { AccountStatus } from "../../../shared/account.ts";
 import { onBridgeEvent } from "../../lib/bridge.ts";
@@ -13,51 +13,53 @@ import { signInFailure, type SignInFailure } from "../failures.ts";
 /** Where the account's key is. */
 export type VaultProbe =
   | { state: "probing" }
-  /** On another device: it has to be asked for. */
+  /** Another device has the key, so it has to be asked. */
   | { state: "has-data" }
-  /** Nowhere: a new one is being made. */
+  /** No device has a key, so a new one is being created. */
   | { state: "empty" }
-  /** The host could not find out, and nothing was decided. */
+  /** The host couldn't find out, so nothing was decided. */
   | { state: "unknown"; message: string };
 
-/** This device's request for the key. */
+/** The state of this device's request for the key. */
 export type VaultAsk =
   { state: "idle" } | { state: "asking" } | { state: "unanswered"; message: string };
 
-/** What the user asked for beyond the default road. */
+/** "pairing" if the user has chosen to be added by another device. */
 export type GateIntent = "idle" | "pairing";
 
 export type GateStep = "checking" | "sign-in" | "pairing" | "vault" | "done";
 
 export interface GateState {
-  /** Null before the first answer, and after a failed read. */
+  /** Null before the first answer, and if the status couldn't be read. */
   status: AccountStatus | null;
   intent: GateIntent;
-  /** Came while this device had no use for it; the next sign-out may have. */
+  /** A link that arrived when it wasn't needed. It may be useful after the next sign-out. */
   strayLink: string | null;
   probe: VaultProbe;
   ask: VaultAsk;
-  /** One of the three account actions is running. */
+  /** Signing in, signing out or starting fresh is in progress. */
   busy: boolean;
   failure: SignInFailure | null;
   googleAvailable: boolean;
-  /** The address last seen signed in during this run. */
+  /** The address that was last signed in since the start. */
   knownEmail: string | null;
 }
 
 export interface AccountGate extends Pick<Store<GateState>, "getSnapshot" | "subscribe"> {
-  /** This device's way in by another device's link. */
+  /** The attempt to join with another device's link. */
   readonly link: DeviceLink;
-  /** Reads the account and follows its changes; gives the way to stop. */
+  /** Reads the account's status and follows its changes. Returns the function that stops this. */
   start(): () => void;
-  /** Finds out where the key is, and takes, makes or asks for it. */
+  /**
+   * Finds out where the key is. Then it takes it over, creates it or asks another device for it.
+   */
   settle(): Promise<void>;
   askForKey(): Promise<void>;
   signIn(): Promise<void>;
-  /** Leaves at once, so that the user can sign in anew. */
+  /** Signs out at once, so that the user can sign in again. */
   signOut(): Promise<void>;
   startFresh(): Promise<void>;
-  /** A backup brought the key, and its data. */
+  /** Call this after a backup has restored the key and its data. */
   restored: () => void;
   choosePairing: () => void;
   goBack: () => void;
@@ -87,7 +89,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
   const reads = latestOnly();
   const settles = latestOnly();
   const asks = latestOnly();
-  /** The device id of the sign-in that still lacks its key; each sign-in has a new one. */
+  /** The device id of the present sign-in while it has no key. It is a new one for each sign-in. */
   let keyless: string | null = null;
   const link = createDeviceLink(() => void read());
 
@@ -105,11 +107,15 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     settles.drop();
     asks.drop();
     set({ probe: { state: "probing" }, ask: { state: "idle" } });
-    // Not awaited: it may wait for another device, and no button should wait with it.
+    // Nobody waits for this here, because it may wait for another device, and buttons would stay
+    // disabled.
     if (keyless) void settle();
   }
 
-  /** Whoever is in has no more use for the link that let them in, nor after the next sign-out. */
+  /**
+   * Once the user is in, the link that was used must be forgotten. It must not be used again after
+   * the next sign-out.
+   */
   function followIntent(previous: AccountStatus | null, status: AccountStatus | null): void {
     if (!status) return;
     const isIn = gateStep(status, "idle") === "done";
@@ -195,7 +201,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
       void takePairLink();
       assistant.accountGoogleAvailable().then(
         (googleAvailable) => set({ googleAvailable }),
-        // Without an answer there is no button to offer.
+        // If the host doesn't answer, the Google button isn't shown.
         () => {},
       );
       return () => {

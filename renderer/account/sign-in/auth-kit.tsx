@@ -1,4 +1,5 @@
-// What the screens before the application share: one centred column on the whole window.
+// The parts that all screens before the application share. Each is one centred column that fills
+// the window.
 
 import type { ReactNode } from "react";
 import { Button } from "../../parts/Button.tsx";
@@ -9,7 +10,7 @@ import { Hillside } from "./Hillside.tsx";
 import "./auth.css";
 
 interface AuthScreenProps {
-  /** The first screen of all, with a larger heading. */
+  /** For the very first screen, which has a larger heading. */
   welcome?: boolean;
   onBack?: () => void;
   children: ReactNode;
@@ -31,7 +32,7 @@ export function AuthScreen({ welcome, onBack, children }: AuthScreenProps) {
   );
 }
 
-/** What the screen is about, drawn large above its heading. */
+/** A large symbol above the heading. */
 export function AuthSign({ children }: { children: ReactNode }) {
   return (
     <div className="auth-sign" aria-hidden="true">
@@ -54,7 +55,7 @@ interface AuthButtonProps {
   type?: "button" | "submit";
   onClick?: () => void;
   disabled?: boolean;
-  /** Its own work is running. */
+  /** Shows that this button's own action is in progress. */
   busy?: boolean;
   icon?: ReactNode;
 }
