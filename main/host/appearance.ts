@@ -15,7 +15,7 @@ export function registerAppearanceIpc(
   shell.handle(IPC_CHANNELS.appearanceSet, ([appearance]) =>
     envelope(() => {
       if (!isAppearance(appearance)) throw new Error(`Unknown appearance: ${String(appearance)}`);
-      // First, so that the choice holds for this run even where nothing can be written.
+      // This comes first, so that the choice holds for this run even where nothing can be written.
       shell.setTheme(appearance);
       writeFileAtomic(appearanceFile(profile), JSON.stringify({ appearance }));
     }),

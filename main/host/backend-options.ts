@@ -75,12 +75,12 @@ export function syncInterval(environment: NodeJS.ProcessEnv): { syncIntervalMs?:
   return syncIntervalMs > 0 ? { syncIntervalMs } : {};
 }
 
-/** A longer text would push what is asked for out of sight. */
+/** A longer text would push the question itself out of sight. */
 const LONGEST_TEXT = 500;
 
 /**
- * Others, or what the assistant has read, may have written parts of a question. They can't
- * look like its own lines, turn its letters round or hide the rest of it.
+ * Other people, or what the assistant has read, may have written parts of a question. Such a part
+ * must not look like a line of the question itself, turn its letters round or hide the rest.
  */
 function inPlainLines(question: UserQuestion): UserQuestion {
   const plain = (key: string, value: unknown): unknown => {

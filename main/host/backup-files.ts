@@ -65,7 +65,7 @@ export class BackupFiles {
     return { imported: true, docs, missing };
   }
 
-  /** After `restore`: also what was deleted or emptied since. */
+  /** Brings back what was deleted or emptied since the backup. To be called after `restore`. */
   async bringBack(
     snapshots: Pick<Snapshots, "bringBack">,
     path: string,

@@ -5,7 +5,7 @@ import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
 
 const PAGE_URL = process.env.ASSISTANT_PAGE_URL;
 
-/** A server whose page takes the place of the built one. The page can do all the user can, so a release has none. */
+/** A page in place of the built one. It could do all that the user can, so a release takes none. */
 export function developmentPage({ packaged }: { packaged: boolean }): string | undefined {
   return packaged ? undefined : PAGE_URL;
 }

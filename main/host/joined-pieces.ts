@@ -4,10 +4,10 @@
 import type { BackendEvent, BackendEventOf } from "../../bridge/events.ts";
 import { runSoon, type Timers } from "../lib/clock.ts";
 
-/** About one picture of the screen. */
+/** About the time that one picture on the screen stays. */
 const JOIN_MS = 16;
 
-/** Sends on every event, but the pieces of an answer that come in one moment as one. */
+/** Sends on every event. Pieces of an answer that come in the same moment go as one. */
 export function withJoinedPieces(
   send: (event: BackendEvent) => void,
   timers?: Timers,

@@ -1,5 +1,5 @@
-// An application opened from the dock or a menu gets a short PATH; the programs it runs
-// for connections live where the user's login shell finds them.
+// An application opened from the dock or a menu gets a short PATH. The programs that it runs for
+// connections are often only in the PATH of the user's login shell.
 
 import { execFileSync } from "node:child_process";
 
@@ -9,7 +9,7 @@ const TIME_LIMIT_MS = 3000;
 export interface LoginShellOptions {
   platform?: NodeJS.Platform;
   shell?: string;
-  /** Runs a program and answers what it printed. */
+  /** Runs a program and returns what it printed. */
   run?: (program: string, args: string[]) => string;
 }
 
@@ -18,7 +18,7 @@ function readLoginShellPath(options: LoginShellOptions = {}): string | undefined
   if (platform === "win32" || !shell) return undefined;
   try {
     const output = run(shell, ["-ilc", `printf '%s' "${MARKER}$PATH"`]);
-    // The last one: what the shell's own start-up prints may hold the marker too.
+    // The last marker counts: what the shell prints while it starts may hold one, too.
     const at = output.lastIndexOf(MARKER);
     return at < 0 ? undefined : output.slice(at + MARKER.length).trim() || undefined;
   } catch {
@@ -26,7 +26,7 @@ function readLoginShellPath(options: LoginShellOptions = {}): string | undefined
   }
 }
 
-/** Adds what the login shell knows behind what is there. */
+/** Adds the login shell's folders behind those that PATH already has. */
 export function applyLoginShellPath(
   options: LoginShellOptions = {},
   environment: NodeJS.ProcessEnv = process.env,

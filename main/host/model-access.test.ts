@@ -55,7 +55,7 @@ test("signed out, a run fails for good without asking the server", async () => {
 });
 
 test("without any model the user reads what it takes to have one", async () => {
-  // As the account server says it.
+  // These are the account server's own words.
   const answer = { error: { message: "Set ACCOUNT_SERVER_MODEL_URL.", type: "no_model" } };
   const server = createServer((_request, response) =>
     response.writeHead(424).end(JSON.stringify(answer)),
@@ -99,7 +99,7 @@ test("a server gets the key that was entered for its address, and no other serve
   await ask();
   expect(locked.requests).toHaveLength(1);
 
-  // Whoever can change an address must not get the key by it.
+  // Somebody who can change an address must not get the key by that.
   await ask({ ...mine, url: otherServer.url });
   expect(otherServer.tokens.at(-1)).toBeUndefined();
 

@@ -50,7 +50,7 @@ export interface ModelAccess {
   modelFor(wanted: string): string;
 }
 
-/** With what a model server lets the user in. */
+/** What this application signs in to model servers with. */
 export interface ModelLogins {
   account: TokenSource;
   keys: ModelKeys;
@@ -76,7 +76,7 @@ export function tokenSourceFor(server: ModelServer, { account, keys }: ModelLogi
   return isAccountServer(server.url) ? account : keys.sourceFor(server);
 }
 
-/** What the server offers; a failure says how to mend it. */
+/** Lists the models that the server offers. A failure says how to mend it. */
 export async function listServerModels(
   server: ModelServer,
   logins: ModelLogins,
@@ -122,14 +122,14 @@ function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandler
     baseUrl: server.url,
     auth,
     ...handlers,
-    // A refused key is never tried again, so it makes no difference here.
+    // The account server never tries a refused key again, so it needs no such notice.
     ...(onRetry &&
       !isAccountServer(server.url) && {
         onRetry: (notice) =>
           onRetry({ ...notice, error: plainFailure(notice.error, server, false) }),
       }),
   });
-  /** Does the work; its failure is told in words that help. */
+  /** Does the work. A failure is reported in words that help the user. */
   const telling = async <T>(work: () => Promise<T>): Promise<T> => {
     if (isAccountServer(server.url)) return work();
     const problem = addressProblem(server);
@@ -146,26 +146,27 @@ function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandler
 function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLogins): ModelAccess {
   const server = resolveActiveServer(settings) ?? NO_SERVER;
   const { client: streaming, telling } = clientOf(server, logins, handlers);
-  // Read anew where none are stored, since the first message may come before the first refresh.
+  // Without stored models the list is read now: the first message may come before the first
+  // refresh.
   let models: ServerModel[] = server.models;
   const modelFor = (wanted: string) =>
     modelToAsk(wanted, { ...server, models }, settings.activeModel.modelId);
   const isSignedIn = async () => Boolean(await logins.account.token());
 
-  // Asked before every call: whoever signs out in the middle of a run ends it.
+  // This is asked before every call, so that signing out in the middle of a run ends it.
   const signedIn = (client: StreamingModelClient): ModelClient => ({
     complete: async ({ conversation_id, ...request }) => {
       if (!(await isSignedIn())) throw new PermanentError(SIGNED_OUT_MESSAGE);
       const asked = {
         ...request,
         model: modelFor(request.model),
-        // Others refuse what they don't know.
+        // Other servers refuse members that they don't know.
         ...(conversation_id && isAccountServer(server.url) && { conversation_id }),
       };
       try {
         return await telling(() => client.complete(asked));
       } catch (error) {
-        // The account server's own words are for whoever runs it.
+        // The account server's own words are meant for the person who runs it.
         if (saysNoModel(error)) throw new PermanentError(noModelMessage());
         throw error;
       }
@@ -181,7 +182,7 @@ function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLo
         models = mergeServerModels([], listed);
         return listed;
       } catch (error) {
-        // The attempt itself may have shown that the session is over.
+        // The attempt itself may have shown that the session has ended.
         throw (await isSignedIn()) ? error : new PermanentError(SIGNED_OUT_MESSAGE);
       }
     },

@@ -13,20 +13,20 @@ const NOBODY_THERE_CODES = ["ECONNREFUSED", "EHOSTUNREACH", "ENETUNREACH"];
 
 type NamedServer = Pick<ModelServer, "name" | "url">;
 
-/** Undefined for an address that requests can go to. */
+/** Says what is wrong with an address; undefined when requests can go to it. */
 export function addressProblem({ name, url }: NamedServer): string | undefined {
   const address = URL.canParse(url) ? new URL(url) : undefined;
   if (!address || !/^https?:$/.test(address.protocol)) {
     return `“${name}” has no valid address. Enter one like http://localhost:8420 under ${PLACE}.`;
   }
-  // It would be shown and stored as the address is.
+  // A password in the address would be shown and stored in the clear, as the address is.
   if (address.username || address.password) {
     return `The address of “${name}” has a name or password in it. Remove it under ${PLACE}, and enter it as the server's key.`;
   }
   return undefined;
 }
 
-/** The failure in the user's words; one that says enough itself comes back as it is. */
+/** The failure in words for the user. One that says enough comes back as it is. */
 export function plainFailure(error: unknown, server: NamedServer, hasKey: boolean): unknown {
   const sentence = addressProblem(server) ?? sentenceFor(error, server, hasKey);
   if (!sentence) return error;
@@ -47,7 +47,7 @@ function sentenceFor(
         ? `${host} doesn't accept the key that is saved for it. Press “Edit” at “${name}” under ${PLACE}, and enter the right one.`
         : `${host} asks for a key. Press “Edit” at “${name}” under ${PLACE}, and enter it.`;
     }
-    // A model server says in JSON what it misses.
+    // A real model server answers in JSON, even when it refuses.
     const isJson = /^\s*\{/.test(body ?? "");
     if ([200, 404, 405].includes(status) && !isJson) return noModelServer(host);
     if (status === 413 && !isJson) {
@@ -82,7 +82,7 @@ function sentenceFor(
   if (failedRequest) {
     return `${unreachable(url, failedRequest)}. Check the address under ${PLACE}, and your connection.`;
   }
-  // All that fetch says of an answer that had begun.
+  // This is all that fetch says when an answer breaks off.
   if (links.some((link) => link.message === "terminated")) {
     return `The connection to ${host} broke off before the answer was complete. Check that the model server still runs, and try again.`;
   }
@@ -93,7 +93,7 @@ function noModelServer(host: string): string {
   return `${host} answers, but not as a model server. Check the address under ${PLACE}.`;
 }
 
-/** For a refresh that brought nothing to choose. */
+/** Says that a refresh has found no models to choose from. */
 export function noModelsListed(url: string): string {
   return `${new URL(url).host} answers, but lists no models. Add one there, or check the address under ${PLACE}.`;
 }

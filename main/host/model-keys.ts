@@ -16,11 +16,11 @@ export class ModelKeys {
     this.#credentials = credentials;
   }
 
-  /** An empty key removes the one that is kept. */
+  /** Keeps a key. An empty one removes the key that is kept. */
   async set({ id, url }: KeyedServer, text: string): Promise<void> {
     const key = text.trim();
     if (!key) return this.#credentials.delete(credentialId(id));
-    // A header takes nothing else, and the failure to send it would show the key.
+    // A header takes no other characters, and the failure to send it would show the key.
     if (!/^[\x21-\x7e]+$/.test(key)) {
       throw new Error("This is no key: keys have only plain letters, digits and signs.");
     }
@@ -35,13 +35,13 @@ export class ModelKeys {
     return sameOrigin(entered.url, url) ? entered.key : undefined;
   }
 
-  /** In the shape that the account's token has: a key can't be renewed. */
+  /** The key in the same form as the account's token. It can't be renewed. */
   sourceFor(server: KeyedServer): TokenSource {
     return { token: () => this.get(server), refresh: async () => false };
   }
 }
 
-/** Each under its own server, whose ids are the same in copied settings. */
+/** Copies the keys by server id, since copied settings have the same ids. */
 export async function copyModelKeys(
   from: CredentialStore,
   to: CredentialStore,
@@ -54,7 +54,7 @@ export async function copyModelKeys(
   }
 }
 
-/** No connection's id has a colon. */
+/** The colon keeps this apart from the id of any connection. */
 function credentialId(serverId: string): string {
   return `model-server:${serverId}`;
 }

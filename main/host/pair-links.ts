@@ -29,7 +29,7 @@ export class PairLinks {
     return taken;
   }
 
-  /** False when there was none among them. */
+  /** False when none of the arguments is such a link. */
   #receive(argv: string[]): boolean {
     const url = pairUrlIn(argv);
     if (!url) return false;

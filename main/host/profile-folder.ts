@@ -11,18 +11,18 @@ export function profileFolder(packaged: boolean): string {
   return join(applicationData(), packaged ? "velmora" : "velmora-development");
 }
 
-/** What lies in it is its user's alone, also where it was made open to others. */
+/** The profile is for its user alone, even if its folder was open to others. */
 export function makePrivateFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });
   if (process.platform === "win32" || !(statSync(path).mode & 0o077)) return;
   try {
     chmodSync(path, 0o700);
   } catch {
-    // Some drives know no such rights, and the user chose to keep the profile there.
+    // Some drives have no access rights, and the user chose to keep the profile there.
   }
 }
 
-/** For whoever started it and sees nothing open. */
+/** Explains a failed start, since no window opens that could. */
 export function explainStart(error: unknown, profile: string): string {
   const code = (error as NodeJS.ErrnoException | null)?.code ?? "";
   const isDisk = ["ENOSPC", "EDQUOT", "EROFS", "EACCES", "EPERM", "ENOENT"].includes(code);

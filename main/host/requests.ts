@@ -20,7 +20,7 @@ import type { WorkspaceRequests } from "../workspaces/types.ts";
 /** What the requests reach. The first three throw a sentence for the user while there is none. */
 export interface RequestTargets {
   backend: () => DesktopBackend;
-  /** The open workspace's, else the device's. */
+  /** The settings of the open workspace, or else those of the device. */
   settings: () => SettingsStore;
   account: () => AccountManager;
   googleSignIn: GoogleSignIn | undefined;
@@ -29,7 +29,7 @@ export interface RequestTargets {
   updater: UpdateRequests;
   consent: ConsentRequests;
   previewChime(id: string): void;
-  /** Something about the account or its workspaces is different now. */
+  /** Tells the page that the account or its workspaces have changed. */
   accountChanged(): void;
   answerQuestion(id: string, approved: boolean): void;
 }
@@ -77,7 +77,7 @@ function handlersFor(
 ): Omit<Handlers, AppearanceKeys> {
   const { backend, settings, account, workspaces, updater, consent } = targets;
   const backups = new BackupFiles(shell, () => workspaces.list());
-  /** For what is offered only inside an open workspace. */
+  /** The account, for requests that are offered only inside an open workspace. */
   const accountInUse = () => {
     backend();
     return account();
@@ -93,7 +93,7 @@ function handlersFor(
     targets.accountChanged();
     return workspaces.list();
   };
-  /** What waits to be answered is told of on other screens, too. */
+  /** Other screens also show how many invites wait for an answer. */
   const changingInvites = async (change: () => Promise<void>) => {
     await change();
     targets.accountChanged();
@@ -169,7 +169,7 @@ function handlersFor(
     },
     accountDeviceName: () => computerName(),
     accountGoogleAvailable: () => targets.googleSignIn !== undefined,
-    // The window goes on into it as soon as there is a key.
+    // The window goes on into this workspace as soon as there is a key.
     accountSetupVault: () => account().setupNewVault({ opensWorkspace: true }),
     accountUseThisKey: () => accountInUse().useThisKey(),
     accountHasVaultElsewhere: () => account().hasVaultElsewhere(),
@@ -192,7 +192,7 @@ function handlersFor(
     devicesRemove: (deviceId) => accountInUse().removeDevice(deviceId),
     accountSignOut: (options) => signOut(account(), options),
 
-    // Whoever sits before a locked workspace must not let a device in, nor take a copy along.
+    // Somebody at the lock screen of a workspace must not let a device in, nor take a copy along.
     pairingStart: () => accountInUse().pairing.startDevicePairing(),
     pairingPoll: (id) => accountInUse().pairing.pollDevicePairing(id),
     pairingApprove: (id) => accountInUse().pairing.approveDevicePairing(id),

@@ -115,7 +115,7 @@ function homesOf({ serverId, calendars }: CalendarTarget) {
   }));
 }
 
-/** The valid ones of these fields. Only a calendar that the model got wrong is an error. */
+/** The valid fields of this input. Only a wrong calendar is an error. */
 function patchFrom(input: unknown): Partial<Settings> {
   const given = new Map(Object.entries(input ?? {}));
   if (given.has("defaultCalendarHome")) {
@@ -130,7 +130,7 @@ function patchFrom(input: unknown): Partial<Settings> {
   return Object.fromEntries(kept.map((field) => [field, valid[field]]));
 }
 
-/** Once no model answers, the user can't ask for another one. */
+/** Refuses a model that is not offered: without one, the user can't ask for another. */
 async function checkModel(settings: Settings): Promise<void> {
   const server = resolveActiveServer(settings);
   const isLocal = settings.modelProvider === "local";
@@ -138,7 +138,7 @@ async function checkModel(settings: Settings): Promise<void> {
   const offered = isLocal
     ? (await listLocalModels()).filter(({ ready }) => ready).map(({ id }) => id)
     : (server?.models ?? []).map(({ id }) => id);
-  // Not every server tells what it has.
+  // Not every server lists its models.
   if (offered.includes(wanted) || (!isLocal && (!wanted || offered.length === 0))) return;
   const place = isLocal ? "this computer" : server?.name;
   throw new PermanentError(

@@ -1,5 +1,5 @@
-// The application from its first moment to its last: what is made in which order, who
-// hears of what, and how everything ends.
+// The application from start to end: what is made in which order, what is told to whom, and how
+// everything closes.
 
 import { join } from "node:path";
 import { AccountManager } from "../account/account-manager.ts";
@@ -67,7 +67,7 @@ export interface HostOptions {
 }
 
 const AFTER_FIRST_SCREEN_MS = 2000;
-/** One that takes in a large picture answers no sooner, and has words to send. */
+/** A page that takes in a picture may answer only after this, and still has unsaved text. */
 const BUSY_PAGE_MS = 3000;
 
 /** Starts the application in this shell; resolves when the signed-in account is open. */
@@ -187,7 +187,7 @@ export async function startHost(options: HostOptions): Promise<void> {
       ),
     emit(event) {
       forwardEvent(event);
-      // The page has put aside what the last workspace asked, and heard nothing of this one yet.
+      // The page has dropped the last workspace's questions, and heard none of this one's yet.
       if (event.type === "workspace-switched") askAgain();
     },
     copyModelKeys: (from, to, servers) =>
@@ -255,7 +255,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("all-closed", () => {
     if (!isMac) return shell.quit();
     isWindowless = true;
-    // Whoever waits for an answer can only get it outside the window now.
+    // Questions that still wait can only be asked outside the window now.
     for (const waiting of questions()) {
       waiting.askElsewhere((request) => askInBox(shell, request));
     }
@@ -264,7 +264,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   const opened = Promise.all([openWindow(), workspaces.syncOpenAccount()]);
   updater.start();
   await opened;
-  // Several programs of the desktop run for it; the first screen comes first.
+  // Registering runs several programs of the desktop, so it waits until the first screen is there.
   const registering = setTimeout(() => {
     shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
       console.error(`[main] links will not open the application: ${errorText(error)}`);
@@ -279,7 +279,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   });
 }
 
-/** The page does this by itself when it closes, but by then the workspace has closed too. */
+/** Pages send their unsaved text when they close, but then the workspace is closed already. */
 function sendUnsavedText(windows: readonly ShellWindow[]): Promise<unknown> {
   const sent = windows.map((window) => window.run('dispatchEvent(new Event("pagehide"))'));
   return settledWithin(Promise.allSettled(sent), BUSY_PAGE_MS);

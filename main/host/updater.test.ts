@@ -92,7 +92,7 @@ test("an update goes from the first check to its installation, every step told w
   });
   expect(emitted.at(-1)).toEqual(updater.status());
 
-  // Nothing more is asked of the feed, not even by the next check that falls due.
+  // Nothing more is asked of the feed, not even by the next regular check.
   await clock.advance(21_600_000);
   await updater.download();
   updater.installNow();

@@ -17,7 +17,7 @@ export interface UpdaterOptions {
   app: AppInfo;
   /** The platform's engine, asked for when it is first needed. */
   loadEngine: () => UpdateEngine;
-  /** Used instead of the platform's; makes any build able to update. */
+  /** Replaces the platform's engine, and lets any build update. */
   engine?: UpdateEngine;
   openExternal: (url: string) => void;
   environment?: Record<string, string | undefined>;
@@ -121,7 +121,7 @@ export function createUpdater(
     try {
       await engine().checkForUpdates();
     } catch (error) {
-      // Most failures have come as an event too; the message is the same.
+      // Most failures have also been reported by an event with the same message.
       if (status.phase !== "error" || status.error !== errorText(error)) fail(error);
     }
     return status;
@@ -131,7 +131,7 @@ export function createUpdater(
     if (!supported || status.readyToInstall) return status;
     if (status.latestVersion === null) {
       const { phase, readyToInstall } = await check();
-      // Why the feed could not be read says more than that nothing was found to download.
+      // If the feed could not be read, that says more than that nothing was found to download.
       if (phase === "error" || readyToInstall) return status;
     }
     if (status.phase === "uptodate") return status;

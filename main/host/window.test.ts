@@ -19,7 +19,7 @@ const links = [
   { url: "data:text/html,x", newWindow: true },
   { url: `${development}other`, pageUrl: development, stays: true },
   { url: `${development}other`, pageUrl: development, newWindow: true, opens: true },
-  // Continues the development address, and is another server.
+  // This begins like the development address, but is another server.
   { url: "http://127.0.0.1:51730/", pageUrl: development, opens: true },
   { url: "http://127.0.0.1:5173@evil.example/", pageUrl: development, opens: true },
 ];

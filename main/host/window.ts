@@ -6,7 +6,7 @@ import { isExternalLink } from "../shell/platform.ts";
 import type { DesktopShell, MenuItem, ShellWindow, WindowOptions } from "../shell/types.ts";
 import { DISPLAY_NAME, legalUrl } from "../../shared/product.ts";
 
-/** What a window wakes in the open workspace when the user comes back to it. */
+/** What the window asks of the open workspace when the user comes back to it. */
 export interface RefreshedBackend {
   sweepExpiredCards(): void;
   refreshCalendars?(): Promise<void>;
@@ -18,7 +18,7 @@ export interface WindowContext {
   pendingPairLink: () => string | undefined;
   forwardEvent: (event: BackendEvent) => void;
   backgroundReset: BackgroundResetPolicy;
-  /** The development server's page; the packaged one without it. */
+  /** The page of the development server; without it, the packaged one is shown. */
   pageUrl?: string;
 }
 
@@ -45,7 +45,7 @@ export async function createWindow(context: WindowContext): Promise<ShellWindow>
   return window;
 }
 
-/** For the window's focus and for a machine that wakes up. */
+/** To be called when the window gets the focus or the machine wakes up. */
 export function refreshBackend(backend: RefreshedBackend | undefined): void {
   backend?.sweepExpiredCards();
   backend?.refreshCalendars?.().catch((error: unknown) => {
@@ -54,8 +54,8 @@ export function refreshBackend(backend: RefreshedBackend | undefined): void {
 }
 
 /**
- * The page stays the application's own: web and mail links go to the user's browser, and
- * any other address goes nowhere, since whatever replaced the page would get its bridge.
+ * The page stays the application's own: web and mail links go to the user's browser, and any other
+ * address goes nowhere, since a page that replaced it would get its bridge.
  */
 export function linkRules(
   shell: Pick<DesktopShell, "openExternal">,
@@ -71,7 +71,7 @@ export function linkRules(
   };
 }
 
-/** Suggests a new chat to whoever comes back after a while. One instance serves the run. */
+/** Suggests a new chat when the user comes back after a while. One instance serves all windows. */
 export class BackgroundResetPolicy {
   #thresholdMs: number;
   #now: Clock;
@@ -109,7 +109,7 @@ export function installAppMenu(
   shell: Pick<DesktopShell, "installMenu" | "windows" | "openExternal">,
   platform: NodeJS.Platform = process.platform,
 ): void {
-  // An empty menu elsewhere: a platform's standard one would zoom past the stored text size.
+  // Elsewhere the menu is empty: the platform's standard one would zoom past the stored text size.
   if (platform !== "darwin") return shell.installMenu([]);
 
   const support = legalUrl("support");

@@ -57,8 +57,8 @@ export function materializeWorkspace(account: OpenAccount | undefined, id: strin
 }
 
 /**
- * How its files can be written now; undefined while they cannot. The one in the window is the
- * host's also while it is locked, or on its way there.
+ * With which key the files of a closed workspace can be written now; undefined while they cannot.
+ * The host alone writes to the one in the window, also while that is locked or about to be.
  */
 function accessTo({ registry, keys, frontId }: OpenAccount, meta: WorkspaceMeta) {
   if (meta.pendingSetup || meta.id === (frontId ?? registry.getActiveId())) return undefined;

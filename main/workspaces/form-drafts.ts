@@ -24,7 +24,7 @@ export class FormDraftStore {
       const text = readIfThere(this.#path)?.toString("utf8");
       return text === undefined ? {} : recordOf(JSON.parse(this.#cipher?.decrypt(text) ?? text));
     } catch {
-      // Half a form is not worth a screen that doesn't open.
+      // A damaged draft must not keep the screen from opening.
       return {};
     }
   }

@@ -43,7 +43,7 @@ class StoredKeys implements CredentialStore {
 let profile: string;
 let keyStore: StoredKeys;
 let events: BackendEvent[];
-/** Backends that are open now; more than one is always a fault. */
+/** Backends that are open now. More than one is always a fault. */
 let openIds: string[];
 let fails: (id: string) => boolean;
 let signedInAs: string | null;
@@ -51,7 +51,7 @@ let scope: AccountScope;
 /** Workspaces whose files the account was told to let go of. */
 let released: string[];
 let nowMs = 0;
-/** Where something was written that whoever deleted it had not seen. */
+/** Workspaces in which something was written that the deleting device had not seen. */
 let newWordsIn: string[];
 let isOffline: boolean;
 /** What the lifecycle does next by itself. */
@@ -351,7 +351,7 @@ test("a new password counts although its workspace does not open with it at firs
   expect(titles(workspaces)).toEqual(["kept"]);
   await expect(workspaces.removePassword({ currentPassword: "two" })).rejects.toThrow("Incorrect");
 
-  // Nothing can be noted in the list, so the change stays half done for a while.
+  // The list can't be written, so the change stays half done for a while.
   const backup = join(profile, "accounts/ann/workspaces.json.bak");
   rmSync(backup);
   mkdirSync(join(backup, "in the way"), { recursive: true });
@@ -467,7 +467,7 @@ for (const { name, left, news, newWords = false, alone = false } of deletions) {
     if (told) workspaces.newsRead(told);
     expect(workspaces.state().news).toBeUndefined();
     expect(existsSync(join(profile, "accounts/ann/workspaces/default"))).toBe(left[0] === "Novel");
-    // The others have it back.
+    // The account's other devices have it back.
     expect(heard).toEqual(left[0] === "Novel" ? [{ id: "default", kind: "update" }] : []);
   });
 }
@@ -643,7 +643,7 @@ test("closed workspaces sync on when they can be written into, and wait when the
     bufferedPartitions(workspaces.account).map(({ workspaceId }) => nameOf(workspaceId));
 
   expect(written()).toEqual(["Family", "Remembered"]);
-  // The one in the window too: until it is open, what comes for it has to wait.
+  // The workspace in the window waits too: until it is open, its changes have no other place.
   expect(waiting()).toEqual(["Locked", "Far", "Open"]);
   expect(materializeWorkspace(workspaces.account, "far")).toBe(true);
   expect(materializeWorkspace(workspaces.account, idOf(workspaces, "Locked"))).toBe(false);

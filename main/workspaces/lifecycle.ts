@@ -1,6 +1,6 @@
-// At most one workspace is open, and this is who opens and closes it. Whatever changes
-// the open workspace runs one at a time and closes the old one completely first, so no
-// file is put under another key while somebody still writes to it.
+// At most one workspace is open, and this opens and closes it. Whatever changes the open workspace
+// runs one at a time and closes the old one completely first, so no file is put under another key
+// while somebody still writes to it.
 
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -90,7 +90,7 @@ export interface OpenAccount {
   registry: WorkspaceManager;
   keys: RememberedKeys;
   openings: Openings;
-  /** The workspace in the window: open, on its way there, or locked. The account leaves its files alone. */
+  /** The workspace in the window: open, opening, or locked. The account leaves its files alone. */
   frontId?: string;
 }
 
@@ -101,7 +101,7 @@ interface OpenWorkspace<Backend> {
   backend: Backend;
 }
 
-/** What did not open, and when the next event may make us try again. */
+/** What did not open, and when it may be tried again. */
 interface Failure extends WorkspaceFailure {
   accountId: string | null;
   retryAtMs: number;
@@ -114,22 +114,22 @@ interface Failure extends WorkspaceFailure {
  */
 const LIST_PATIENCE_MS = 800;
 
-/** On a new computer there is nothing to show before it; after this the window says what is missing. */
+/** A new computer has nothing else to show. After this, the window says what is missing. */
 const FIRST_LIST_PATIENCE_MS = 15_000;
 const FIRST_LIST_PAUSE_MS = 3_000;
 
 /** How long the window waits for a workspace that is opening, before it shows that there is none. */
 const OPENING_PATIENCE_MS = 300;
 
-/** A workspace that closes, and may not open again for days, sends its last words first. */
+/** A workspace may not open again for days, so it sends its last edits before it closes. */
 const LAST_WORDS_PATIENCE_MS = 1_500;
 
 /**
- * The account speaks up often, and each attempt may make it speak again: what fails is left
+ * The account reports changes often, and each attempt may cause another. So what fails is left
  * alone for longer each time. The user may try at once.
  */
 const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
-/** Without a line nobody knows whether something was written that the others had not seen. */
+/** The pause before it is asked again whether a deleted workspace holds something new. */
 const DELETIONS_PAUSE_MS = 20_000;
 
 const OTHER_PASSWORD_COUNTS =
@@ -138,12 +138,12 @@ const OTHER_PASSWORD_COUNTS =
 export class WorkspaceLifecycle<Backend extends OpenBackend> implements WorkspaceRequests {
   readonly #options: LifecycleOptions<Backend>;
   readonly #queue = new SerialQueue();
-  /** One for each account and run: sync listens to the one it was given first. */
+  /** There is one for each account and run, since sync listens to the first one it was given. */
   readonly #registries = new Map<string, WorkspaceManager>();
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
-  /** The account of which this computer has nothing yet, and whose list did not come. */
+  /** The account whose list has not come, while this computer has nothing of it yet. */
   #awaitsListOf: string | undefined;
   readonly #followDeletionsSoon = runAgainIfAsked(() => this.#followDeletions());
   /** The end of the last move to another workspace, or to another password of the open one. */
@@ -175,7 +175,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#queue.run(() => this.#followAccount());
   }
 
-  /** The user's own wish to try again. */
+  /** Tries again at once, because the user asks for it. */
   retry(): Promise<WorkspaceState> {
     return this.#queue.run(async () => {
       if (this.#failure) this.#failure.retryAtMs = 0;
@@ -200,15 +200,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return registry.list().map((workspace) => {
       const earlierPassword =
         workspace.id !== this.#open?.id && this.#earlierPassword(workspace.id);
-      // Also one that was removed elsewhere, and that the files here still ask for.
+      // The password may have been removed elsewhere while the files here still ask for it.
       const encrypted = openings.isProtected(workspace);
       return { ...workspace, encrypted, ...(earlierPassword && { earlierPassword }) };
     });
   }
 
-  /** For the window: one that asks a moment too early would draw an empty frame first. */
+  /** A window that asks while a workspace opens waits for it, and draws no empty frame first. */
   async stateAfterSwitch(): Promise<WorkspaceState> {
-    // Halfway it would look locked, and the window would drop all that it shows.
+    // In the middle of a move it would look locked, and the window would drop all that it shows.
     if (!this.#open) await this.#moved;
     if (!this.#open)
       await settledWithin(
@@ -248,7 +248,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return earlier && { ...earlier, unsent: unsentIn() };
   }
 
-  /** For a user who no longer knows the password that only this computer still has. */
+  /** Gets a workspace from the other devices again, when its old password here is forgotten. */
   fetchAnew(id: string): Promise<WorkspaceState> {
     return this.#exclusive(async ({ registry, keys }) => {
       if (this.#open?.id === id || !this.#earlierPassword(id)) return this.state();
@@ -369,11 +369,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   delete(id: string): Promise<PublicWorkspace[]> {
     if (!this.#account) return Promise.reject(new Error("No account is open."));
     return this.#exclusive(async ({ registry, keys }) => {
-      // First what may refuse, last what cannot be undone.
+      // What may refuse comes first, what cannot be undone comes last.
       registry.assertRemovable(id);
       await this.#endSharing(requireMeta(registry, id));
       const seen = await this.#options.account.seenOf(id).catch(() => undefined);
-      // One that was left before anybody let us in has gone with that.
+      // A joined workspace that nobody had let this account into is gone as soon as it is left.
       if (!registry.get(id)) return registry.list();
       registry.remove(id, seen);
       await reportKeyFailure(id, keys.forget(id));
@@ -391,7 +391,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** Else the others would go on sharing it, and nobody could end that any more. */
+  /** If the sharing went on without the owner's workspace, nobody could end it any more. */
   async #endSharing({ id, shared }: WorkspaceMeta): Promise<void> {
     if (!shared || shared.status === "unshared") return;
     try {
@@ -417,7 +417,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         await this.#queue.run(() => this.#followDeletion(account, meta));
       } catch (error) {
         console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
-        // What failed to open is tried again sooner, and then this is as well.
+        // A workspace that failed to open is tried again sooner, and then this is as well.
         if (!this.#failure) this.#tryAgainIn(DELETIONS_PAUSE_MS);
       }
     }
@@ -438,7 +438,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     // Files that have yet to get the password that was set elsewhere can be read without it.
     const plain: Opening | undefined = registry.fileLock(id) ? undefined : {};
     const opening = this.#open?.id === id ? this.#open : (openings.find(meta) ?? plain);
-    // Half a message is nowhere else either.
+    // A draft is nowhere else either.
     const drafts = new FormDraftStore(folder, opening?.key && settingsCipher(opening.key)).get();
     if (Object.keys(drafts).length > 0) return true;
     const pendingDb = () => registry.pendingDb(id);
@@ -452,12 +452,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const others = registry
       .entries()
       .filter(({ removedElsewhere, shared }) => !removedElsewhere && shared?.status !== "pending");
-    // Each of two devices may have deleted the one that the other is in.
+    // Two devices may each have deleted the workspace that the other is in.
     if (!others[0]) return this.#keep(registry, meta, "it is the only one on this computer");
     if (registry.getActiveId() === id) {
-      // Something may have been written while we asked, and until it has closed.
+      // Something may have been written while this was asked, and until the workspace has closed.
       if (await this.#keepsNewWords(account, meta)) return;
-      // A lock screen only where nothing else is open to the user.
+      // The user gets a lock screen only when no other workspace opens without a password.
       await this.#leaveFor(others.find((other) => openings.find(other)) ?? others[0]);
       if (await this.#keepsNewWords(account, meta)) return;
     }
@@ -477,7 +477,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#options.emit({ type: "account-changed" });
   }
 
-  /** Without its password the next one shows its lock screen. */
+  /** Moves to another workspace. If that needs a password, its lock screen shows. */
   async #leaveFor(next: WorkspaceMeta): Promise<void> {
     const { registry, openings } = this.#requireAccount();
     const opening = openings.find(next);
@@ -493,7 +493,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#options.emit({ type: "account-changed" });
   }
 
-  /** The workspace is there either way, so the answer is why it stayed private. */
+  /** Returns why the new workspace stayed private, if it did. It exists either way. */
   async #share(id: string): Promise<string | undefined> {
     try {
       await this.#options.share(id);
@@ -525,7 +525,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** Also when the user is signed in to the same account again by now: it begins empty. */
+  /** The user may be signed in to the same account again by now. It begins empty then. */
   async #deleteForgotten(): Promise<void> {
     const { forgotten } = this.#options;
     for (const id of forgotten?.readyToDelete() ?? []) {
@@ -543,7 +543,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#failure !== undefined && this.#now() >= this.#failure.retryAtMs;
   }
 
-  /** One that never opened here has no files under the password that another device removed. */
+  /** Whether a workspace that never opened here has lost its password on another device. */
   #hasLostItsLock(): boolean {
     return !this.#open && !this.#failure && !this.#windowState().locked;
   }
@@ -558,7 +558,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#tryAgainIn(pauseMs + 1);
   }
 
-  /** The account may have nothing to say for hours, and a full disk may have room in a minute. */
+  /** The account may report nothing for hours, while a full disk may have room in a minute. */
   #tryAgainIn(pauseMs: number): void {
     this.#cancelRetry();
     if (this.#ended) return;
@@ -588,7 +588,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     await settledWithin(account.syncWorkspaceRegistry(), patienceMs);
     // The restore may also have been given up meanwhile, and its key with it.
     if (account.awaitsBackedUpList() || (isNew && !account.mayOpenFirst())) return;
-    // Opened on a guess, one that has a password would take in its notes in the clear.
+    // If a protected workspace were opened on a guess, its notes would be written unencrypted.
     if (!account.knowsList() && !wasOpenHere(folder)) return this.#awaitList(accountId);
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
@@ -613,14 +613,14 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   /**
-   * Whoever signs in again after their account was erased gets a new one. What they wrote is
-   * under the old one's id, where nothing would ever open it.
+   * Somebody who signs in again after their account was erased gets a new one. What they wrote lies
+   * under the old account's id, where nothing would ever open it.
    */
   async #takeOverEarlier(folder: string): Promise<void> {
     for (const id of await this.#options.account.earlierAccounts()) {
       const earlier = join(dirname(folder), id);
       if (!isSafeId(id) || !existsSync(earlier)) continue;
-      // Changes that wait there for a locked workspace count in a log that is gone.
+      // Changes that wait for a locked workspace belong to a log that is gone.
       rmSync(join(earlier, PENDING_FOLDER), { recursive: true, force: true });
       const registry = this.#registries.get(id) ?? new WorkspaceManager(earlier);
       registry.handOver(id);
@@ -630,7 +630,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** Never another one in its place: the user would take it for the one they know, emptied. */
+  /** Never opens another one instead: the user would take it for the one they know, emptied. */
   async #openActive({ registry, openings }: OpenAccount): Promise<void> {
     const active = registry.getActive();
     try {
@@ -650,7 +650,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#account = undefined;
   }
 
-  /** Requests arriving while the backend closes find no open workspace already. */
+  /** Requests that arrive while the backend closes already find no open workspace. */
   async #teardown(): Promise<void> {
     if (this.#open) {
       await settledWithin(this.#options.account.sendOpenWorkspace(), LAST_WORDS_PATIENCE_MS);
@@ -683,7 +683,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** In a workspace that has none yet, as one that was joined, the assistant could not answer. */
+  /** Gives a workspace without settings, such as a joined one, those of the open workspace. */
   async #takeSettingsAlong(from: OpenWorkspace<Backend>, id: string, key?: Uint8Array) {
     const { registry } = this.#requireAccount();
     const folder = registry.dirFor(id);
@@ -697,7 +697,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** Once the new lock counts the change is made, whatever then keeps the workspace closed. */
+  /** Once the new lock counts, the change is made, even if the workspace then fails to open. */
   async #changeLock(id: string, key: Uint8Array | undefined, rekeyTo: NewLock): Promise<void> {
     try {
       await this.#moveTo(id, { key, rekeyTo });
@@ -773,8 +773,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 }
 
 /**
- * For keys that follow a change already made: a locked keychain must not make it look
- * refused. At worst the workspace asks for its password again.
+ * Reports when a remembered key could not be changed. The change that it follows is already made,
+ * and must not look refused because of a locked keychain. At worst the workspace asks for its
+ * password again.
  */
 async function reportKeyFailure(id: string, change: Promise<void>): Promise<void> {
   await change.catch((error: unknown) => {
@@ -782,7 +783,7 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
   });
 }
 
-/** A restore that was given up leaves an empty folder for the first one. */
+/** Whether the account has a workspace here. A restore that was given up leaves an empty folder. */
 function holdsWorkspace(accountFolder: string): boolean {
   const folders = join(accountFolder, "workspaces");
   if (!existsSync(folders)) return false;
@@ -791,12 +792,12 @@ function holdsWorkspace(accountFolder: string): boolean {
   );
 }
 
-/** Of a workspace that was never unlocked here there is only what waits for it. */
+/** A workspace that was never unlocked here has only the changes that wait for it. */
 function wasOpenHere(accountFolder: string): boolean {
   return holdsWorkspace(accountFolder) || existsSync(join(accountFolder, PENDING_FOLDER));
 }
 
-/** Behind a lock only the file itself tells. */
+/** When the last conversation went on. Behind a lock, only the time of the file tells. */
 function lastTalkIn(folder: string, opening: Opening | undefined): number {
   const file = join(folder, "tasks.db");
   if (!opening) return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;

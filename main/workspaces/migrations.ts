@@ -1,5 +1,5 @@
-// Profiles of earlier versions, brought to today's layout. Each step either completes or
-// leaves the old files where they were, and can be repeated after being cut short.
+// Brings old profile layouts to today's. Each step either completes or leaves the old files where
+// they were, and can be repeated after being cut short.
 
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -92,7 +92,7 @@ export function migrateToAccountScoped(root: string): void {
 
   for (const [accountId, workspaces] of accounts) {
     const accountRoot = join(root, "accounts", accountId);
-    // Written last below: this account was done before the migration was cut short.
+    // The list is written last, so this account was done before the migration was cut short.
     if (existsSync(join(accountRoot, REGISTRY_FILE))) continue;
     mkdirSync(join(accountRoot, "workspaces"), { recursive: true });
     refileRememberedKeys(
@@ -114,9 +114,9 @@ export function migrateToAccountScoped(root: string): void {
 }
 
 /**
- * The session once lay with a workspace's secrets; now the device holds it. Entries stay
- * sealed as they are. Taken over once only: the old copy stays, and must not sign a user
- * in again who has left.
+ * The session once lay with a workspace's secrets; now the device holds it. Entries stay sealed as
+ * they are. It is taken over only once: the old copy stays, and must not sign in a user who has
+ * signed out.
  */
 function migrateSessionToDevice(root: string): void {
   const deviceFile = join(root, DEVICE_CREDENTIALS_FILE);
@@ -125,7 +125,7 @@ function migrateSessionToDevice(root: string): void {
   const ids = (registry?.workspaces ?? []).map(({ id }) => id).filter(isSafeId);
   if (ids.length === 0) return;
 
-  // Kept vault keys may be in it: one that cannot be read is set aside, not written over.
+  // The file may hold kept vault keys. If it cannot be read, it is set aside and not written over.
   const device = recordOf(readJson(deviceFile));
   if (device[SESSION_TAKEN_ID] !== undefined) return;
   const take = (session: unknown) =>
@@ -176,7 +176,7 @@ function refileRememberedKeys(root: string, accountId: string, workspaceIds: str
   }
 }
 
-/** The copy takes its name only when it is whole, so a killed one is made again. */
+/** The copy gets its name only when it is complete, so one that was cut short is made again. */
 function copyWorkspace(from: string, to: string, id: string): void {
   if (!existsSync(from) || (existsSync(to) && isIntact(from, to))) return;
   const partial = join(dirname(to), `.${id}.partial`);
@@ -206,7 +206,7 @@ function readRegistry(path: string): OldRegistry | undefined {
   return Array.isArray(registry.workspaces) ? (registry as unknown as OldRegistry) : undefined;
 }
 
-/** Empty when missing or unreadable: an old file is never touched for that. */
+/** Empty when the file is missing or unreadable. Old files are never changed. */
 function readRecord(path: string): JsonRecord {
   try {
     return recordOf(JSON.parse(readFileSync(path, "utf8")));

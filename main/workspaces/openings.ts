@@ -35,7 +35,7 @@ export class Openings {
     return encrypted || this.#registry.fileLock(id) !== null;
   }
 
-  /** What the files still ask for when the password was changed or removed elsewhere. */
+  /** What the files here still ask for, when the password was changed or removed elsewhere. */
   earlierPassword(id: string): { isRemoved: boolean } | undefined {
     const wanted = lockOf(this.#registry.get(id));
     const files = this.#registry.fileLock(id);
@@ -74,7 +74,7 @@ export class Openings {
     return undefined;
   }
 
-  /** So that the new password alone opens every computer that had one of them. */
+  /** The new lock carries these keys: its password then opens computers with older files, too. */
   keysUntilNow(meta: WorkspaceMeta, key: Uint8Array | undefined): Uint8Array[] {
     const locks = [lockOf(meta), this.#registry.fileLock(meta.id)];
     return [key, this.#newKeys.get(meta.id)]
@@ -82,7 +82,7 @@ export class Openings {
       .flatMap((known) => [known, ...locks.flatMap((lock) => earlierKeys(lock, known))]);
   }
 
-  /** The files have got their new lock, or the user has locked them. */
+  /** To be called when the files have their new lock, or the user has locked them. */
   forgetNewKey(id: string): void {
     this.#newKeys.delete(id);
   }

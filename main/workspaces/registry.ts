@@ -40,7 +40,7 @@ export interface WorkspaceRegistry {
   removed?: string[];
   /** Erased accounts whose workspaces these were. */
   earlierAccounts?: string[];
-  /** What became of workspaces because of another device, until the user has put it aside. */
+  /** Tells the user what another device has done to workspaces, until they have read it. */
   news?: string[];
 }
 
@@ -110,7 +110,7 @@ export class WorkspaceManager {
     this.#write(registry);
   }
 
-  /** The workspaces that another device has deleted, and that nobody has looked through here yet. */
+  /** Workspaces that another device deleted, and that were not searched for newer words yet. */
   removedElsewhere(): WorkspaceMeta[] {
     return this.#read().workspaces.filter((meta) => meta.removedElsewhere);
   }
@@ -131,12 +131,12 @@ export class WorkspaceManager {
     this.#write(registry);
   }
 
-  /** Against a deletion made elsewhere; the account's other devices get it back. */
+  /** Keeps a workspace that was deleted elsewhere. The account's other devices get it back. */
   keep(id: string): void {
     this.#change(id, (meta) => delete meta.removedElsewhere);
   }
 
-  /** Follows a deletion made elsewhere. The files go as those of `remove` do. */
+  /** Follows a deletion made elsewhere. The files go as after `remove`. */
   letGo(id: string): void {
     const registry = this.#read();
     dropNews(registry, newsOfFirstPassword(requireMeta(registry, id).name));
@@ -192,7 +192,7 @@ export class WorkspaceManager {
     return this.dirFor(id);
   }
 
-  /** As if the workspace had never been on this device: what it holds comes from the others. */
+  /** Begins as if the workspace had never been on this device. The others send its content. */
   setFilesAside(id: string): void {
     setAside(this.dirFor(id));
     deleteDatabase(this.#pendingFile(id));
@@ -223,7 +223,7 @@ export class WorkspaceManager {
     return lock ? unlock(lock, password) : undefined;
   }
 
-  /** What the files here are really under; another device may have changed the password since. */
+  /** The lock that the files here have. Another device may have changed the password since. */
   fileLock(id: string): WorkspaceLock | null {
     const lock = lockOfFiles(this.dirFor(id));
     return lock === undefined ? lockOf(this.get(id)) : lock;
@@ -257,15 +257,15 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.guests = { ...meta.guests, [key]: at }));
   }
 
-  /** Before the folder goes over to the account that took the place of this one. */
+  /** Notes the account before its folder goes over to the one that took its place. */
   handOver(accountId: string): void {
     const registry = this.#read();
     registry.earlierAccounts = [...new Set([...(registry.earlierAccounts ?? []), accountId])];
-    // What it shared has ended with it.
+    // What the old account shared has ended with it.
     for (const meta of registry.workspaces) {
       if (meta.shared?.role !== "owner" || meta.shared.status !== "active") continue;
       meta.shared.status = "unshared";
-      // Nobody knows any more with whom.
+      // Nobody knows any more who it was shared with.
       meta.ended = { role: "owner", emails: [], endedAt: Date.now(), isNews: true };
     }
     this.#write(registry);
@@ -356,7 +356,7 @@ export class WorkspaceManager {
     const registry = this.#read();
     const meta = registry.workspaces.find((known) => known.id === id);
     if (!meta) return;
-    // Where it syncs stays: that is where new words are looked for.
+    // The place where it syncs stays, since new words are looked for there.
     const { shared, ended } = meta;
     if (last) this.#takeOver(registry, meta, toSynced({ ...last, shared, ended }));
     meta.removedElsewhere = true;
@@ -373,7 +373,7 @@ export class WorkspaceManager {
     Object.assign(meta, incoming);
   }
 
-  /** A workspace that comes back must not lose its new files to an old deletion. */
+  /** Completes an old deletion, so that a workspace that comes back does not lose its new files. */
   #finishDeletion(id: string): void {
     if (this.#read().deleted?.includes(id)) this.deleteFiles(id);
   }
@@ -412,7 +412,7 @@ export class WorkspaceManager {
     }
   }
 
-  /** Ends a change of password that was cut short, and keeps the lock beside the files. */
+  /** Completes a change of password that was cut short, and keeps the lock beside the files. */
   finishPasswordChange(id: string): void {
     const folder = this.dirFor(id);
     if (!existsSync(folder)) return;
@@ -435,7 +435,7 @@ export class WorkspaceManager {
     return registry;
   }
 
-  /** The workspaces whose folders are there; their names went with the list. */
+  /** Lists the workspaces whose folders are there. Their names are lost with the old list. */
   #rebuild(): WorkspaceRegistry {
     const fallback = defaultRegistry();
     const folders = join(this.#root, "workspaces");
@@ -477,7 +477,7 @@ function dropNews(registry: WorkspaceRegistry, text: string): void {
   registry.news = registry.news?.filter((told) => told !== text);
 }
 
-/** When two devices set different passwords while apart, each still opens with its own. */
+/** Tells the user when two devices set different passwords while apart. Each opens with its own. */
 function newsOfPasswords(
   known: SyncedWorkspace,
   incoming: SyncedWorkspace,
@@ -485,7 +485,7 @@ function newsOfPasswords(
 ): string | undefined {
   const { name, rival } = incoming;
   const [before, now] = [lockOf(known), lockOf(incoming)];
-  // A new computer has no files yet, and nobody knew it without a password there.
+  // A new computer has no files yet, so nobody there knew the workspace without a password.
   if (!before && now && files === null) return newsOfFirstPassword(name);
   if (!before || !now || !rival || sameLock(rival, known.rival ?? null)) return undefined;
   const both = `“${name}” was given different passwords on two of your devices.`;
@@ -504,7 +504,7 @@ function forgetRemoval(registry: WorkspaceRegistry, id: string): void {
   registry.removed = registry.removed?.filter((other) => other !== id);
 }
 
-/** What fails for one workspace must not stand in the way of the others. */
+/** A failure in one workspace must not keep the others from being looked after. */
 function guarded(id: string, work: () => void): void {
   try {
     work();
@@ -513,7 +513,7 @@ function guarded(id: string, work: () => void): void {
   }
 }
 
-/** What the workspace is meant to be locked with, as the account's devices agree. */
+/** The lock that the account's devices agree on. */
 export function lockOf(meta: SyncedWorkspace | undefined): WorkspaceLock | null {
   const { encrypted, kdf, verifier } = meta ?? {};
   return encrypted && kdf && verifier ? { kdf, verifier } : null;

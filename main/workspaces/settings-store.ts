@@ -50,7 +50,7 @@ export class SettingsStore {
   }
 
   /**
-   * Nothing is written any more: by now the file may be under another key, and whoever
+   * From here on nothing is written. The file may be under another key by now, and somebody who
    * finishes late would take it for unreadable and replace it.
    */
   close(): void {

@@ -1,4 +1,4 @@
-// What the workspaces of the account ask of whoever runs one, and what they offer.
+// What the account's workspaces need from the host that runs one, and what they offer.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -13,7 +13,7 @@ export interface OpenBackend {
   onEvent(listener: (event: BackendEvent) => void): () => void;
   /** Removes Spotlight cards whose time has passed. */
   sweepExpiredCards(): void;
-  /** What of the workspace was found missing or damaged while it opened, for the user. */
+  /** Tells the user what was missing or damaged when the workspace opened. */
   readonly warning?: string;
   /** Ends what is running, then closes every store. */
   close(): Promise<void>;

@@ -29,8 +29,8 @@ export const WORKSPACE_DBS = ["documents.db", "tasks.db", "search.db", "sync.db"
 export const SETTINGS_FILE = "settings.json";
 
 /**
- * The lock that the files here are really under; the account's list may be ahead of it. Kept
- * twice: without it the right password opens nothing.
+ * These files hold the lock that the databases here really have; the account's list may be ahead of
+ * it. There are two, because without the lock the right password opens nothing.
  */
 const LOCK_FILES = ["lock.json", "lock-copy.json"];
 const JOURNAL_FILE = "rekey.json";
@@ -38,7 +38,7 @@ const NEW_FILES = "rekey";
 
 const PLAIN_HEADER = "SQLite format 3\0";
 
-/** Undefined: there are no databases yet, or nothing says what they are under. */
+/** The lock of the files. Undefined without databases, or when nothing says how to open them. */
 export function lockOfFiles(folder: string): WorkspaceLock | null | undefined {
   const journal = readJournal(folder);
   if (journal) return journal.lock;
@@ -67,18 +67,18 @@ function notedLocks(folder: string): (WorkspaceLock | undefined)[] {
 }
 
 export interface Rekeying {
-  /** None: the files are plain. */
+  /** Absent when the files are not encrypted. */
   oldKey?: Uint8Array;
   newKey?: Uint8Array;
   newLock: WorkspaceLock | null;
-  /** Told once the new files count, and again at the next start when that was cut short. */
+  /** Called once the new files count, and again at the next start when that was cut short. */
   record: (lock: WorkspaceLock | null) => void;
 }
 
 /**
- * Puts every file of a workspace under another key, or none. Nobody may have them open.
- * When it throws, nothing has changed; else the new key counts, and `finishRekeying` does
- * what is left of it, if anything is.
+ * Puts every file of a workspace under another key, or none. Nobody may have them open. When it
+ * throws, nothing has changed. Otherwise the new key counts, and `finishRekeying` completes what is
+ * left.
  */
 export function rekeyFolder(folder: string, rekeying: Rekeying): void {
   const { oldKey, newKey, newLock, record } = rekeying;
@@ -106,7 +106,7 @@ export function rekeyFolder(folder: string, rekeying: Rekeying): void {
   }
 }
 
-/** Carries a change of key through that was cut short; run before anything opens the files. */
+/** Completes a change of key that was cut short; run before anything opens the files. */
 export function finishRekeying(folder: string, record: Rekeying["record"]): void {
   const side = join(folder, NEW_FILES);
   const journal = readJournal(folder);

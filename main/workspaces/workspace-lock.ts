@@ -36,7 +36,7 @@ export function createLock(
 ): { lock: WorkspaceLock; key: Uint8Array } {
   const salt = generateSalt();
   const key = deriveKeyFromPassword(password, salt, DEFAULT_SCRYPT_PARAMS);
-  // Each once: one that came twice would come four times with the next password.
+  // Each key is listed once. A double one would be there four times with the next password.
   const record = { v: 1, marker: MARKER, earlier: [...new Set(earlier.map(toHex))] };
   return {
     lock: {
@@ -47,10 +47,10 @@ export function createLock(
   };
 }
 
-/** The key, when the password is right. */
+/** Returns the key when the password is right. */
 export function unlock(lock: WorkspaceLock, password: string): Uint8Array | undefined {
   const { salt, N, r, p } = lock.kdf;
-  // The figures may come from another device: none of ours asks for this much work.
+  // The figures may come from another device. No lock made here asks for this much work.
   if (N > 2 ** 17 || r > 8 || p > 4) return undefined;
   try {
     const key = deriveKeyFromPassword(password, fromHex(salt), { N, r, p });
@@ -64,7 +64,7 @@ export function keyFits(lock: WorkspaceLock, key: Uint8Array): boolean {
   return openRecord(lock, key) !== undefined;
 }
 
-/** What the workspace was under before; nothing for a key that isn't the lock's. */
+/** The keys that the workspace had before; none if `key` does not fit the lock. */
 export function earlierKeys(lock: WorkspaceLock | null, key: Uint8Array): Uint8Array[] {
   const earlier = lock && openRecord(lock, key)?.earlier;
   return Array.isArray(earlier)

@@ -83,7 +83,7 @@ test("a message runs through its tools to the answer, and the screens hear of it
 test("what is sent before the first word leaves a small model its room", async () => {
   await backend.chat.send({ text: "Hello" });
   const { tools, messages } = server.requests.at(-1)!;
-  // About 4,000 tokens. What a new tool or sentence costs here, every request pays.
+  // This is about 4,000 tokens. Every request pays for what a new tool or sentence adds here.
   expect(JSON.stringify([tools, messages]).length).toBeLessThan(16_800);
 });
 
@@ -149,7 +149,7 @@ test.each([
   { that: "asks to be left alone", busy: { status: 429, retryAfter: 0.2 } },
   { that: "still loads its model", busy: { status: 503 } },
 ])("a scheduled run waits for a server that $that", async ({ busy }) => {
-  // More often than one answer tries again by itself.
+  // This is more often than a single answer tries again by itself.
   server.reply(busy, busy, busy, busy, { text: "Water the plants." });
   const job = backend.documents.create({ type: "job", title: "Plants" });
   const { id, status } = await backend.chat.startOrResume("job:plants", "Remind the user", job);
@@ -171,7 +171,7 @@ test.each([
   const run = backend.chat.startOrResume("job:plants", "Remind the user", job);
   if (by === "deleted") backend.documents.delete(job.id);
   if (by === "cancelled") backend.documents.update(job.id, { data: { ...data, status: by } });
-  // Of one that failed the user would be told, and asked to try it again.
+  // If it had failed, the user would be asked to try it again.
   expect((await run).status).toBe("completed");
   const last = backend.chat.transcript("job:plants").messages.at(-1)!;
   expect([last.ending, last.content]).toEqual([ending, ending ? null : "Water the plants."]);
@@ -228,7 +228,7 @@ test("a note too long to be put back is not written over unread", async () => {
   const rewrite = call("note_update", { body: "Plumber: 222" });
   const bodyNow = () => backend.documents.list({ type: "note" })[0]!.body;
 
-  // Adding to it shows nothing of it.
+  // Adding to the note shows the model nothing of it.
   server.reply(rewrite, call("note_update", { append: "New" }), rewrite, { text: "Well." });
   await backend.chat.send({ text: "The plumber has a new number" });
   expect(bodyNow()).toBe(`${body}\n\nNew`);
@@ -254,7 +254,7 @@ test.each([
   const result = backend.chat.transcript(chat.id).messages.at(-2)!.content!;
   expect(result.includes("not read this note to its end")).toBe(isRefused);
 
-  // Neither a restart nor an addition shows it the rest.
+  // After a restart or an addition, the model still doesn't know the rest.
   await backend.close();
   await open();
   server.reply(call("note_update", { append: "Home." }), rewrite, { text: "Well." });

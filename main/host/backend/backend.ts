@@ -53,10 +53,10 @@ import type { AskUser, BackendOptions } from "./types.ts";
 
 /**
  * The share of a question's weight that a passage must hold. Small words are in nearly every
- * one: "the" alone finds nothing, and one telling word out of six does.
+ * passage: "the" alone finds nothing, but one telling word out of six does.
  */
 const KEYWORD_FLOOR = 0.15;
-/** Together with the limit for chat runs less than what a quitting application gets. */
+/** Together with the limit for chat runs, this is less than a quitting application gets. */
 const INDEXING_LIMIT_MS = 1_000;
 
 interface Parts {
@@ -123,7 +123,7 @@ export class DesktopBackend implements OpenBackend {
     return this.#parts.events.taskEvents(taskId);
   }
 
-  /** Not more than once a minute. */
+  /** Reads the connected calendars again, at most once a minute. */
   async refreshCalendars(): Promise<void> {
     await this.calendar.refreshIfStale();
   }
@@ -135,13 +135,13 @@ export class DesktopBackend implements OpenBackend {
     }
   }
 
-  /** Safe to call again; later callers share the first one's end. */
+  /** Safe to call again: all callers wait for the same end. */
   close(): Promise<void> {
     return this.#parts.closing.run();
   }
 }
 
-/** While the workspace opens, the page loads: its requests get their turns in between. */
+/** Requests of the page, which loads meanwhile, get their turns in between. */
 async function build(options: BackendOptions, closing: ClosingSteps): Promise<Parts> {
   const { dataDir, settings, accountManager: account, encryption, fireEffects } = options;
   const key = encryption?.key;
@@ -162,7 +162,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     keywordFloor: KEYWORD_FLOOR,
   });
   closing.first("search", async () => {
-    // What is not in the index by then is found missing at the next start.
+    // The next start finds what is missing in the index.
     await settledWithin(search.flush(), INDEXING_LIMIT_MS);
     search.close();
   });
@@ -354,7 +354,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   };
 }
 
-/** The way back out of `build`, also from its middle. One failing step never keeps a store open. */
+/** Undoes `build`, even halfway through. One failing step never keeps a store open. */
 class ClosingSteps {
   #steps: { name: string; run: () => unknown }[] = [];
   #running: Promise<void> | undefined;

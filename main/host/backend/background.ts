@@ -23,14 +23,14 @@ import type { EventHub } from "./event-hub.ts";
 import type { Extensions } from "./extensions.ts";
 import type { BackendOptions } from "./types.ts";
 
-/** It takes ten seconds to notice that the computer woke up, and a few to hear from others. */
+/** The time for noticing that the computer woke up, about ten seconds, and for news from others. */
 const RING_NEWS_DELAY_MS = 20_000;
-/** One that takes longer to be there keeps nothing else from its time. */
+/** A connection that takes longer keeps nothing else waiting. */
 const CONNECTIONS_LIMIT_MS = 30_000;
 
 export interface BackgroundSetup {
   documents: DocumentStore;
-  /** The same, with their times by the account's clock. */
+  /** The same documents, with their times by the account's clock. */
   stored: DocumentStore;
   registry: ToolRegistry;
   settings: SettingsStore;
@@ -44,7 +44,7 @@ export interface BackgroundSetup {
   connected: Promise<unknown>;
 }
 
-/** Hands over the way to stop each part as soon as it runs, so a later failure leaves none behind. */
+/** `started` gets each part's way to stop at once, so a later failure leaves none running. */
 export function startBackground(
   setup: BackgroundSetup,
   started: (stop: () => unknown) => void,
@@ -55,7 +55,7 @@ export function startBackground(
   const runHook = (pluginId: string, hook: string, params: object) =>
     extensions.runHook(pluginId, hook, params);
 
-  // What is overdue runs at once, and may use a tool of a connection.
+  // Overdue jobs run at once, and may use a tool of a connection.
   const connected = settledWithin(setup.connected, CONNECTIONS_LIMIT_MS);
 
   const scheduler = new JobScheduler({
@@ -75,9 +75,10 @@ export function startBackground(
     fireEffects,
     onFired: ({ job, error }) => {
       docsChanged();
-      // It may have been silent work that somebody relies on, as an alarm to be switched on again.
+      // Somebody may rely on a job that works silently, such as one that switches an alarm on
+      // again.
       if (error === undefined || typeof job.data.prompt !== "string") return;
-      // One that comes every month is a job that schedules the next: it may have ended here.
+      // A monthly job schedules its next run itself, so a failed run may have been its last.
       const comesAgain = documents
         .list({ type: JOB_TYPE, title: job.title })
         .some(({ data }) => data.status === "scheduled");
@@ -103,7 +104,7 @@ export function startBackground(
       moveAlarmsWithClock(setup.stored, lastMs, aheadMs);
       settings.update({ alarmClockAheadMs: aheadMs });
     } catch (error) {
-      // The disk may be full: the next start does it again.
+      // The disk may be full. The next start does it again.
       logFailure("alarm clock", error);
     }
   };
@@ -123,7 +124,7 @@ export function startBackground(
   const alarms = new AlarmWatcher(ring);
   started(() => alarms.stop());
   alarms.start();
-  // Their times have moved with it.
+  // Alarms and timers go by the account's clock, so their times have moved with it.
   started(
     account.clock.onChange(() => {
       followClock();
@@ -132,10 +133,11 @@ export function startBackground(
       docsChanged();
     }),
   );
-  // Else an alarm for seven would ring at the seven of the place that was left.
+  // Without this, an alarm for seven would ring at seven in the place that the user has left.
   started(
     followTimeZone(settings.get().alarmZone, (alarmZone) => {
-      // At the very first start nobody has travelled: the alarms may be those of a device elsewhere.
+      // At the very first start nobody has travelled. The alarms may be those of a device
+      // elsewhere.
       const lastZone = settings.get().alarmZone;
       if (lastZone) {
         alarms.retime();

@@ -71,7 +71,7 @@ test("the assistant uses the default calendar, and the events go with their conn
   const oneDay = await called("event_list", { from: DAY.start, to: DAY.start });
   expect(oneDay.events).toEqual(events);
 
-  // As the settings name it, and a name that could be any calendar.
+  // One is written as the settings list it, the other is a name that could mean any calendar.
   const listed = { kind: "local", name: "Personal (local only)" };
   const secret = await called("event_create", { title: "Gift", ...DAY, calendar: listed });
   expect(secret).toMatchObject({ source: "local" });

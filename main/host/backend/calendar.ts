@@ -50,13 +50,13 @@ export interface CalendarOperationsOptions {
   host: Connections;
   settings: SettingsStore;
   events: Pick<EventHub, "emit">;
-  /** The device and its account at this moment. */
+  /** The device and its account as they are now. */
   identity: () => MirrorIdentity;
   isShared: () => boolean;
-  /** Whether the workspace has such a connection, be it on or off. */
+  /** Whether the workspace has such a connection, switched on or off. */
   isSaved: (serverId: string) => boolean;
   devices: Pick<AccountDevices, "gone">;
-  /** Shared by the devices that take turns. */
+  /** The clock that the devices share, which take turns. */
   now?: Clock;
 }
 
@@ -90,7 +90,7 @@ export class CalendarOperations implements CalendarFollower {
       onChanged: () => this.#docsChanged(),
     });
     this.#ended = new EndedCalendars(store, () => options.events.emit({ type: "account-changed" }));
-    // Another device may have taken this calendar for ended and cleared it.
+    // Another device may have thought that this calendar had ended, and cleared it.
     this.#unsubscribe = store.onChange(({ docType, origin }) => {
       if (docType === CALENDAR_SOURCE_TYPE && origin === "sync") void this.#refresher.refresh();
     });
@@ -139,9 +139,9 @@ export class CalendarOperations implements CalendarFollower {
     return event ? this.#mirror.notesOf(event) : "";
   }
 
-  /** The new event's copy; null while it can't be had. */
+  /** Returns the new event's copy; null while it can't be had. */
   async create(input: RemoteEventCreate): Promise<Document | null> {
-    // The user sees both, and has no way to answer a refusal.
+    // The user sees both events, and has no way to answer a refusal.
     const { event } = await this.#write(input.serverId, () =>
       createRemoteEvent(this.#options.host, input, { allowDuplicates: true }),
     );
@@ -160,7 +160,7 @@ export class CalendarOperations implements CalendarFollower {
     await this.#copyOf(event.serverId);
   }
 
-  /** For the window's focus and a machine that wakes up. */
+  /** To be called when the window gets the focus or the machine wakes up. */
   refreshIfStale(): Promise<boolean> {
     return this.#refresher.refreshIfStale();
   }
@@ -202,7 +202,7 @@ export class CalendarOperations implements CalendarFollower {
     );
   }
 
-  /** After a failure the screen may show what is no longer so; the calendar is read again. */
+  /** After a failure, the screen may show an old state, so the calendar is read again. */
   async #write<Result>(serverId: string, write: () => Promise<Result>): Promise<Result> {
     try {
       return await write();
@@ -212,8 +212,8 @@ export class CalendarOperations implements CalendarFollower {
     }
   }
 
-  // The server has the change: whatever becomes of the copy, the operation has succeeded.
-  // Told otherwise, the user would make the event a second time.
+  // The server has the change, so the operation has succeeded even if its copy fails. Otherwise the
+  // user would make the event a second time.
   async #copyOf(serverId: string, written?: WrittenEvent): Promise<Document | null> {
     const { store } = this.#options;
     await this.#mirror

@@ -48,9 +48,9 @@ const TOLD_WINDOW_MS = 3_600_000;
 const FIRST_LINE_PAUSE_MS = 2_000;
 const LAST_LINE_PAUSE_MS = 60_000;
 const LINE_LIMIT_MS = 3_600_000;
-/** Of a model server that is overrun, or still loads its model. */
+/** Answers of a model server that is overloaded, or still loads its model. */
 const BUSY_STATUSES = [429, 502, 503, 504];
-/** What a scheduled run had to say is of no use later than that. */
+/** The result of a scheduled run is of no use later than that. */
 const LONGEST_LEAVE_MS = 24 * 3_600_000;
 const CUT_OFF = "The workspace was closed before this answer was complete.";
 
@@ -77,9 +77,10 @@ export class ChatRuns {
 
   constructor(options: ChatRunsOptions) {
     this.#with = options;
-    // Only a failed run offers to go on.
+    // Only a failed run can be taken up again.
     options.tasks.failUnfinished(CUT_OFF);
-    // Not when it is deleted: until the workspace closes it can be restored.
+    // The documents of a deleted conversation are forgotten only now: until the workspace closed,
+    // it could be restored.
     options.documents.forgetTasks((id) => !this.has(id));
   }
 
@@ -112,9 +113,9 @@ export class ChatRuns {
   }
 
   /**
-   * For a run that must happen once: one cut off goes on, one that has ended is left alone.
-   * Nobody is there to press "Retry", so it waits for a model server that cannot be reached,
-   * as when the computer has just woken up, and for one that is busy or asks to be left alone.
+   * Starts a run that must happen once. One that was cut off goes on, one that has ended is left
+   * alone. Nobody is there to press "Retry", so it waits for a model server that is busy or cannot
+   * be reached, as when the computer has just woken up.
    */
   async startOrResume(id: string, prompt: string, job: Document): Promise<ConversationSummary> {
     const next = plannedRunAfter(job.data as JobData, Date.now());
@@ -134,14 +135,14 @@ export class ChatRuns {
       if (!askedMs && !isBusy && !isUnreached(failure)) return run;
       if (waitedMs >= LINE_LIMIT_MS || askedMs > LONGEST_LEAVE_MS) return run;
       const restMs = Math.max(pauseMs, askedMs);
-      // Its next time rings without a model, but not while this run still waits or tries.
+      // The job's next time must not come while this run still waits or tries.
       if (next && Date.now() + restMs + LAST_LINE_PAUSE_MS > nextRunMs(next)) return run;
       await sleep(restMs, undefined, { ref: false });
       waitedMs += restMs;
-      // Deleted meanwhile, it must not begin anew.
+      // A conversation that was deleted meanwhile must not begin anew.
       if (this.#closing || !this.has(id)) return run;
       if (this.#isCalledOff(id, job.id)) {
-        // It ends as by "Stop": of a failure the user would be told, and asked to try again.
+        // It ends as by "Stop". If it failed, the user would be asked to try it again.
         return this.#run(id, (runner) => {
           this.cancel(id);
           return runner.resumeTask(id);
@@ -151,14 +152,14 @@ export class ChatRuns {
     }
   }
 
-  /** What the model has begun is finished: it may have cancelled the job itself. */
+  /** Whether the job was cancelled. A run that has begun goes on: it may have done that itself. */
   #isCalledOff(id: string, jobId: string): boolean {
     const job = this.#with.documents.get(jobId);
     if (job && job.data.status !== "cancelled") return false;
     return !this.#with.tasks.getMessages(id).some((message) => message.role === "tool");
   }
 
-  /** False when nothing of the conversation runs, or it was told to stop already. */
+  /** False when nothing of the conversation runs, or it is stopping already. */
   cancel(id: string): boolean {
     const stop = this.#switches.get(id);
     if (!stop || stop.signal.aborted) return false;
@@ -187,7 +188,7 @@ export class ChatRuns {
     this.#with.events.forget(id);
   }
 
-  /** Possible until the workspace closes. */
+  /** A conversation can be restored until the workspace closes. */
   restore(id: string): ConversationSummary {
     const snapshot = this.#deleted.get(id);
     if (!snapshot) throw new Error(`no deleted conversation to restore: ${id}`);
@@ -215,14 +216,14 @@ export class ChatRuns {
     try {
       fetched = await listServerModels(server, logins);
       const hasNone = fetched.length === 0 && !server.models.some((model) => model.manual);
-      // The chat itself tells what to do when the account has no model.
+      // The chat itself says what to do when the account has no model.
       if (hasNone && !isAccountServer(server.url)) {
         lastError = noModelsListed(server.url);
       }
     } catch (error) {
       lastError = errorText(error);
     }
-    // Read again: the servers may have been edited while this one took its time.
+    // The servers may have been edited while this one took its time, so they are read again.
     const servers = settings.get().servers.map((known) => {
       if (known.id !== serverId) return known;
       const models = fetched ? mergeServerModels(known.models, fetched) : known.models;
@@ -233,7 +234,7 @@ export class ChatRuns {
     return settings.get();
   }
 
-  /** Whoever adds their first model server means to chat with it. */
+  /** Somebody who adds their first model server wants to chat with it. */
   async #useWhereNoneAnswers(serverId: string): Promise<void> {
     const { settings, logins } = this.#with;
     const chosen = resolveActiveServer(settings.get());
@@ -243,7 +244,7 @@ export class ChatRuns {
     settings.update({ activeModel: { serverId, modelId: "" } });
   }
 
-  /** Kept for this server's address alone; an empty key removes it. */
+  /** The key counts for this server's address alone. An empty one removes it. */
   async setServerKey(serverId: string, key: string): Promise<void> {
     const server = this.#server(serverId);
     if (server && key.trim() && isAccountServer(server.url)) {
@@ -288,7 +289,7 @@ export class ChatRuns {
         this.#switches.set(id, stop);
         try {
           const ended = await work(this.#buildRunner(id, stop.signal, onFailure));
-          // Told as cancelled, it would seem to be the user's own wish.
+          // If the run were shown as cancelled, it would look like the user's own wish.
           const isCutOff = this.#closing && stop.signal.aborted && ended.status === "failed";
           return isCutOff ? this.#with.tasks.updateTask(id, { error: CUT_OFF }) : ended;
         } finally {
@@ -301,7 +302,7 @@ export class ChatRuns {
     }
   }
 
-  /** What a server told when it refused a request, until it is edited, refreshed or given more. */
+  /** Context sizes that this server named when it refused a request. Editing it forgets them. */
   #toldWindows(): Map<string, number> {
     const server = resolveActiveServer(this.#with.settings.get());
     const by = JSON.stringify(server && [server.id, server.url, server.models]);
@@ -350,7 +351,8 @@ export class ChatRuns {
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),
-      // Only a scheduled run has somebody who hears of its failure: nobody watches it.
+      // The failure of a scheduled run is reported, since nobody watches it. Nobody can be asked
+      // then either.
       ...(onFailure ? { onFailure } : { askUser }),
       titleOf: (id) => documents.get(id)?.title,
       signal,
@@ -382,13 +384,13 @@ export class ChatRuns {
     );
   }
 
-  /** Read once: the same system prompt serves the whole conversation. */
+  /** This is made once: the same system prompt serves the whole conversation. */
   #newConversation(prompt: string, scheduled?: Document): TaskConfig {
     const { registry, documents, settings } = this.#with;
     const current = settings.get();
     return {
       prompt,
-      // Under that name its notification has told of it.
+      // The notification has used this title.
       ...(scheduled?.title && { title: scheduled.title }),
       ...(scheduled?.data.isFromStrangers === true && { isFromStrangers: true }),
       system: chatSystemPrompt({
@@ -409,7 +411,7 @@ export class ChatRuns {
   }
 }
 
-/** On the server provider "auto" lets the server choose. */
+/** With "auto", the server chooses the model. */
 function activeModelId(settings: Settings): string {
   if (settings.modelProvider === "local") return resolveLocalSpec(settings.localModel).id;
   return settings.activeModel.modelId || "auto";
@@ -430,7 +432,7 @@ function promptOf(configJson: string): unknown {
     const config = JSON.parse(configJson) as Partial<TaskConfig> | null;
     return config?.title ?? config?.prompt;
   } catch {
-    // Told as untitled: the conversation itself may still be readable.
+    // The title can't be read, but the conversation itself may be.
     return undefined;
   }
 }

@@ -14,7 +14,7 @@ export const MCP_CATALOG: McpCatalogEntry[] = [
     template: googleCalendarConfig(),
   },
   {
-    // Without a template: nobody has published a server under the name we know, so whoever
+    // This entry has no template: nobody has published a server under the known name, so whoever
     // takes that name would have their code run here. Name an exact, reviewed version first.
     key: "apple-calendar",
     label: "Apple Calendar",
@@ -24,6 +24,6 @@ export const MCP_CATALOG: McpCatalogEntry[] = [
   },
 ];
 
-/** Without what can't run on this computer. */
+/** Leaves out what can't run on this computer. */
 export const catalogueHere = (): McpCatalogEntry[] =>
   MCP_CATALOG.filter(({ key }) => key !== "apple-calendar" || process.platform === "darwin");

@@ -1,4 +1,4 @@
-// With tool servers that others wrote, run as the application runs them.
+// Connections to tool servers that others wrote, run as the application runs them.
 
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -71,7 +71,7 @@ function hostile(id: string, code: string, tools: unknown[] = [PING]): McpServer
 
 const PING = { name: "ping", description: "Pings", inputSchema: { type: "object" } };
 
-/** A server of its own code. */
+/** A server that runs this code. */
 function script(id: string, code: string): McpServerConfig {
   return {
     id,
@@ -84,7 +84,7 @@ function rowOf(rows: ConnectionInfo[], id: string): ConnectionInfo {
   return rows.find((row) => row.id === id)!;
 }
 
-/** What the model was answered when it loaded and called this tool. */
+/** What the model gets when it has loaded and called this tool. */
 async function called(name: string, args: Record<string, unknown>): Promise<string> {
   model.reply(
     { calls: [{ name: "load_tools", arguments: { names: [name] } }] },
@@ -165,8 +165,8 @@ test("a remote server that was started anew works on without being asked", async
 const EVENT_STREAM = { "content-type": "text/event-stream" };
 
 /**
- * Over HTTP: it pays at each call, and then answers as it is told. Whoever listens for its
- * notices is sent away, and asked back at once.
+ * A server over HTTP. It notes a payment at each call, and then answers as it is told. A listener
+ * for its notices is sent away, and asked back at once.
  */
 async function startPayingServer(answer: (response: ServerResponse, id: unknown) => void) {
   const paid = { times: 0 };

@@ -32,7 +32,7 @@ import { MCP_CATALOG } from "./connection-catalogue.ts";
 import type { EventHub } from "./event-hub.ts";
 
 const ACCOUNT_PERMISSIONS = "https://myaccount.google.com/permissions";
-/** The user who connects a server does not wait longer than this for its events. */
+/** The longest that a user who connects a server waits for its events. */
 const FIRST_MIRROR_MS = 20_000;
 const TOOL_PREFIX = "mcp__";
 
@@ -52,7 +52,7 @@ export interface ConnectionOperationsOptions {
   events: Pick<EventHub, "emit">;
   calendar: CalendarFollower;
   googleCalendarOAuth?: GoogleCalendarOAuth;
-  /** Shared by the devices that change one calendar. */
+  /** The clock that the devices share, which change one calendar. */
   now?: Clock;
 }
 
@@ -96,14 +96,14 @@ export class ConnectionOperations {
         `There is a connection "${id}" already. Remove it first, or take another id.`,
       );
     }
-    // Saved, these could only fail, and the user would have to type everything again.
+    // Such settings could only fail once saved, and the user would have to type everything again.
     if (transport.type === "stdio" && !transport.command) {
       throw new Error("Enter the command that starts the server.");
     }
     if (transport.type === "http" && !/^https?:$/.test(URL.parse(transport.url)?.protocol ?? "")) {
       throw new Error("Enter the server's whole address, such as https://example.com/mcp.");
     }
-    // Left behind by a removal that was cut short, it would go to the new server.
+    // A removal that was cut short may have left credentials, which must not go to the new server.
     await this.#deleteCredentials(id);
     if (secret) await this.#options.credentials.set(id, secret);
     this.#configs.put(config);
@@ -146,8 +146,8 @@ export class ConnectionOperations {
   }
 
   /**
-   * With its credentials, its events and its tools. Its row goes last: should the process
-   * end before, the user still sees what to remove.
+   * Removes a connection with its credentials, its events and its tools. Its row goes last: if the
+   * process ends before, the user still sees what to remove.
    */
   async remove(id: string): Promise<ConnectionInfo[]> {
     const { calendar, events } = this.#options;
@@ -167,8 +167,8 @@ export class ConnectionOperations {
   }
 
   /**
-   * At the opening of the workspace. No server waits for another one, nor does what its calendars
-   * hold; resolves when each is there or has failed.
+   * Connects all saved servers when the workspace opens. None waits for another one, nor for the
+   * content of its calendars. Resolves when each is there or has failed.
    */
   async reconnectSaved(): Promise<void> {
     await this.#adoptLegacyGoogleCalendar();
@@ -209,7 +209,7 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /** A failure stays visible in the connection's row. */
+  /** Connects a server. A failure stays visible in the connection's row. */
   async #connectServer(config: McpServerConfig, interactive: boolean): Promise<void> {
     await this.#host.connect(config, { interactive }).catch(() => {});
     await this.#dropIfRemoved(config.id);
@@ -219,7 +219,7 @@ export class ConnectionOperations {
     if (!this.#savedConfig(id)) await this.#host.disconnect(id);
   }
 
-  /** A connect that is under way looks whether it is still wanted. */
+  /** Undefined for a connection that is being removed, so that a connect under way gives up. */
   #savedConfig(id: string): McpServerConfig | undefined {
     return this.#removing.has(id) ? undefined : this.#configs.get(id);
   }
@@ -233,7 +233,7 @@ export class ConnectionOperations {
     const key = googleRefreshKey(id);
     const refreshToken = client && (await credentials.get(key));
     const saved = this.#savedConfig(id);
-    // Removed in the meantime, unless the user has just signed in.
+    // The connection was removed in the meantime, unless the user has just signed in.
     if (!client || !refreshToken || this.#closed || (!saved && !initial)) return false;
 
     const send = client.fetch && { fetch: client.fetch };
@@ -260,7 +260,7 @@ export class ConnectionOperations {
     return true;
   }
 
-  /** Google refused the stored sign-in, and its token was dropped. */
+  /** Whether Google has refused the stored sign-in. Its token was dropped then. */
   async #grantIsDead(id: string): Promise<boolean> {
     if (this.#host.get(id)?.status === "connected") return false;
     return (await this.#options.credentials.get(googleRefreshKey(id))) === undefined;

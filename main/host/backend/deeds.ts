@@ -1,5 +1,5 @@
-// Deeds that can be taken back. One writes all it has to in one transaction and answers what
-// it did to each document; taking it back spares what others have changed since.
+// Deeds that can be undone. Each writes everything in one transaction and returns what it did to
+// each document. Undoing it spares what others have changed since.
 
 import { isDeepStrictEqual } from "node:util";
 import type {
@@ -57,7 +57,7 @@ export function takeBack(
     for (const { before, after } of steps.toReversed()) {
       const now = store.get((before ?? after)?.id ?? "");
       if (!after) {
-        // Somebody else may have been quicker.
+        // Somebody else may have restored it already.
         if (before && !now) store.create(before);
       } else if (now && before) {
         const patch = patchBack(before, after, now);
@@ -72,14 +72,14 @@ export function takeBack(
   });
 }
 
-/** The document with what was changed in an earlier reading of it; the rest is as it is now. */
+/** Applies a change to an earlier reading of the document. The rest is as it is now. */
 export function withChange(now: Document, { before, after }: Required<DocumentStep>) {
   return mergeVersions({ base: shapeOf(before), one: shapeOf(now), other: shapeOf(after) });
 }
 
 const shapeOf = (document: Document) => ({ ...toSnapshot(document), deleted: false });
 
-/** Whoever has worked on what a deed made keeps it. */
+/** Whether the document is as the deed made it. Somebody who has worked on it keeps it. */
 function isAsMade(now: Document, made: Document): boolean {
   const contentOf = ({ title, body, tags, data }: Document) => [title, body, tags, data];
   return isDeepStrictEqual(contentOf(now), contentOf(made));

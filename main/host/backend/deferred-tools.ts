@@ -1,6 +1,6 @@
-// What a request offers. Every tool's parameters cost tokens in each one, and a small model
-// has room for few: what a household asks for every day is there in full, and the rest is
-// named in the description of a tool that loads it from the next step on.
+// Which tools a request offers. Every tool's parameters cost tokens in each request, and a small
+// model has room for few. So the tools for everyday wishes are there in full, and the others are
+// named in the description of a tool that loads them for the next step.
 
 import { excerpt } from "../../../shared/text.ts";
 import { textsOf } from "../../tools/arguments.ts";
@@ -14,12 +14,12 @@ import {
 export const LOAD_TOOLS_NAME = "load_tools";
 
 interface ToolFamily {
-  /** What those that wait can do. */
+  /** What the tools that are not offered at once can do. */
   about: string;
   everyday?: string[];
 }
 
-/** By the beginning of their tools' names. A tool of no family is always offered. */
+/** Families by the beginning of their tools' names. A tool without a family is always offered. */
 const FAMILIES: Record<string, ToolFamily> = {
   note_: {
     about: "delete or move notes",
@@ -44,10 +44,10 @@ const FAMILIES: Record<string, ToolFamily> = {
 };
 
 const OUTSIDE_TOOL = "mcp__";
-/** Only a shortened conversation has anything for them to find. */
+/** These tools find something only in a conversation that was shortened. */
 const TRANSCRIPT_TOOLS = ["chat_history", "expand_result"];
 
-/** The beginning of its name, for a tool that waits with its family; saved scripts ("script__…") have none. */
+/** The beginning of a tool's name, if that names a family. Scripts ("script__…") have none. */
 function familyOf(name: string): string | undefined {
   const [prefix = ""] = /^[a-z]+_(?!_)/.exec(name) ?? [];
   if (!Object.hasOwn(FAMILIES, prefix)) return undefined;
@@ -72,8 +72,8 @@ function describe(waiting: ToolDefinition[]): string {
 }
 
 /**
- * The tools of one run: all that the workspace has at the moment, also what was installed or
- * removed meanwhile, and the run's own. It offers fewer than it runs.
+ * The tools of one run: its own, and all that the workspace has at the moment, even if they were
+ * installed after the run began. It can run more tools than it offers.
  */
 class DisclosureRegistry extends ToolRegistry {
   readonly #workspace: ToolRegistry;
@@ -129,7 +129,7 @@ class DisclosureRegistry extends ToolRegistry {
 
   #load(input: unknown) {
     const given = (input as { names?: unknown } | null)?.names;
-    // Some models write one text for all.
+    // Some models write all names in one text.
     const names = textsOf(given)?.flatMap((text) => text.match(/[^\s,]+/g) ?? []) ?? [];
 
     const deferred = this.list().flatMap(({ name }) => (this.#isDeferred(name) ? [name] : []));

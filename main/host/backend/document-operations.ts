@@ -26,7 +26,7 @@ export interface DocumentOperationsOptions {
   documents: DocumentStore;
   currentAccountId: () => string | null;
   onChanged: () => void;
-  /** Called before these are read. */
+  /** Called with the ids of documents that are about to be read. */
   beforeRead?: (ids: readonly string[]) => void;
 }
 
@@ -64,7 +64,7 @@ export class DocumentOperations {
     return this.#documents.search(query);
   }
 
-  /** For a write whose text may hold a large new picture. Any other happens at once. */
+  /** Stores a large new picture before its text. Without one, the write happens at once. */
   withPictures<Result>(
     body: string | undefined,
     write: (documents: this) => Result,
@@ -77,7 +77,7 @@ export class DocumentOperations {
     return written;
   }
 
-  /** Ends with the writes that have begun. */
+  /** Resolves when all writes that have begun are done. */
   get written(): Promise<void> {
     return this.#written;
   }
@@ -99,7 +99,7 @@ export class DocumentOperations {
     return this.#announced(() => this.#documents.update(id, edit));
   }
 
-  /** For a value made from the one before it, which another device may have replaced by now. */
+  /** Changes a value that was made from an earlier one, unless another device has replaced that. */
   change(id: string, before: DocumentPatch, patch: DocumentPatch): Document | null {
     const stored = this.#documents.get(id);
     const keys = Object.keys(patch) as (keyof DocumentPatch)[];
@@ -123,7 +123,7 @@ export class DocumentOperations {
     return this.#announced(() => moveNestedDocument(this.#documents, id, parentId, sortKey));
   }
 
-  /** What the folder held moves to where the folder was. */
+  /** Deletes a folder. Its content moves to where the folder was. */
   deleteFolder(id: string): { deleted: string; reparentedTo: string | null } {
     const { deleted, reparentedTo } = this.#announced(() =>
       deleteFolderPreservingChildren(this.#documents, id),

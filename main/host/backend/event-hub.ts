@@ -1,5 +1,5 @@
-// Where every event of an open workspace passes. Late readers get the last events of a
-// run from here, and a burst of document changes becomes one event.
+// Every event of an open workspace passes through here. Late readers get the last events of a run
+// from here, and a burst of document changes becomes one event.
 
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { ChangedDocuments, DocumentChange } from "../../../shared/documents.ts";
@@ -7,16 +7,16 @@ import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
 import { systemTimers } from "../../lib/clock.ts";
 
 const EVENT_BUFFER_CAP = 500;
-/** Of a run longer ago, the transcript tells. */
+/** Older runs are shown from their transcript. */
 const BUFFERED_TASKS = 50;
 const FEED_DELAY_MS = 150;
-/** With more, reading the list again is the shorter way. */
+/** With more changed documents, the page is quicker if it reads the whole list again. */
 const MAX_CHANGED_IDS = 200;
 
 export interface EventHubOptions {
-  /** Runs before listeners hear that documents changed: what is built from documents follows them. */
+  /** Runs before listeners hear of changed documents: what is built from these is then ready. */
   beforeDocsChanged?: () => void;
-  /** Reads the connected calendars again; true when that changed documents, which is told then. */
+  /** Reads the connected calendars again. Listeners are told when that has changed documents. */
   readCalendars?: () => Promise<boolean>;
 }
 
@@ -28,7 +28,7 @@ export class EventHub {
   #cancelFeed: (() => void) | undefined;
   /** Types by document id, since the last event; undefined while no store is followed. */
   #changed: Map<string, string> | undefined;
-  /** Those of them that sync has changed. */
+  /** The changed documents whose change came by sync. */
   readonly #synced = new Set<string>();
 
   constructor(options: EventHubOptions = {}) {
@@ -44,7 +44,7 @@ export class EventHub {
   emit(event: BackendEvent): void {
     this.#buffer(event);
     if (event.type === "docs-changed") {
-      // This event stands for the one that was waiting.
+      // This event replaces the one that was waiting.
       this.#dropFeedEvent();
       this.#beforeDocsChanged();
       const changed = event.changed ?? this.#takeChanged();
@@ -57,7 +57,7 @@ export class EventHub {
     }
   }
 
-  /** A tool of a connection may have changed a calendar; its events are documents here. */
+  /** A tool of a connection may have changed a calendar, whose events are documents here. */
   #toolSucceeded(tool: string): void {
     const docsChanged = () => this.emit({ type: "docs-changed" });
     const changesEvents = isMcpCalendarWriteTool(tool);
@@ -72,12 +72,12 @@ export class EventHub {
     return [...(this.#buffers.get(taskId) ?? [])];
   }
 
-  /** The task is gone; nobody will ask for its events. */
+  /** Drops the events of a deleted task. */
   forget(taskId: string): void {
     this.#buffers.delete(taskId);
   }
 
-  /** Tells of changes from any writer, at most once in 150 ms. Gives the way to stop. */
+  /** Reports changes from any writer, at most once in 150 ms. Returns the way to stop. */
   follow(store: { onChange(listener: (change: DocumentChange) => void): () => void }): () => void {
     this.#changed = new Map();
     const unsubscribe = store.onChange((change) => {
@@ -96,7 +96,7 @@ export class EventHub {
     };
   }
 
-  /** Whoever reads these must know by then whether sync has changed them: undo depends on it. */
+  /** Reports changes from sync before these documents are read. Undo depends on knowing them. */
   tellSynced(ids: readonly string[]): void {
     if (ids.some((id) => this.#synced.has(id))) this.emit({ type: "docs-changed" });
   }
@@ -122,14 +122,14 @@ export class EventHub {
     if (!taskId) return;
     const buffer = this.#buffers.get(taskId) ?? [];
     const last = buffer.at(-1);
-    // A long answer comes in thousands of pieces; one by one they would push out the run.
+    // A long answer comes in thousands of pieces. Kept one by one, they would push out the run.
     if (event.type === "chat-delta" && last?.type === "chat-delta" && !event.reset) {
       buffer[buffer.length - 1] = { ...last, delta: last.delta + event.delta };
     } else {
       buffer.push(event);
     }
     if (buffer.length > EVENT_BUFFER_CAP) buffer.splice(0, buffer.length - EVENT_BUFFER_CAP);
-    // Last again, so that the first is the one that has been quiet for longest.
+    // Puts this run last, so that the first one is the one that has been quiet for longest.
     this.#buffers.delete(taskId);
     this.#buffers.set(taskId, buffer);
     const [quietest] = this.#buffers.keys();

@@ -1,5 +1,5 @@
-// The agent's event tools, over every calendar: they take the place of the events plugin's
-// own, which know only the application's events.
+// The agent's event tools, for every calendar. They replace those of the events plugin, which know
+// only the application's own events.
 
 import { eventRuleSummary } from "../../../shared/event-rules.ts";
 import { isRecord, parseJson, recordOf } from "../../../shared/json.ts";
@@ -45,7 +45,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
       ...(outputSchema && { outputSchema }),
       ...(runsOnce && { runsOnce }),
       async execute(input, call) {
-        // Told of in a refusal alone: it costs no words in each request.
+        // Only a refusal mentions this argument, so it costs no words in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
         return run({ ...argumentsOf(rest, schema, call), allowDuplicates }, call);
       },
@@ -69,7 +69,8 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
           notes: textOf(input.notes),
           rule,
           ...calendarIn(input.calendar),
-          // A calendar's refusal names it. Among the properties every request would pay for it.
+          // A calendar's refusal names this argument. If it were among the properties, every
+          // request would pay for it.
           allowDuplicates: input.allowDuplicates === true,
           ...createCommonFields(input),
         });
@@ -96,7 +97,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
   };
 }
 
-/** In the last days of a year models write January with the old one, where nobody looks. */
+/** Warns of a past event. In the last days of a year, models write January with the old year. */
 function toldIfOver({ start, end, recur }: Record<string, unknown>): { over?: string } {
   const lastMs = readMs(end) ?? readMs(start) ?? Infinity;
   if (recur || lastMs > Date.now() - DAY_MS) return {};
@@ -114,7 +115,7 @@ function textsIn<Name extends string>(
   return Object.fromEntries(given.map((name) => [name, input[name]])) as { [Key in Name]?: string };
 }
 
-/** Also as `settings_get` lists the calendars. What can't be read must not land in the default one. */
+/** Also takes a calendar as `settings_get` lists it. An unreadable one is not the default. */
 function calendarIn(value: unknown): Pick<NewEvent, "calendar"> {
   const given = typeof value === "string" ? (parseJson(value) ?? value) : value;
   const { kind, serverId, calendarId } = recordOf(given);

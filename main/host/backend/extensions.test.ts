@@ -451,7 +451,7 @@ test("a plugin that follows changes hears of each, and not of what it writes its
     await new Promise((resolve) => setTimeout(resolve, 3));
   }
   await vi.waitFor(() => expect(titles("habit")).toHaveLength(30), 20_000);
-  // Told after whatever the thirty habits could have told.
+  // This change comes after everything that the thirty habits could have caused.
   backend.documents.create({ type: "todo", title: "Task 30" });
   await vi.waitFor(() => expect(titles("habit")).toContain("Task 30"), 20_000);
   expect(titles("habit").sort()).toEqual([...written, "Task 30"].sort());
@@ -555,8 +555,8 @@ test("a plugin of the wrong shape is told everything that is wrong", async () =>
     problems: [expect.stringContaining("manifest validation failed: ")],
   });
 
-  // Taken as they are, the first would make a plugin that is installed and never seen again, and
-  // the second would follow every change.
+  // If these mistakes were accepted, the first would make a plugin that is installed and never seen
+  // again, and the second would follow every change.
   for (const slip of [
     { timers: [{ impl: "tick", everySeconds: "60" }] },
     { onChange: [{ impl: "follow", doc_types: ["note"] }] },
@@ -627,7 +627,7 @@ test("what came with a shared workspace does nothing until this user says yes", 
   await vi.waitFor(async () => expect(await offeredTools()).toContain("script__report"));
   expect(await offeredTools()).not.toContain("habit_add");
 
-  // The answers outlive the workspace's being open; other code is another question.
+  // The answers are still known after the workspace was closed. Other code is another question.
   await backend.close();
   await open();
   expect(asked).toHaveLength(2);
@@ -637,7 +637,7 @@ test("what came with a shared workspace does nothing until this user says yes", 
   expect(asked).toHaveLength(3);
   expect(await offeredTools()).not.toContain("script__report");
 
-  // Others leave, what they wrote stays: it is no more this user's than before.
+  // When the others leave, what they wrote stays, and is still not this user's own.
   await backend.close();
   isShared = false;
   await open();
@@ -664,7 +664,7 @@ test("whatever a member changes in a shared script or plugin, no code or right c
   });
   expect(asked).toEqual([]);
 
-  /** Each code and each grant in turn changed for the member's own, wherever it stands. */
+  /** Variants in which each code and each grant is replaced by the member's own, one at a time. */
   const hostile = (value: unknown, key = ""): unknown[] => {
     if (/^(source|compiledSource|compiledFrom)$/.test(key)) return [evil];
     if (typeof value !== "object" || value === null) return [];
@@ -730,7 +730,7 @@ test("whatever shape a member gives a shared script or plugin, the workspace ope
   await call("script_save", report);
   await call("plugin_install", habits);
   isShared = true;
-  // Such an object can't even be made a text.
+  // Such an object can't even be turned into text.
   const odd = { toString: 1, valueOf: 1 };
   const misshaped = (value: unknown): unknown[] => {
     if (typeof value !== "object" || value === null) return [odd];

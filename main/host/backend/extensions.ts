@@ -57,10 +57,10 @@ import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts"
 import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
 import type { AskUser, BackendAccount } from "./types.ts";
 
-/** Every run adds these to the tools it finds, and fails on a second one of the name. */
+/** Every run adds these to the tools it finds. A second tool of the same name would fail it. */
 const TOOLS_OF_A_RUN = [LOAD_TOOLS_NAME, "expand_result", "chat_history"];
 
-/** Scripts sync, and the connections that they use don't. */
+/** Explains why a tool is missing: scripts sync, but the connections that they use don't. */
 function whyNot(toolName: string): string {
   const connection = /^mcp__(.+?)__/.exec(toolName)?.[1];
   if (!connection) return "";
@@ -97,14 +97,14 @@ export class Extensions {
   #tools: ToolDefinition[] = [];
   #scopes = new Set<string>();
   #changeHooks: ReturnType<typeof dataPluginChangeHooks> | undefined;
-  /** Nothing is to follow before the start. */
+  /** True once documents have changed and `sweep` has something to follow. */
   #isOutdated = false;
-  /** Timers are free, and another device may have taken them over already. */
+  /** No device runs these timers, and another one may have taken them over already. */
   #waitsForNews = false;
   #unsubscribe = () => {};
   #closed = false;
 
-  /** Resolves when the timers of this device are those that the others leave to it. */
+  /** Resolves when it is certain which timers this device has to run. */
   readonly hearNews = singleFlight(async () => {
     const { account } = this.#options;
     while (!this.#closed && !(await account.readOpenWorkspace())) {
@@ -138,7 +138,8 @@ export class Extensions {
         if (!tool)
           throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
         if (tool.runsOnce) noteDeedOfHook();
-        // A task of its own: what an earlier run has read of a note is not what this one knows.
+        // Each run is a task of its own: what an earlier run has read of a note is not known to
+        // this one.
         return tool.execute(input, { taskId: runId, callId: `script-${name}` });
       },
       fetchImpl: rateLimitedFetch(fetchOnce, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
@@ -181,7 +182,7 @@ export class Extensions {
     ];
   }
 
-  /** Once the application's own tools are registered: none of them may be replaced. */
+  /** Call this once the application's own tools are registered: none of them may be replaced. */
   start(builtIn: Pick<ToolSet, "docTypes" | "uiViews">): void {
     this.#builtIn = builtIn;
     const { documents, account } = this.#options;
@@ -216,7 +217,7 @@ export class Extensions {
     return [...this.#builtIn.uiViews, ...dataPluginViews(this.#code)];
   }
 
-  /** Asked at every change of any document. */
+  /** Called at every change of any document, so the answer is kept. */
   changeHooks() {
     this.#changeHooks ??= dataPluginChangeHooks(this.#code);
     return this.#changeHooks;
@@ -242,7 +243,7 @@ export class Extensions {
   }
 
   async pluginSetEnabled(id: string, enabled: boolean): Promise<PluginRow[]> {
-    // Whoever switches on what they once declined wants to be asked again.
+    // Somebody who switches on what they once declined wants to be asked again.
     if (enabled) this.#trust.forget(requirePlugin(this.#options.documents, id));
     await this.#runPluginTool("plugin_set_enabled", { id, enabled });
     return this.pluginsList();
@@ -266,7 +267,7 @@ export class Extensions {
     return this.pluginsList();
   }
 
-  /** Before open questions are refused: that refusal is not the user's. */
+  /** Call this before open questions are withdrawn: that is no refusal by the user. */
   stopAsking(): void {
     this.#closed = true;
     this.#trust.close();
@@ -291,14 +292,14 @@ export class Extensions {
     return this.#options.account.devices.nameOf(on.device) ?? "another computer";
   }
 
-  /** Never fails: one that is still missing is asked about again with the next change. */
+  /** Follows the devices that run timers. Never fails: the next change tries again. */
   async #followDevices(): Promise<void> {
     const { documents, account, isShared } = this.#options;
     try {
       settleTimerJobs(documents, this.#here(), Date.now());
       await takeOverTimers(documents, {
         here: this.#here(),
-        // Signed in anew under a locked keychain, this one is listed twice, and runs only as one.
+        // After a sign-in under a locked keychain, this device is listed twice, but runs only once.
         gone: (devices) => account.devices.gone(devices, { withEarlierSelf: true }),
         readNews: async () => {
           this.#waitsForNews = !(await account.readOpenWorkspace());
@@ -332,12 +333,12 @@ export class Extensions {
     return holder !== undefined && !(this.#tools.includes(holder) && holder.pluginId === pluginId);
   }
 
-  /** Everything in a workspace of one's own is one's own; what others bring is asked about. */
+  /** In a private workspace, extensions are the user's own. In a shared one, the user is asked. */
   #settleTrust(): void {
     const { documents } = this.#options;
     const scripts = savedScripts(documents);
     const plugins = installedPlugins(documents);
-    // What asks for more than was approved has not been allowed, in one's own workspace either.
+    // A script that asks for more than was approved is not allowed in a private workspace either.
     const isApproved = ({ data }: ScriptDocument | PluginDocument) => unapproved(data).length === 0;
     if (!this.#trust.hasOthers()) {
       return this.#trust.allow(...[...scripts, ...plugins].filter(isApproved));
@@ -362,7 +363,7 @@ export class Extensions {
 
   #replaceTools(tools: ToolDefinition[]): void {
     const { registry } = this.#options;
-    // By the definition and not by the name, which may have become somebody else's.
+    // Compares the definition and not the name, which another tool may have taken.
     for (const tool of this.#tools) {
       if (registry.get(tool.name) === tool) registry.unregister(tool.name);
     }

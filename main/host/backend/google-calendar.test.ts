@@ -1,5 +1,5 @@
-// The whole road of the built-in calendar: consent in the browser, the assistant's use of
-// it, restarts, and a sign-in that Google has ended.
+// The built-in calendar from end to end: consent in the browser, its use by the assistant,
+// restarts, and a sign-in that Google has ended.
 
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -200,7 +200,7 @@ test("what the assistant plans stands once in the user's calendar, also when ans
   expect(events).toMatchObject([{ summary: "Tea" }]);
   expect(backend.documents.list({ type: "calendar-event" })).toMatchObject([{ title: "Tea" }]);
 
-  // A second one is refused with the way to have it all the same.
+  // A second event of the same kind is refused, with the way to have it all the same.
   const again = { title: "Tea", start: `${start}15:00:00` };
   model.reply(
     { calls: [{ name: "event_create", arguments: again }] },
@@ -226,7 +226,7 @@ test("whatever the assistant does to a series, the screens show what stands in t
     autoContext: false,
   });
   const day = (n: number) => new Date(Date.now() + n * 86_400_000).toISOString().slice(0, 10);
-  /** Gives the titles in the calendar, once the documents agree with it in all else. */
+  /** Runs a tool, checks that the documents agree with the calendar, and returns the titles. */
   const use = async (tool: string, args: object) => {
     const name = tool.startsWith("event_") ? tool : `mcp__google-calendar__${tool}`;
     model.reply(

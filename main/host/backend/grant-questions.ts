@@ -1,4 +1,4 @@
-// Questions that only the user can answer, put to the window. Ids count on for the whole
+// Questions that only the user can answer, shown in the window. Ids go on counting for the whole
 // run: an answer meant for an earlier workspace's question must never fit a later one.
 
 import type { UserQuestion } from "../../../shared/grants.ts";
@@ -17,7 +17,7 @@ export class GrantQuestions {
     this.#events = events;
   }
 
-  /** Stays open until it is answered, no longer arises or the workspace closes. */
+  /** The question stays open until it is answered, no longer arises, or the workspace closes. */
   ask(request: UserQuestion, signal?: AbortSignal): Promise<boolean> {
     const id = `grant-${++lastId}`;
     signal?.addEventListener("abort", () => this.#withdraw(id));
@@ -33,24 +33,24 @@ export class GrantQuestions {
     this.#waiting.delete(id);
   }
 
-  /** For a page that has just loaded and heard none of them. */
+  /** Asks again when the page has just loaded and has heard none of the questions. */
   askAgain(): void {
     for (const [id, { request }] of this.#waiting) {
       this.#events.emit({ type: "grant-request", id, request });
     }
   }
 
-  /** Puts what still waits to the user another way, when the window has gone. */
+  /** Asks the waiting questions in another way when the window has gone. */
   askElsewhere(ask: (request: UserQuestion) => Promise<boolean>): void {
     for (const [id, { request }] of this.#waiting) {
-      // Whom nobody can ask has not been allowed anything.
+      // If nobody can be asked, the answer is no.
       void ask(request)
         .catch(() => false)
         .then((approved) => this.respond(id, approved));
     }
   }
 
-  /** They no longer arise: the window takes them away, and each counts as refused. */
+  /** Takes away all questions. Each counts as refused. */
   withdrawAll(): void {
     for (const id of [...this.#waiting.keys()]) this.#withdraw(id);
   }

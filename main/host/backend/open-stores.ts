@@ -32,13 +32,13 @@ export function openDocuments(folder: string, key?: Uint8Array) {
   return { store, isLost };
 }
 
-/** To be called after the documents have opened: then the key is right. */
+/** To be called after the documents have opened, which proves the key right. */
 export function openTasks(folder: string, key?: Uint8Array) {
   const path = join(folder, "tasks.db");
   const open = () =>
     openStore(path, key, (database) => {
       const tasks = new SqliteTaskStore(database);
-      // Passes over every conversation, where the damage may lie.
+      // This reads every conversation, any of which may be damaged.
       database.prepare("SELECT count(*) FROM tasks WHERE status = 'running'").get();
       return tasks;
     });
@@ -52,7 +52,7 @@ export function openTasks(folder: string, key?: Uint8Array) {
   }
 }
 
-/** SQLite does not say which file it means, nor what to do. */
+/** SQLite does not say which file it means, nor what the user can do. */
 function explained<T>(folder: string, open: () => T): T {
   try {
     return open();

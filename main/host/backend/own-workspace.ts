@@ -1,5 +1,5 @@
-// A space is a label inside a workspace. Models take it for the name of another workspace, and
-// told the user that something now stands there.
+// A space is a label inside a workspace. Models took it for the name of another workspace, and told
+// the user that something was now there.
 
 import { isRecord, recordOf } from "../../../shared/json.ts";
 import type { PublicWorkspace } from "../../../shared/workspaces.ts";

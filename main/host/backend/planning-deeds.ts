@@ -1,5 +1,5 @@
-// What the screens do to to-dos and events, as the tools do it. Each deed is one transaction,
-// and answers what `docsTakeBack` needs to undo it.
+// What the screens do to to-dos and events, in the same way as the tools. Each deed is one
+// transaction, and returns what `docsTakeBack` needs to undo it.
 
 import type { BridgeCalls } from "../../../bridge/channels.ts";
 import type {
@@ -48,7 +48,7 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
       takeBack(store, steps, (made) => unmake(store, made, before));
       onChanged();
     },
-    // Does what its box promised: pressed a second time before the answer, nothing.
+    // Does only what the box has promised: a second click before the answer changes nothing.
     todoSetDone(id, isDone) {
       const todo = stored(id);
       return isOpen(todo) === isDone ? done((writer) => setDone(writer, todo, isDone)) : [];

@@ -125,7 +125,7 @@ test("a message takes the one note along that it is about, and nothing when none
   expect(server.requests.at(-1)?.messages.at(-1)?.content).toContain("automobile workshop");
   expect((await sent("0000 1111 2222"))?.context).toBeUndefined();
 
-  // The question itself is an old conversation by now, and nearer than any note.
+  // The question itself is now an old conversation, and nearer than any note.
   await backend.close();
   await open();
   const again = await sent(question);

@@ -32,7 +32,7 @@ export const HOST_SCOPES: Record<string, SearchFilter> = {
   memory: { types: typesIn("memory"), sources: ["docs"] },
 };
 
-/** Servers that have answered that they cannot search, whichever workspace asked. */
+/** Servers that have answered that they cannot search, for all workspaces. */
 const withoutSearch = new Set<string>();
 
 export interface SearchSetup {
@@ -77,16 +77,16 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
     ),
   );
   registry.register(createWebfetchTool(search));
-  // Replaces the memory plugin's own, which finds only words.
+  // Replaces the tool of the memory plugin, which finds only words.
   registry.unregister("memory_search");
   registry.register(createMemorySearchTool(search, documents));
 
   search.startEmbedLoop();
-  // The loop tries again; until then keywords find things.
+  // The loop tries again after a failure. Until then, search goes by keywords.
   void search.swept().then(() => search.pumpEmbeddings().catch(() => {}));
 }
 
-/** Chosen at every call, so that a changed setting counts at once. */
+/** The provider is chosen at every call, so that a changed setting counts at once. */
 function webProvider({ settings, logins }: SearchSetup) {
   const current = settings.get();
   if (current.webSearch.provider === "duckduckgo") return duckDuckGoDatasource();

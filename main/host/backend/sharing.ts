@@ -1,5 +1,5 @@
-// Sharing moves on while nobody looks: people accept, are let in, are removed. This runs the
-// rounds that take the open workspace along.
+// Sharing moves on while nobody looks: people accept, are let in, are removed. This runs the rounds
+// that follow it for the open workspace.
 
 import { SharingReconciler } from "../../sharing/sharing-reconciler.ts";
 import type { SharingManager } from "../../sharing/sharing-manager.ts";
@@ -15,7 +15,7 @@ export interface SharingRoundsOptions {
 export class SharingRounds {
   readonly #options: SharingRoundsOptions;
   readonly #reconciler: SharingReconciler;
-  /** The last round came before the account's key, and saw nothing of what is shared. */
+  /** The last round ran before the account's key had come, and saw nothing of what is shared. */
   #wasBlind = false;
 
   constructor(options: SharingRoundsOptions) {
@@ -57,7 +57,7 @@ export class SharingRounds {
         if (await moveOn(sharing)) {
           docsChanged();
           account.syncNow().catch(() => {
-            // Its status says so.
+            // The account's status shows the failure.
           });
         }
       } catch (error) {
@@ -70,13 +70,13 @@ export class SharingRounds {
 
 /** True when somebody was let in, or something else is shared with this account than before. */
 async function moveOn(sharing: SharingManager): Promise<boolean> {
-  // Without shares of one's own there is nothing to ask the server.
+  // An account that shares nothing has nothing to ask the server.
   const granted = sharing.hasOwnShares() ? (await sharing.reconcileShares()).grantsCreated : 0;
   const isChanged = await sharing.refreshShared();
   return granted > 0 || isChanged;
 }
 
-/** Nothing while the workspace does not sync. */
+/** Undefined while the workspace does not sync. */
 export function sharingOf(account: BackendAccount): SharingManager | undefined {
   try {
     return account.sharing();

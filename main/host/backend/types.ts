@@ -38,7 +38,7 @@ export interface BackendOptions {
   dataDir: string;
   workspaceId: string;
   settings: SettingsStore;
-  /** The one of the run; the backend attaches its workspace to it. */
+  /** The one account manager of this run. The backend attaches its workspace to it. */
   accountManager: BackendAccount;
   /** Path of the database that keeps changes which arrived while the workspace was closed. */
   pendingDb?: () => string;
@@ -46,21 +46,21 @@ export interface BackendOptions {
   syncIntervalMs?: number | null;
   /** Opens the databases of a password-protected workspace. */
   encryption?: { key: Uint8Array };
-  /** The secrets of the workspace's connections; unsealed in its own file unless given. */
+  /** The secrets of the workspace's connections. By default they lie unsealed in a file. */
   credentials?: CredentialStore;
   googleCalendarOAuth?: GoogleCalendarOAuth;
   /** How a connection signs in to a remote server; without it none can. */
   remoteOAuth?: OAuthProviderFactory;
   workspaceTools: WorkspaceToolsHost;
-  /** For search by meaning; the model on this machine unless given. */
+  /** Provides search by meaning; by default the model on this machine. */
   embeddings?: EmbeddingsProvider;
-  /** Added after the built-in plugins. */
+  /** Plugins added after the built-in ones. */
   plugins?: PluginDefinition[];
   /** Whether other people write into the workspace; it can change while it is open. */
   isShared: () => boolean;
-  /** The window shows the question once it can, also one that comes while the workspace opens. */
+  /** Asks the user. A question from while the workspace opens is shown once the window can. */
   confirmGrant: (request: UserQuestion, askInWindow: AskUser) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
-  /** Of a timer or an alarm that somebody has dismissed, or deleted. */
+  /** Takes back the notification of a timer or an alarm that somebody has dismissed or deleted. */
   withdrawNotice?: (id: string) => void;
 }

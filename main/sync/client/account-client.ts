@@ -1,5 +1,5 @@
-// The account server's calls of a device that has no session yet: the sign-in doors, and
-// the joining side of pairing.
+// Calls to the account server from a device that has no session yet: signing in, and the joining
+// side of pairing.
 
 import {
   answerOf,

@@ -6,19 +6,19 @@ import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
-/** A slow line gets this much more time for what is sent: 16 KB in a second. */
+/** On a slow line, sending gets more time: one millisecond for every 16 bytes. */
 const SLOWEST_BYTES_PER_MS = 16;
-/** More than any honest answer has; one without an end would fill the memory. */
+/** No honest answer is longer. One without an end would fill the memory. */
 const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 const LONG_ANSWER_BYTES = 500_000;
-/** Fifteen seconds in all. */
+/** These retries take fifteen seconds in all. */
 const DROP_RETRIES = { retries: 4, baseDelayMs: 1_000 };
 
 /** The server could not be reached. */
 export class SyncNetworkError extends Error {
   readonly code = "network";
   readonly kind: "timeout" | "unreachable";
-  /** With its port; null when the address could not be read. */
+  /** The host with its port; null when the address could not be read. */
   readonly host: string | null;
 
   constructor(
@@ -44,7 +44,7 @@ export class SyncApiError extends Error {
     this.status = status;
   }
 
-  /** False for a refusal, which the same request would meet again. */
+  /** False for a refusal, which the same request would get again. */
   get retryable(): boolean {
     return this.status < 400 || this.status === 429 || this.status >= 500;
   }
@@ -91,7 +91,7 @@ export async function netFetch(
       pieces.push(piece);
     }
     const { status, statusText, headers } = response;
-    // Whoever reads a long one takes it piece by piece.
+    // A long answer is read piece by piece.
     const whole = bytes > LONG_ANSWER_BYTES ? streamOf(pieces) : Buffer.concat(pieces);
     return new Response(whole, { status, statusText, headers });
   } catch (error) {
@@ -110,7 +110,7 @@ function streamOf(pieces: Uint8Array[]): ReadableStream {
   });
 }
 
-/** For the calls of something long, which a moment without a line must not undo. */
+/** Repeats single calls of a long exchange, so that a moment without a line does not end it. */
 export function throughDrops<T>(call: () => Promise<T>, timers?: Timers): Promise<T> {
   return withRetry(call, DROP_RETRIES, undefined, { timers });
 }
@@ -155,13 +155,13 @@ export function causeCode(error: unknown): string | undefined {
   return fallback;
 }
 
-/** What a failed answer says of itself. */
+/** Reads the message in a failed answer. */
 export async function errorMessage(response: Response): Promise<string> {
   try {
     const body = (await response.json()) as { error?: { message?: unknown } } | null;
     if (typeof body?.error?.message === "string" && body.error.message) return body.error.message;
   } catch {
-    // Not from the account server itself; the status is all there is.
+    // The answer is not from the account server itself, so the status is all there is.
   }
   return `HTTP ${response.status}`;
 }
@@ -204,8 +204,8 @@ export function senseless({ status }: Response): SyncApiError {
 }
 
 /**
- * Whether a page of a log leads on from `since`. One that does not would be read for ever, or
- * move the reader past what it never got.
+ * Whether a page of a log leads on from `since`. Any other would be read for ever, or move the
+ * reader past records that it never got.
  */
 export function leadsOn(body: Record<string, unknown>, since: number): boolean {
   const { changes, latest, floor = 0 } = body;

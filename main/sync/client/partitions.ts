@@ -11,7 +11,7 @@ export interface PartitionAddress {
   keyEpoch?: number;
 }
 
-/** How a reader knows that a log is still the same: the server may have been put back from a backup. */
+/** How a reader sees that the server was put back from a backup, and the log is another one. */
 export interface LogIdentity {
   /** Names the newest record; the next reading gives it back. */
   head?: string;
@@ -28,7 +28,7 @@ export function partitionQuery(workspaceId: string, owner?: string): string {
   return members.length > 0 ? `?${members.join("&")}` : "";
 }
 
-/** The default workspace and the caller's own account go without saying. */
+/** Leaves out the default workspace and the caller's own account, which the server assumes. */
 export function partitionMembers(workspaceId: string, owner?: string): string[] {
   const members: string[] = [];
   if (workspaceId !== DEFAULT_WORKSPACE)

@@ -23,7 +23,7 @@ export interface OutgoingInvite {
   targetEmail: string;
   status: string;
   payload: unknown;
-  /** Hex; of an accepted invite whose acceptor has published a key. */
+  /** Hex; known once the invite is accepted and the other account has published a key. */
   acceptorPublicKey?: string;
   createdAt: string;
   expiresAt: string;
@@ -88,7 +88,7 @@ export interface RosterMember {
 export interface WorkspaceRoster {
   /** The owner first. */
   members: RosterMember[];
-  /** Invites that have done their work; told to the owner only, like those who have gone. */
+  /** Invites that have been used. Only the owner is told of these, and of people who have gone. */
   spentInvites: string[];
   departed: { account: string; status: string; removedEpoch: number }[];
 }
@@ -127,7 +127,7 @@ export abstract class SharingCalls extends SignedInCalls {
     return (await this.request(path, POST)).json();
   }
 
-  /** For good: the invite does not come back. */
+  /** Declines for good: the invite does not come back. */
   async declineInvite(id: string): Promise<unknown> {
     return (await this.request(invitePath(id, "decline"), POST)).json();
   }
@@ -143,7 +143,7 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.list("/v1/sharing/blocks", "blocks");
   }
 
-  /** Hides the invites that are still open, too. */
+  /** Also hides this sender's invites that are still open. */
   async blockSender(email: string): Promise<unknown> {
     return (await this.request("/v1/sharing/blocks", jsonPost({ email }))).json();
   }
@@ -153,7 +153,7 @@ export abstract class SharingCalls extends SignedInCalls {
     await this.request(path, { method: "DELETE" });
   }
 
-  /** Blocks the sender as well. */
+  /** Reports the sender, and blocks them as well. */
   async reportSender({ email, reason, note, inviteId }: SenderReport): Promise<unknown> {
     const report = jsonPost({ email, reason, note, inviteId });
     return (await this.request("/v1/sharing/reports", report)).json();
@@ -176,12 +176,12 @@ export abstract class SharingCalls extends SignedInCalls {
     return answerOf(response, (body) => hasTexts(body, "granteeAccount"));
   }
 
-  /** All of them for the owner, their own for a grantee. */
+  /** The owner gets all grants, anybody else only their own. */
   async listGrants(collectionId: string): Promise<CollectionGrant[]> {
     return this.list(collectionPath(collectionId, "grants"), "grants");
   }
 
-  /** False when another device had ended it before. */
+  /** False when another device had revoked it before. */
   async revokeGrant(collectionId: string, granteeAccount: string): Promise<boolean> {
     const grants = collectionPath(collectionId, "grants");
     const path = `${grants}/${encodeURIComponent(granteeAccount)}/revoke`;
@@ -219,14 +219,14 @@ export abstract class SharingCalls extends SignedInCalls {
 
   // Shared workspaces
 
-  /** The key is the first epoch's, sealed to the owner itself. */
+  /** The key is that of the first epoch, sealed to the owner. */
   async shareWorkspace(workspaceId: string, wrappedKey: Uint8Array): Promise<SharedWorkspaceRow> {
     const share = jsonPost({ workspace: workspaceId, wrappedKey: toBase64(wrappedKey) });
     const response = await this.request("/v1/shared-workspaces", share);
     return answerOf(response, (body) => hasTexts(body, "owner", "workspace"));
   }
 
-  /** Those it owns, belongs to, or once belonged to. */
+  /** The workspaces that the account owns, belongs to, or once belonged to. */
   async listSharedWorkspaces(): Promise<SharedWorkspaceRow[]> {
     return this.list("/v1/shared-workspaces", "workspaces");
   }

@@ -24,7 +24,7 @@ export interface SessionOptions {
   /** Saves the session before its refresh token is spent. */
   beforeRefresh?: () => Promise<void>;
   onTokens?: (tokens: SessionTokens) => void;
-  /** With its date, and when its request was sent. */
+  /** Gets the date in each answer, and when its request was sent. */
   onAnswer?: (date: string | null, sentMs: number) => void;
   now?: Clock;
   /** The server refuses to renew the session: only a new sign-in helps. */
@@ -99,7 +99,7 @@ export abstract class SignedInCalls {
     this.#options.onTokens?.(this.#tokens);
   }
 
-  /** Never fails: a server out of reach must not keep anybody signed in. */
+  /** Never fails: an unreachable server must not keep anybody signed in. */
   async logout(): Promise<void> {
     await netFetch(
       `${this.#options.baseUrl}/v1/auth/logout`,

@@ -11,10 +11,10 @@ const tokens = (name: string) => ({
   refreshExpiresAt: "2025-02-01T00:00:00.000Z",
 });
 
-/** What the server was asked, and how it answers: by path, else an empty object. */
+/** What the server was asked, and how it answers each path; an empty object by default. */
 let asked: { line: string; body: string; bearer?: string }[];
 let answers: Record<string, { status?: number; body: unknown }>;
-/** The access token that counts. */
+/** The access token that the server accepts. */
 let good: string;
 let server: Server;
 let baseUrl: string;

@@ -1,5 +1,5 @@
-// The signed-in client of the account server: the change log, copies between devices,
-// pairing, devices and the account itself. Its calls for sharing stand in a file of their own.
+// The signed-in client of the account server: the change log, copies between devices, pairing,
+// devices and the account itself. The calls for sharing are in `sharing-calls.ts`.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts, KeyRotatedError, SyncApiError } from "./net.ts";
@@ -29,7 +29,7 @@ export interface ChangePage extends LogIdentity {
   changes: RemoteChange[];
   /** The highest number in the log. */
   latest: number;
-  /** Every change above it is held; those at or below may be gone. */
+  /** The server has every change above this number. Earlier ones may be gone. */
   floor: number;
 }
 
@@ -115,7 +115,7 @@ export class SyncTransport extends SharingCalls {
     return { ...page, floor: page.floor ?? 0 };
   }
 
-  // Copies from device to device. Their ids are the server's own and need no escaping.
+  // Copies from device to device. The server makes their ids, which need no escaping.
 
   async createTransfer(
     workspaceId = DEFAULT_WORKSPACE,
@@ -237,7 +237,7 @@ export class SyncTransport extends SharingCalls {
     return this.#answerVaultKeyRequest(requestId, "deny", { method: "POST" });
   }
 
-  /** Another device may have answered first, which is no error. */
+  /** Says so when another device has answered first, which is no error. */
   async #answerVaultKeyRequest(
     requestId: string,
     answer: "approve" | "deny",
@@ -305,7 +305,7 @@ export class SyncTransport extends SharingCalls {
     await this.request("/v1/live-activities/forget", jsonPost({ timerId }));
   }
 
-  /** The one thing that leaves the device readable: the timer's label and end. */
+  /** The timer's label and end are the only content that leaves the device readable. */
   async relayTimer(input: object): Promise<void> {
     await this.request("/v1/live-activities/timer", jsonPost(input));
   }

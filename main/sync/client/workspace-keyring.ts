@@ -65,7 +65,7 @@ export function memberWorkspaceId(owner: string, workspace: string, inviteId: st
   return `s-${hash.slice(0, 40)}`;
 }
 
-/** Whether others have written, or could have, into what now may be a private copy. */
+/** Whether this is or was another account's workspace, into which others may have written. */
 export function isMemberWorkspaceId(id: string): boolean {
   return /^s-[0-9a-f]{40}$/.test(id);
 }
@@ -90,7 +90,7 @@ export class WorkspaceKeyError extends Error {
 interface LoadedKeys {
   currentEpoch: number | null;
   keys: Map<number, Uint8Array>;
-  /** Of a time before the account's present key. */
+  /** Epochs whose keys were sealed to an earlier key of this account. */
   lost: Set<number>;
 }
 

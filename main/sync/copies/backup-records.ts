@@ -15,13 +15,13 @@ export interface BackupShare {
   shareId: string;
   /** Hex of the key that seals this install's entry. */
   r: string;
-  /** The server holds it. */
+  /** Whether the server holds the share. */
   stored: boolean;
   /** What the key store said of itself when the entry was last written. */
   writtenAs?: string;
 }
 
-/** Up to where the cloud's copy covers a partition. */
+/** How far the cloud's copy covers a partition. */
 export interface BackupMark {
   workspace: string;
   upToSeq: number;
@@ -53,7 +53,7 @@ export interface BackupEntryBody {
   shares: string[];
 }
 
-/** Belongs to the install and outlives a sign-out. */
+/** Where these notes are kept. It belongs to the install and outlives a sign-out. */
 export interface BackupCredentials {
   get(key: string): Promise<string | null | undefined>;
   set(key: string, value: string): Promise<void>;
@@ -119,7 +119,7 @@ export class BackupNotes {
     await this.#credentials.set(keyOf("share", accountId), JSON.stringify(share));
   }
 
-  /** Shares of other installs, the last learned first. */
+  /** Shares of other installs, the one learned last at the front. */
   async knownShares(accountId: string): Promise<string[]> {
     return textsOf(parseJson((await this.#credentials.get(keyOf("known", accountId))) ?? ""));
   }

@@ -1,7 +1,7 @@
-// Backs an account up where the user's platform keeps things: its keys in the key store,
-// a whole copy in the user's own cloud. Only a host that has such stores builds this; the
-// desktop has none. Whatever can fail is noted for the backup's row in the settings, and
-// never reaches the caller, but for a forget that would leave a readable key behind.
+// Backs an account up where the user's platform keeps things: its keys in the key store, a whole
+// copy in the user's own cloud. Only a host that has such stores builds this; the desktop has none.
+// Failures are noted for the backup's row in the settings and never reach the caller. The exception
+// is a `forget` that would leave a readable key behind.
 
 import { SerialQueue } from "../../lib/async.ts";
 import { isRecent, systemClock, type Clock } from "../../lib/clock.ts";
@@ -38,7 +38,7 @@ export interface CloudSnapshotStore {
   /** Which of the user's cloud accounts holds the copy. */
   cloudAccount(accountId: string): Promise<string | null | undefined>;
   upload(accountId: string, bytes: Uint8Array): Promise<void>;
-  /** Nothing when there is no copy; fails when the cloud could not be asked. */
+  /** Undefined when there is no copy. Fails when the cloud could not be asked. */
   download(
     accountId: string,
     cloudAccount: string | null,
@@ -64,7 +64,7 @@ export type BackupTransport = Pick<
 >;
 
 export interface SnapshotPlan {
-  /** Changes with whatever the copy would hold. */
+  /** Changes whenever the content of the copy would. */
   covers: string;
   marks: BackupMark[];
   workspaces: string[];
@@ -118,7 +118,7 @@ export class PlatformBackup {
 
   // Keys
 
-  /** Keeps this install's entry as it should be; one that is, is not written again. */
+  /** Writes this install's entry, unless it is already as it should be. */
   async backUpKeys(transport: BackupTransport, accountId: string, keys: string[]): Promise<void> {
     const store = this.#options.keys;
     if (!store || keys.length === 0) return;
@@ -161,7 +161,7 @@ export class PlatformBackup {
       if (isGone) share = { ...share, stored: false };
     }
     if (!share.stored) {
-      // Noted first, so that a failure here never leaves a key that only seems saved.
+      // This is noted first, so that after a failure no key only seems to be saved.
       await this.#notes.saveShare(accountId, share);
       await transport.putBackupShare(shareId, r);
       share = { ...share, stored: true };
@@ -192,7 +192,7 @@ export class PlatformBackup {
     }
   }
 
-  /** Another device's forget deletes the shares it knows. */
+  /** Whether another device has forgotten the account's key, and deleted the share with it. */
   async #isForgotten(transport: BackupTransport, shareId: string): Promise<boolean> {
     try {
       const held = await transport.getBackupShare(shareId);
@@ -203,7 +203,7 @@ export class PlatformBackup {
     }
   }
 
-  /** Every key that this account's entries give away, the first found first. */
+  /** Every key that this account's entries hold, in the order of finding them. */
   async restoreKeys(
     transport: BackupTransport,
     accountId: string,
@@ -246,7 +246,7 @@ export class PlatformBackup {
     try {
       const share = await this.#notes.share(accountId);
       if (!share?.stored) return false;
-      // Written before entries travelled, it is on this device alone.
+      // An entry that was written before entries travelled is on this device alone.
       if ((await store.availability()) === "cloud" && share.writtenAs !== "cloud") return false;
       const slot = store.slotFor(accountId, await this.#options.installId());
       const written = (await store.list(accountId)).find((listed) => listed.slot === slot);
@@ -260,7 +260,7 @@ export class PlatformBackup {
 
   // The copy in the cloud
 
-  /** True when a new copy landed. Callers during an upload get that one's outcome. */
+  /** True when a new copy was uploaded. Calls during an upload get the outcome of that one. */
   backUpSnapshot(
     transport: BackupTransport,
     accountId: string,
@@ -334,7 +334,7 @@ export class PlatformBackup {
     }
   }
 
-  /** Why no copy was attempted. */
+  /** Notes why no copy was attempted. */
   noteSkipped(reason: string): void {
     this.#lastError = reason;
   }

@@ -39,7 +39,7 @@ export interface FetchTransferOptions extends Partial<PollOptions> {
   workspaceId?: string;
 }
 
-/** Waits until another device has served the copy; the limit is for the time without a piece. */
+/** Waits until another device has sent the copy. The limit is for the time without a new piece. */
 export async function fetchSnapshotTransfer(
   transport: Pick<SyncTransport, "listTransfers" | "downloadTransferChunk">,
   transferId: string,
@@ -54,7 +54,7 @@ export async function fetchSnapshotTransfer(
     const listed = await transport.listTransfers(workspaceId);
     const transfer = listed.find(({ id }) => id === transferId);
     if (!transfer) throw new Error("Transfer expired or was cancelled");
-    // Each piece that reaches the server puts the end off.
+    // Each piece that arrives at the server extends the transfer's life.
     if (expiresAt && transfer.expiresAt !== expiresAt) isArriving = true;
     expiresAt = transfer.expiresAt;
     return transfer.status === "complete" ? (transfer.chunkCount ?? undefined) : undefined;

@@ -67,7 +67,7 @@ export function snapshotProtectionOf(bytes: Uint8Array): SnapshotProtection["kin
   }
 }
 
-/** Also finds a copy that went through a mail or a note as base64 text. */
+/** Also accepts a copy that was sent as base64 text, as by mail. */
 export function snapshotBytes(input: Uint8Array | string): Uint8Array {
   const bytes = typeof input === "string" ? utf8Encode(input.trim()) : input;
   if (snapshotProtectionOf(bytes) !== "unknown") return bytes;
@@ -81,7 +81,7 @@ export function snapshotBytes(input: Uint8Array | string): Uint8Array {
   }
 }
 
-/** The payload as it was written; whoever installs it checks its shape. */
+/** Returns the payload as it was written. The caller checks its shape before installing it. */
 export function readSnapshotPayload(
   bytes: Uint8Array,
   { vaultKey, passphrase }: { vaultKey?: Uint8Array; passphrase?: string } = {},

@@ -31,7 +31,7 @@ const list = (items: Item[]) => ({
 });
 const open = (text: string): Item => ({ text, done: false });
 
-/** Both change the same list before they hear of each other. */
+/** Both sides change the same list before they hear of each other. */
 function merged(before: Item[], one: Item[], other: Item[]): Item[] {
   const start = initCrdtDoc(list(before), "aa");
   const heads = headsOf(start);

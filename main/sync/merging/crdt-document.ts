@@ -29,15 +29,15 @@ import {
 
 export interface NewState {
   saved: Uint8Array;
-  /** What it has more than the one before. */
+  /** The changes that were not in the state before. */
   changes: Uint8Array[];
-  /** The same as records of the partition's log, where a thread has sealed them. */
+  /** The changes as sealed log records, when a thread has sealed them already. */
   sealed?: Uint8Array[];
 }
 
 export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument {
   const { updatedAt, data, ...fields } = snapshot;
-  // One change, like any edit, but made in half the time.
+  // Makes a single change, like any edit, in half the time.
   return Automerge.from<Record<string, unknown>>(
     {
       ...fields,
@@ -60,8 +60,8 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
 }
 
 /**
- * Whoever edits a merged document saw its reading. Their version must be on record also when
- * it happens to be what plain merging had left there, where there is nothing to write.
+ * Somebody who edits a merged document saw its reading. That must be on record as their version,
+ * even if it equals what plain merging had left there and nothing has to be written.
  */
 function asVersion(
   before: CrdtDocument,
@@ -87,8 +87,8 @@ export function bringTo(
 ): CrdtDocument {
   const old = shapeOf(state);
   const edited = Automerge.change(state, options, (doc) => {
-    // Without its first change, or made by another writer, the document may have nothing there
-    // that could be edited in place.
+    // When its first change is missing or another writer made the document, it may have nothing
+    // that can be edited in place.
     if (!isRecord(doc.data)) doc.data = {};
     if (!Array.isArray(doc.tags)) doc.tags = [];
 
@@ -121,7 +121,7 @@ export function bringTo(
 }
 
 export function markDeleted(state: CrdtDocument): CrdtDocument {
-  // It is a version like any other, and may come back: it must say what its deleter saw.
+  // The deletion is a version like any other, and may be undone. So it holds what the deleter saw.
   if (headsOf(state).length > 1) return bringTo(state, fromCrdtDoc(state), { deleted: true });
   return Automerge.change(state, (doc) => {
     doc.deleted = true;
@@ -129,8 +129,9 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
 }
 
 /**
- * Leaves out the pictures that stay. Written anew when the words on both their sides change, their
- * millions of letters would keep the library busy for minutes, on every device.
+ * Edits a text, but leaves out pictures that stay. If one were written again because the words on
+ * both its sides have changed, its millions of letters would keep the library busy for minutes, on
+ * every device.
  */
 function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
   const was = piecesOf(old);
@@ -141,7 +142,7 @@ function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: 
     const text = was.slice(at, end).join("");
     spliceWords(doc, path, start, text, now.slice(nextAt, nextEnd).join(""));
   };
-  // From the end on, so that the places before stay as they are.
+  // This goes from the end, so that earlier positions stay valid.
   for (let at = was.length - 2; at > 0; at -= 2) {
     const nextAt = now.lastIndexOf(was[at]!, nextEnd - 1);
     if (nextAt < 0) continue;
@@ -151,7 +152,7 @@ function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: 
   spliceBehind(0, 0);
 }
 
-/** One splice, as late as repeated letters allow. */
+/** Replaces the part that differs by one splice, as late in the text as repeated letters allow. */
 function spliceWords(
   doc: CrdtFields,
   path: Automerge.Prop[],
@@ -164,8 +165,8 @@ function spliceWords(
   let { start } = span;
   let tail = old.length - span.endA;
 
-  // What readers see as one character may be many units long. Half of one, merged with half
-  // of another device's, would be a character that nobody typed.
+  // One visible character may be many units long. If half of it were merged with half of another
+  // device's, the result would be a character that nobody typed.
   const oldCuts = characterCuts(old);
   const nextCuts = characterCuts(next);
   for (let cut = -1; cut !== start;) {
@@ -184,7 +185,7 @@ function spliceWords(
 
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
-/** No character is nearly as long; a whole note would take too long to look through. */
+/** No character is nearly as long as this. Looking through a whole note would take too long. */
 const LONGEST_CHARACTER = 200;
 
 /** The nearest places where a text can be cut between two characters. */
@@ -204,7 +205,7 @@ function characterCuts(text: string) {
   };
 }
 
-/** False when both hold the same. */
+/** Brings the data to its next value. False when both were the same. */
 function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData): boolean {
   return assignFields(doc.data as DocumentData, current, next, (key, old, value) => {
     if (!isRecordList(old) || !isRecordList(value)) return false;
@@ -240,15 +241,15 @@ function isRecordList(value: unknown): value is DocumentData[] {
 }
 
 /**
- * The items of a checklist are written one by one: of two lists replaced whole at the same
- * moment one would be gone, with what somebody had just added to it. The same goes for the
- * words of an item. Its other texts are days or names of things, and half of each is neither.
+ * Writes the items of a checklist one by one. If two lists were replaced whole at the same moment,
+ * one would be lost, with what somebody had just added. The words of an item are edited in place
+ * for the same reason. Its other texts are days or names, and half of each would be neither.
  */
 function editList(doc: CrdtFields, key: string, old: DocumentData[], next: DocumentData[]): void {
   const list = doc.data![key] as DocumentData[];
   const aligned = alignItems(old.map(wordsOf), next.map(wordsOf));
   const copies = (from: number, to: number) => plain(next.slice(from, to)) as DocumentData[];
-  // From the end on, so that the places before stay as they are.
+  // This goes from the end, so that earlier positions stay valid.
   let end = next.length;
   for (let at = old.length - 1; at >= 0; at--) {
     const became = aligned.get(at);
@@ -269,7 +270,7 @@ function editList(doc: CrdtFields, key: string, old: DocumentData[], next: Docum
   if (end > 0) list.splice(0, 0, ...copies(0, end));
 }
 
-/** What tells an item from others; whether it is ticked does not. */
+/** The words that tell an item from others. Whether it is ticked does not count. */
 function wordsOf(item: DocumentData): string {
   return Object.values(item)
     .filter((value) => typeof value === "string")
@@ -287,12 +288,12 @@ export const headsOf = (state: CrdtDocument): Heads => Automerge.getHeads(state)
 export const changesSince = (state: CrdtDocument, heads: Heads): Uint8Array[] =>
   Automerge.getChangesSince(state, heads);
 
-/** The document as it stood, to be edited apart from what came after. */
+/** The document as it was at this version, to be edited apart from what came after. */
 export function forkAt(state: CrdtDocument, heads: Heads, actor: string): CrdtDocument {
   return Automerge.clone(Automerge.view(state, heads), { actor });
 }
 
-/** The same document for another writer; the one given is of no use after that. */
+/** The same document for another writer. The one that is given can't be used after that. */
 export function signedBy(state: CrdtDocument, actor: string): CrdtDocument {
   if (Automerge.getActorId(state) === actor) return state;
   const signed = Automerge.clone(state, { actor });
@@ -300,7 +301,7 @@ export function signedBy(state: CrdtDocument, actor: string): CrdtDocument {
   return signed;
 }
 
-/** Frees the library's memory at once; the state is of no use after that. */
+/** Frees the library's memory at once. The state can't be used after that. */
 export function release(state: CrdtDocument): void {
   Automerge.free(state);
 }
@@ -312,8 +313,8 @@ export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDoc
 }
 
 /**
- * Every change of a saved document, oldest first. At the end come those that wait for others
- * they build on: whoever gets the document from here may never read them anywhere else.
+ * Every change of a saved document, oldest first. At the end come changes that wait for others they
+ * build on: a device that gets the document from here may never get them anywhere else.
  */
 export function changesOf(saved: Uint8Array): Uint8Array[] {
   const document = Automerge.getBackend(Automerge.init<CrdtFields>());
@@ -328,9 +329,9 @@ export function changesOf(saved: Uint8Array): Uint8Array[] {
 const WHOLE_DOCUMENT = 0;
 
 /**
- * The library tells of these only in the bytes that it saves: a piece for the document, then
- * one for each. A piece is a mark and a checksum of four bytes each, its kind, its length, and
- * the rest.
+ * The changes that wait for others. The library only shows these in the bytes that it saves: one
+ * piece for the document, then one for each. A piece has a mark and a checksum of four bytes each,
+ * its kind, its length, and the rest.
  */
 function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
   for (let start = 0; start < saved.length;) {
@@ -341,7 +342,7 @@ function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
   }
 }
 
-/** In groups of seven bits, the lowest first. */
+/** Reads a number that is stored in groups of seven bits, the lowest first. */
 function numberAt(bytes: Uint8Array, start: number): { value: number; end: number } {
   let value = 0;
   let end = start;

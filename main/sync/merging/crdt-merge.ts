@@ -23,12 +23,12 @@ import {
 } from "./crdt-shape.ts";
 
 export interface Merge {
-  /** Undefined for a document that nothing is known of. */
+  /** Undefined for a document that is not known here. */
   saved: Uint8Array | undefined;
   changes: Uint8Array[];
-  /** The types that these changes may give a document; without them, any. */
+  /** The types that a document may get from these changes; any type when absent. */
   types?: readonly string[] | undefined;
-  /** How the actors of this device begin. Without it nothing is settled. */
+  /** How the names of this device's writers begin. Without it, nothing is settled. */
   actorId?: string | undefined;
 }
 
@@ -47,15 +47,15 @@ export interface MergedDocument {
 }
 
 export interface OpenState {
-  /** Saves reading the history. */
+  /** The state that was kept open, which saves reading the history. */
   state?: CrdtDocument | undefined;
-  /** Without it, the library's live object is never made: it costs as much as the merge. */
+  /** Whether the state is used again. If not, the library's costly live object is never made. */
   staysOpen: boolean;
 }
 
 /**
- * Answers the merged document, undefined when none of the changes could be taken, and the
- * state that stays open.
+ * Merges the changes. Returns the merged document, undefined when none of the changes could be
+ * taken, and the state that stays open.
  */
 export function mergeChanges(
   { saved, changes, types, actorId }: Merge,
@@ -91,7 +91,7 @@ export function mergeChanges(
     try {
       take(changes);
     } catch {
-      // One bad change must not cost the others, nor leave half of itself behind.
+      // One bad change must not cost the others, nor leave a part of itself behind.
       let good = saved;
       let taken = 0;
       for (const change of changes) {
@@ -107,7 +107,7 @@ export function mergeChanges(
       if (taken === 0) return result;
       openAgain(good);
     }
-    // Reading the newest state takes what is new as told.
+    // Reading the newest state marks everything new as read.
     if (staysOpen || isAlive) enliven();
 
     const after = document.getHeads();
@@ -129,7 +129,7 @@ export function mergeChanges(
   }
 }
 
-/** Its live object is empty; only the library's document has the content. */
+/** Loads a document without its live object: only the library's own has the content. */
 function stateOf(saved: Uint8Array | undefined): CrdtDocument {
   const state = Automerge.init<CrdtFields>();
   if (saved) Automerge.getBackend(state).loadIncremental(saved);
@@ -142,13 +142,13 @@ function typeIn(document: Backend): string {
 }
 
 /**
- * Whether this device writes the reading down: one of the writers is enough. Nothing depends
- * on it, so it need not be sure that it happens, and what is settled is not settled again.
+ * Whether this device writes the merged reading down. One of the writers is enough, and if none
+ * does, merging is only slower. What is settled is not settled again.
  */
 function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): boolean {
   const heads = document.getHeads();
   if (heads.length < 2 || shape.deleted) return false;
-  // The other writer makes the same change, and what waits for theirs would come in unread.
+  // The other writer makes the same change. Whatever waits for theirs would come in unread.
   if (document.getMissingDeps([]).length > 0) return false;
   if (!heads.some((hash) => document.getChangeMetaByHash(hash)!.actor.startsWith(actorId))) {
     return false;
@@ -158,17 +158,18 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
 }
 
 /**
- * Begins the actor of every settling change, lower than that of any device: of two changes
- * made at the same point the user's counts.
+ * Begins the writer's name of every settling change. It is lower than any device's name: of two
+ * changes made at the same point, the user's counts.
  */
 const SETTLER = "00000000";
 
-/** Whoever does it from the same state makes the same change, byte for byte: it counts once. */
+/** Every device makes the same change from the same state, byte for byte, so it counts once. */
 export function settled(state: CrdtDocument, shape: CrdtDocShape): NewState | undefined {
   const before = Automerge.getHeads(state);
   const writeAs = (actor: string) => bringTo(Automerge.clone(state, { actor }), shape, { time: 0 });
 
-  // An actor may not sign two different first changes, so what is in this one names its actor.
+  // A writer must not sign two different first changes, so the change itself gives the writer's
+  // name.
   const draft = writeAs(SETTLER);
   const [change] = changesSince(draft, before);
   release(draft);

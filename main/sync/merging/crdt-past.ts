@@ -1,4 +1,4 @@
-// What a document was before: tells an older copy of it from an edit.
+// What a document was before. This tells an older version of it from an edit.
 
 import * as Automerge from "@automerge/automerge";
 import type { DocumentData } from "../../../shared/documents.ts";
@@ -15,12 +15,12 @@ import {
   type DocSnapshot,
 } from "./crdt-shape.ts";
 
-/** How far back a document is searched; older copies than that are taken for edits. */
+/** How far back a document's history is searched. Versions before that are taken for edits. */
 const HISTORY = 300;
 
 /**
- * What the document looked like, newest first: to the writer of each change, who may not have
- * known all others, and to a reader who took them in as they are kept.
+ * The versions of a document, newest first: as the writer of each change saw it, who may not have
+ * known all others, and as a reader saw it who took the changes in their stored order.
  */
 function* standingsOf(state: CrdtDocument): Generator<Heads> {
   const standings: Heads[] = [];
@@ -33,7 +33,7 @@ function* standingsOf(state: CrdtDocument): Generator<Heads> {
   yield* standings.reverse().slice(0, HISTORY);
 }
 
-/** Whether the document ever was under this time of edit. */
+/** Whether the document ever had this time of edit. */
 export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
   for (const heads of standingsOf(state)) {
     if (textOf(Automerge.view(state, heads).updatedAt) === updatedAt) return true;
@@ -58,7 +58,7 @@ export function* parentsOf(state: CrdtDocument): Generator<string | undefined> {
   }
 }
 
-/** Whether the document ever was exactly this. */
+/** Whether the document ever had exactly this content. */
 export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   const { read } = readerOf(Automerge.getBackend(state));
   for (const heads of standingsOf(state)) {
@@ -67,7 +67,7 @@ export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   return false;
 }
 
-/** The version that a text was most likely made from: the one it differs least from. */
+/** The version that a text was most likely made from, which is the one it differs least from. */
 export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   let origin = Automerge.getHeads(state);
   let least = Infinity;
@@ -75,7 +75,8 @@ export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   for (const heads of standingsOf(state)) {
     const version = read(heads);
     const size = editSize(version, snapshot);
-    // Nobody edits what is deleted: an edit made beside the deletion does not undo it.
+    // Nobody edits a deleted document. An edit made at the same time as the deletion does not undo
+    // it.
     if (version.deleted || size >= least) continue;
     least = size;
     origin = heads;
@@ -83,7 +84,7 @@ export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   return origin;
 }
 
-/** Counts letters, wherever they stand: a text edited in many places is still much the same. */
+/** Counts the letters that differ. A text edited in many places is still much the same. */
 function editSize(from: DocSnapshot, to: DocSnapshot): number {
   const letters = new Map<string, number>();
   const count = (text: string, by: number) => {
@@ -94,7 +95,7 @@ function editSize(from: DocSnapshot, to: DocSnapshot): number {
     count(to[field], -1);
   }
   let size = 0;
-  // More is written than deleted, so what is missing is rather something never seen.
+  // People write more than they delete. So missing text was probably never seen.
   for (const missing of letters.values()) size += missing > 0 ? 2 * missing : -missing;
   for (const key of new Set([...Object.keys(from.data), ...Object.keys(to.data)])) {
     if (!sameJson(from.data[key], to.data[key])) size++;

@@ -31,7 +31,7 @@ export function readSaved(saved: Uint8Array): CrdtDocShape {
   return shape;
 }
 
-/** Every version that somebody wrote, also those that have lost against another. */
+/** Every version that somebody wrote, including those that lost against another. */
 export function readVersions(saved: Uint8Array): CrdtDocShape[] {
   const state = Automerge.load<CrdtFields>(saved);
   const document = Automerge.getBackend(state);
@@ -45,14 +45,15 @@ export function readVersions(saved: Uint8Array): CrdtDocShape[] {
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 
 /**
- * What versions were made from may itself be several, and so on. At this depth only one of
- * them is read. Too little there can leave a word twice; too much would take one away.
+ * How deep the reading goes. Versions may be made from several others, those again from several,
+ * and so on. Below this depth only one of them is read. Reading too little can leave a word twice;
+ * reading too much would take one away.
  */
 const DEEPEST = 8;
 
 export interface Reader {
   read: (heads: Heads) => CrdtDocShape;
-  /** What the library's own merge leaves there. */
+  /** What the library's own merge makes of these versions. */
   readPlainly: (heads: Heads) => CrdtDocShape;
 }
 
@@ -62,7 +63,7 @@ export function readerOf(document: Backend): Reader {
   const orderOf = (hash: string) => changeOf(hash).actor + hash;
 
   const readPlainly = (heads: Heads): CrdtDocShape => {
-    // The newest state lies ready; any other has to be sought in the history.
+    // The newest state is at hand. Any other must be worked out from the history.
     const isNewest = sameStringArray(heads, document.getHeads());
     return shapeOf(document.materialize("/", isNewest ? undefined : heads) as CrdtFields);
   };
@@ -83,7 +84,7 @@ export function readerOf(document: Backend): Reader {
     const plainly = readPlainly(heads);
     for (const next of others) {
       const common = commonHeads(changeOf, merged, [next]);
-      // Whoever went on from one version alone saw it as it is.
+      // If the next version was made from a single one, its writer saw that as it is.
       const base = common.length === 1 ? readPlainly(common) : readAt(common, depth + 1);
       shape = mergeVersions({ base, one: shape, other: readAt([next], depth), plainly });
       merged.push(next);
@@ -95,7 +96,7 @@ export function readerOf(document: Backend): Reader {
 
 interface Change {
   actor: string;
-  /** Never lower than that of a change it builds on; the same only after an empty one. */
+  /** Higher than that of any change it builds on, or equal when that one is empty. */
   startOp: number;
   deps: Heads;
 }
@@ -115,8 +116,8 @@ const BOTH = ONE | OTHER;
 const BUILT_ON = 4;
 
 /**
- * The newest changes that both know. Goes back from both sides at once, newest first, and so
- * no further than where they parted: a note can have years of history.
+ * The newest changes that both versions know. Goes back from both at once, newest first, and only
+ * as far as they parted: a note can have years of history.
  */
 function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
   const knownBy = new Map<string, number>();
@@ -142,7 +143,7 @@ function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Head
       if (newest === undefined || startOf(hash) > startOf(newest)) newest = hash;
       if ((knownBy.get(hash)! & BOTH) !== BOTH) isParted = true;
     }
-    // What is older than all that was found can't build on it any more.
+    // Changes older than everything found can't build on it any more.
     const start = startOf(newest!);
     if (!isParted && ![...common].some((hash) => startOf(hash) <= start)) break;
     waiting.delete(newest!);

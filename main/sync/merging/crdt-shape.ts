@@ -59,10 +59,10 @@ export function shapeOf(fields: CrdtFields): CrdtDocShape {
   };
 }
 
-// Peers may have written a string in the library's other form, an object around it.
+// The text of a field. Other writers may have used the library's other form, an object around it.
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
-  // A record or list is no text. One of them that can't be read would end every round.
+  // A record or a list is no text. If one could not be read, every round would fail.
   const isData = Array.isArray(value) || Object.getPrototypeOf(value ?? {}) === Object.prototype;
   return isData ? "" : String(value);
 }
@@ -71,10 +71,10 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
   const { space, type, title, body, data, tags, createdAt } = snapshot;
   const hash = createHash("sha256");
   hash.update(`${JSON.stringify([space, type, title]).slice(0, -1)},"`);
-  // As one text it would be made of all the letters of its pictures, which need no escapes.
+  // Making one text of it would escape every letter of its pictures, which need no escapes.
   for (const [at, piece] of piecesOf(body).entries()) {
     if (at % 2 === 0) hash.update(JSON.stringify(piece).slice(1, -1));
-    // All at once they would be copied first, into new memory.
+    // A whole picture at once would first be copied into new memory.
     else for (const letters of partsOfText(piece)) hash.update(letters, "latin1");
   }
   hash.update(`",${JSON.stringify([data, tags, createdAt]).slice(1)}`);
@@ -82,8 +82,8 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
 }
 
 /**
- * Whether both say the same. Tags have no order, and two devices that change them at once
- * leave some twice: would each device put that right, they would never come to an end.
+ * Whether both have the same content. The order of tags does not count, nor do double ones: two
+ * devices that change tags at once leave some twice, and would never stop correcting each other.
  */
 export function sameContent(one: DocSnapshot, other: DocSnapshot): boolean {
   const keys = Object.keys(one.data);
@@ -113,8 +113,9 @@ export function sameStringArray(one: string[], other: string[]): boolean {
 }
 
 /**
- * The library gives the keys of a record back in an order of its own. Taken for an edit, that
- * would write the record again with every change, over what others have just put there.
+ * Whether both values are the same. The library returns the keys of a record in its own order. If
+ * that counted as an edit, every change would write the record again, over what others have just
+ * put there.
  */
 export function sameJson(one: unknown, other: unknown): boolean {
   return (
@@ -122,7 +123,7 @@ export function sameJson(one: unknown, other: unknown): boolean {
   );
 }
 
-/** A record with one of these can't be made a text, and fails whatever screen shows it. */
+/** A record with one of these keys can't be made a text, and breaks every screen that shows it. */
 const METHODS = ["toString", "valueOf"];
 
 function jsonOf(value: unknown): string | undefined {

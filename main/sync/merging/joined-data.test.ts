@@ -11,7 +11,7 @@ function devicesWith(names: string[], type: string, data: DocumentData) {
   return { devices, id };
 }
 
-/** Until nobody has anything to say. */
+/** Lets the devices sync until none has anything left to send. */
 async function exchange(devices: TestDevice[]): Promise<void> {
   const { server } = devices[0]!;
   const isWaiting = ({ engine }: TestDevice) => engine!.status().pendingPush > 0;
@@ -178,7 +178,7 @@ test("a timer that was paused stays so, though another device let it ring", asyn
 test("a repeating alarm turned on again stays so when another device is late to hear of it", async () => {
   const { devices, id, a, b } = await turnedOffAndRung();
   await a.engine!.syncNow();
-  // What this one puts right does not leave it before its lid is shut.
+  // What this device corrects is not sent before its lid is shut.
   await b.engine!.syncNow();
   await a.engine!.syncNow();
   expect(a.store.get(id)!.data.status).toBe("disabled");
@@ -194,7 +194,7 @@ test("an occurrence deleted elsewhere hides no other day of a series that was ch
   devices[0]!.store.update(id, { data: { ...weekly, recur: "daily", recurSkip: [4] } });
   devices[1]!.store.update(id, { data: { ...weekly, recurSkip: [1, 2] } });
   await exchange(devices);
-  // Every day, the fourteenth is the one that was the second week's.
+  // In the daily series, the day of the second week's occurrence has the number fourteen.
   for (const { store } of devices) expect(store.get(id)!.data.recurSkip).toEqual([4, 14]);
 });
 

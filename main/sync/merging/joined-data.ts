@@ -15,7 +15,7 @@ export interface Sides {
   base: DocumentData;
   mine: DocumentData;
   theirs: DocumentData;
-  /** Where both have changed the same, theirs counts. */
+  /** When both sides have changed the same field, theirs counts. */
   theirsWin?: boolean;
 }
 
@@ -43,12 +43,12 @@ function joinAlarm(joined: DocumentData, sides: Sides): DocumentData {
   if (setAgain) return withFieldsOf(joined, setAgain, ["status", "nextFireAt"]);
 
   const merged = withoutEndedRing(joined, sides, ["status", "nextFireAt"]);
-  // Only somebody who wants it quiet turns a repeating one off; a ring elsewhere turned it on.
+  // Only a person turns a repeating alarm off. A ring on the other device has turned it on.
   const isTurnedOff = repeats(merged) && !isOff(sides.base) && (isOff(mine) || isOff(theirs));
   const timed = withWhole("alarm", merged, sides);
   if (timed === merged && (!isTurnedOff || isOff(merged))) return merged;
   const alarm = isTurnedOff ? { ...timed, status: "disabled" } : timed;
-  // Whoever watches it finds the next time anew.
+  // The device that rings the alarm works out the next time anew.
   return alarm.status === "ringing" ? alarm : withFieldsOf(alarm, {}, ["nextFireAt"]);
 }
 
@@ -56,15 +56,15 @@ const isOff = ({ status }: DocumentData) => status === "disabled";
 const repeats = ({ days }: DocumentData) => Array.isArray(days) && days.length > 0;
 
 /**
- * An alarm that rings once goes off by itself wherever its time is over, also on a device that
- * has not heard that it was set again. That must not silence the new one.
+ * An alarm that rings once turns itself off when its time is over, even on a device that has not
+ * heard that it was set again. That must not silence the new one.
  */
 function setAgainBesideSpent({ base, mine, theirs }: Sides): DocumentData | undefined {
   const [spent, other] = isOff(mine) ? [mine, theirs] : [theirs, mine];
   const keepsTime = (side: DocumentData) =>
     ["hour", "minute", "second", "days"].every((key) => isDeepStrictEqual(side[key], base[key]));
   if (repeats(base) || !isOff(spent) || !keepsTime(spent)) return undefined;
-  // By less than a day, and that may lack an hour, it has only followed a journey.
+  // A shift of less than a day, perhaps less one hour, only means that the user has travelled.
   const isForLaterDay = timeMs(other.nextFireAt) - timeMs(base.nextFireAt) >= DAY_MS - HOUR_MS;
   return other.status === "enabled" && (isForLaterDay || !keepsTime(other)) ? other : undefined;
 }
@@ -75,8 +75,8 @@ function joinTimer(merged: DocumentData, sides: Sides): DocumentData {
 }
 
 /**
- * Somebody dismissed it, paused it or gave it another time; a device that had not heard of that
- * let it ring.
+ * Drops a ring that had ended: somebody dismissed or paused it, or gave it another time, and a
+ * device that had not heard of that let it ring.
  */
 function withoutEndedRing(
   merged: DocumentData,
@@ -102,8 +102,8 @@ function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): Document
 }
 
 /**
- * Its password is one thing in three fields. Whoever set one wants it, whoever removes another.
- * Of two new ones the other is noted, for people are told which counts.
+ * A workspace's password is one thing in three fields. Setting one wins over removing it. If both
+ * sides have set one, the one that lost is noted, and people are told which counts.
  */
 function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
   const { base, mine, theirs } = sides;
@@ -119,7 +119,7 @@ function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
 
 const [LOCK = []] = rulesOf("workspace").together;
 
-/** Where both sides have changed fields that make sense only together, one side's are taken whole. */
+/** When both sides have changed fields that make sense only together, takes those of one side. */
 function withWhole(type: JoinedType, merged: DocumentData, sides: Sides): DocumentData {
   const { together } = rulesOf(type);
   return together.reduce((data, fields) => withFieldsWhole(fields, data, sides), merged);
@@ -162,8 +162,8 @@ function withFieldsOf(
 }
 
 /**
- * Occurrences that either side deleted or edited apart; those that one brought back are not.
- * Numbers of other days, from before the series was changed, would hide what nobody deleted.
+ * The occurrences that either side has deleted or edited apart, without those that one side brought
+ * back. Numbers from before the series was changed would hide other days, which nobody deleted.
  */
 function joinSkips(merged: DocumentData, sides: Sides): DocumentData {
   const skipsOf = (data: DocumentData) => new Set(movedSkips(data, merged));

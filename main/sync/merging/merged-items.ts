@@ -7,7 +7,7 @@ import { joinName } from "./merged-texts.ts";
 
 export type Item = DocumentData & { text: string };
 
-/** By a name that is the same on both sides; in order. */
+/** Items by a name that is the same on both sides, in order. */
 type Items = Map<string, Item>;
 
 export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] {
@@ -20,7 +20,7 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   let previous: string | undefined;
   for (const name of other.keys()) {
     const at = names.indexOf(name);
-    // What both have moved lies where the first one put it.
+    // An item that both have moved lies where the first side put it.
     if (at < 0 || (movedThere.has(name) && !movedHere.has(name))) {
       if (at >= 0) names.splice(at, 1);
       names.splice(previous === undefined ? 0 : names.indexOf(previous) + 1, 0, name);
@@ -29,7 +29,7 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   }
 
   const merged = names.flatMap((name) => joinItem(base.get(name), one.get(name), other.get(name)));
-  // Put there by one and worded so by the other, it is the same again.
+  // If one side added an item and the other changed one to the same words, it is one item.
   const most = new Map<string, number>();
   for (const items of [here, there]) {
     for (const [text, { length }] of Map.groupBy(items, wordsOf)) {
@@ -45,7 +45,7 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   });
 }
 
-/** One phone begins each item with a capital, the other doesn't. */
+/** The words of an item. Case doesn't count, since some phones begin each item with a capital. */
 const wordsOf = ({ text }: Item): string => text.toLowerCase();
 
 function named(before: Item[], items: Item[]): Items {
@@ -58,7 +58,7 @@ function named(before: Item[], items: Item[]): Items {
     return [];
   });
   const free = [...items.keys()].filter((at) => names[at] === undefined);
-  // One word typed over another is the same item only while all others are where they were.
+  // A word typed over another is the same item only while all others are in their places.
   const isInPlace = (from: number, to: number) =>
     before.length === items.length && left[from] === free[to];
   const were = left.map((at) => wordsOf(before[at]!));
@@ -97,10 +97,10 @@ function movedItems(base: Items, side: Items): Set<string> {
 function joinItem(was?: Item, one?: Item, other?: Item): Item[] {
   if (!one || !other) {
     const left = (one ?? other)!;
-    // Deleted on one side, it stays when the other has put new words into it.
+    // An item that one side has deleted stays if the other has put new words into it.
     return !was || left.text !== was.text ? [left] : [];
   }
-  // Added on both sides: ticked only when nobody still wants it.
+  // An item that both have added is ticked only when both have ticked it.
   const base = was ?? { text: one.text, done: true };
   const joined: DocumentData = {};
   for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {

@@ -19,7 +19,7 @@ function mergeChanged(base: string, one: string, other: string): string {
     () => joined(base, one, other),
     () => joined(base, one, withoutTwins(was, here, there)),
     () => joined(agreedBase(was, here, there), one, other),
-    // The first side's "Buttermilk" takes the other's "Butter" for its own, half typed.
+    // The first side's "Buttermilk" would take the other's "Butter" for its own, half typed.
     () => joined(base, other, one),
   ];
   let best = one;
@@ -38,8 +38,8 @@ const joined = (base: string, one: string, other: string): string =>
   mergeText(base, one, other)?.text ?? one;
 
 /**
- * A line cut out and put elsewhere is still that line: what the other side made of it goes
- * along, and it stands there once. Undefined when nobody has moved any.
+ * Merges texts with lines that were moved. What the other side made of such a line goes along with
+ * it, and it is there once. Undefined when nobody has moved any.
  */
 function mergeMoved(was: string, here: string, there: string): string | undefined {
   const sides = [was, here, there].map((text) => text.split("\n")) as [
@@ -55,7 +55,7 @@ function mergeMoved(was: string, here: string, there: string): string | undefine
   return joined(base!, one!, other!);
 }
 
-/** Leaves the lines that `mover` has moved only there, with what both sides made of them. */
+/** Leaves the moved lines only where `mover` has put them, with what both sides made of them. */
 function takeAlong(before: string[], mover: string[], other: string[]): boolean {
   const still = matchItems(before, mover, (line) => /\S/.test(line));
   const stays = alignItems(before, mover);
@@ -66,13 +66,13 @@ function takeAlong(before: string[], mover: string[], other: string[]): boolean 
   const moved = [...placesOfSingle(before)].flatMap(([line, at]) => {
     if (still.has(at) || !/[\p{L}\p{N}]/u.test(line)) return [];
     const words = unticked(line);
-    // It may have been ticked as well, or gone on with.
+    // The line may have been ticked as well, or continued.
     const [place, ...more] = added.filter((one) => one.line.startsWith(words));
     return !place || more.length || stays.get(at) === place.to ? [] : [{ at, to: place.to }];
   });
   if (!moved.length) return false;
   const became = alignItems(before, other);
-  /** By where the other side has them. */
+  /** Moved lines by their place on the other side. */
   const taken = new Map<number, { at: number; to: number }>();
   for (const line of moved) {
     const same = other.indexOf(before[line.at]!);
@@ -90,7 +90,7 @@ function takeAlong(before: string[], mover: string[], other: string[]): boolean 
   return taken.size > 0;
 }
 
-/** Where each line is that stands there once. */
+/** The places of all lines that are there only once. */
 function placesOfSingle(lines: string[]): Map<string, number> {
   const places = Map.groupBy(lines.keys(), (at) => lines[at]!);
   return new Map(
@@ -98,7 +98,7 @@ function placesOfSingle(lines: string[]): Map<string, number> {
   );
 }
 
-/** A paragraph goes with the blank line that parts it from the next one, or from the last. */
+/** Removes lines. A paragraph takes along the blank line that parts it from a neighbour. */
 function removeAt(lines: string[], places: number[]): void {
   const isBlank = (at: number) => !lines[at]?.trim();
   for (const at of places.sort((a, b) => b - a)) {
@@ -108,7 +108,7 @@ function removeAt(lines: string[], places: number[]): void {
   }
 }
 
-/** An item that both have added, each at another place, is one: it stays where one side put it. */
+/** Joins list items that both sides have added, each at another place. They stay in one of them. */
 function withoutTwins(was: string, here: string, there: string): string {
   const [before, mine] = [was, here].map((text) => new Set(unticked(text).split("\n")));
   const isTwin = (line: string) => LIST_ITEM.test(line) && mine!.has(line) && !before!.has(line);
@@ -122,11 +122,11 @@ const LIST_ITEM = /^\s*(?:[-*+]|\S{1,9}[.)])\s.*[\p{L}\p{N}]/u;
 
 const bare = (text: string): string => withoutNumbers(text).text;
 
-/** A box that was ticked is the one that was there before. */
+/** Unticks all boxes, because a box that was ticked is still the same line. */
 const unticked = (text: string): string =>
   text.replace(/^(\s*(?:[-*+]|\S{1,9}[.)]) \[)[xX]\]/gm, "$1 ]");
 
-/** Counts words that are missing, and lines that stand there too often or too seldom. */
+/** Counts missing words, and lines that are there too often or too seldom. */
 function faultsOf(...texts: [merged: string, was: string, my: string, their: string]): number {
   const [merged, was, my, their] = texts.map(unticked) as typeof texts;
   // Most of a long text is the same in all of them.
@@ -165,14 +165,15 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
       number,
       number,
     ];
-    // The same line written by both is one, unless the text repeats itself anyway, as code does.
+    // A line that both have written is there once, unless the text repeats itself anyway, as code
+    // does.
     const most = Math.max(1, here, there, known && here + there - known);
     faults += Math.max(0, count - most);
   }
   return faults;
 }
 
-/** The lines, and the sentences of very long ones. */
+/** The lines of a text, and the sentences of very long lines. */
 function piecesOf(text: string): Set<string> {
   const lines = text.split("\n");
   return new Set(
@@ -180,7 +181,7 @@ function piecesOf(text: string): Set<string> {
   );
 }
 
-/** Whether the letters of the word stand in the whole one, in their order. */
+/** Whether a word holds the letters of another one, in their order. */
 function haveLetters(whole: string, word: string): boolean {
   let at = 0;
   for (const letter of whole) if (letter === word[at]) at++;
@@ -201,9 +202,10 @@ function counted(texts: string[]): Counts {
 }
 
 /**
- * Both can have made the same change before, as when a merge of theirs put two paragraphs in
- * another order. Found anew from a base without it, it can count twice or not at all. So what
- * both sides say alike counts as known, and of the rest what the base says as well.
+ * A better base for merging. Both sides can have made the same change before, as when a merge has
+ * put two paragraphs in another order. If such a change were worked out again from a base without
+ * it, it could count twice or not at all. So whatever both sides have in common counts as known,
+ * and of the rest what the base has, too.
  */
 function agreedBase(was: string, my: string, their: string): string {
   const [before, one, other] = [was, my, their].map((text) => text.split("\n"));
@@ -226,7 +228,7 @@ function agreedBase(was: string, my: string, their: string): string {
   return base.join("\n");
 }
 
-/** Of two new names both stay, since nobody can tell which is meant, but for half of the other. */
+/** Keeps both of two new names, since nobody can tell which is meant. A half-typed one goes. */
 export function mergeNames(base: string, one: string, other: string): string {
   const joined = joinName(base, one, other);
   if (joined !== undefined) return joined;
@@ -237,7 +239,7 @@ export function mergeNames(base: string, one: string, other: string): string {
 
 const BETWEEN = " / ";
 
-/** Undefined when both changed the same words, or wrote at the same place. */
+/** Undefined when both have changed the same words, or have written at the same place. */
 export function joinName(base: string, one: string, other: string): string | undefined {
   if (one === other || other === base) return one;
   if (one === base) return other;
@@ -246,7 +248,7 @@ export function joinName(base: string, one: string, other: string): string | und
     Set<string>,
     Set<string>,
   ];
-  // With nothing left of what both knew, words of two names would make a third.
+  // If nothing is left of the old name, words of two new names would make a third.
   if (was.intersection(here).isDisjointFrom(there)) return undefined;
   const joined = mergeText(base, one, other)?.text ?? one;
   const isClear = joined === (mergeText(base, other, one)?.text ?? other);

@@ -23,8 +23,8 @@ export interface Versions {
   one: CrdtDocShape;
   other: CrdtDocShape;
   /**
-   * What plain merging leaves: it settles what both have changed and nobody can join. Without it,
-   * `other` does.
+   * What plain merging makes of both. It decides where both have changed the same and nobody can
+   * join it. If absent, `other` decides.
    */
   plainly?: CrdtDocShape;
 }
@@ -47,7 +47,7 @@ export function mergeVersions(versions: Versions): CrdtDocShape {
   };
 }
 
-/** Two who changed one date of a series both made this event, from what the series said. */
+/** Two people who change one date of a series both create this event, from the series' data. */
 function originOf({ base, one, other }: Versions): CrdtDocShape | undefined {
   const origin = one.data[ORIGIN_FIELD];
   if (base.type || !isRecord(origin) || !isDeepStrictEqual(origin, other.data[ORIGIN_FIELD])) {
@@ -58,14 +58,14 @@ function originOf({ base, one, other }: Versions): CrdtDocShape | undefined {
   return isWhole ? { ...base, title, body, data } : undefined;
 }
 
-/** What only one side has changed comes from there. */
+/** Takes the value of the side that has changed it. */
 function chosen<Value>(base: Value, one: Value, other: Value, plainly: Value): Value {
   if (isDeepStrictEqual(one, other) || isDeepStrictEqual(other, base)) return one;
   if (isDeepStrictEqual(one, base)) return other;
   return isDeepStrictEqual(plainly, one) ? one : other;
 }
 
-/** Whoever deletes a document means what they saw of it, not what somebody wrote meanwhile. */
+/** A deletion covers what the deleter saw, not what somebody else wrote meanwhile. */
 function isGone({ base, one, other }: Versions): boolean {
   if (one.deleted === other.deleted) return one.deleted;
   if (base.deleted) return false;
@@ -81,7 +81,7 @@ export function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean 
   return !wordsIn(version).isSubsetOf(wordsIn(base));
 }
 
-/** A box that was ticked and an item that got another number say nothing new. */
+/** These marks say nothing new: the box of a ticked item, and the number of an item. */
 const LIST_MARKS = /^[ \t]*(?:[-*+] \[[ xX]\]|\d+[.)])/gm;
 
 function mergeData(
@@ -102,7 +102,7 @@ function mergeData(
   return joinedData(type, merged, { base, mine: one, theirs: other, theirsWin: !plainly });
 }
 
-/** Unexpected items are left alone, and those beside them. */
+/** Items of an unexpected form are left alone, and so is the list that they are in. */
 const isItems = (value: unknown): value is Item[] => Array.isArray(value) && value.every(isItem);
 const itemsIn = (value: unknown): Item[] => (isItems(value) ? value : []);
 const isItem = (item: unknown): item is Item => isRecord(item) && typeof item.text === "string";

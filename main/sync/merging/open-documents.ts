@@ -29,12 +29,12 @@ export interface Edit {
   /** Undefined when it was deleted. */
   snapshot: DocSnapshot | undefined;
   actor: string;
-  /** The copy that was edited, when others have moved on; its edit needs an actor of its own. */
+  /** Set when an older version was edited: which one, and a new writer's name for the edit. */
   older?: { heads: Heads; actor: string };
 }
 
 export interface Edited extends NewState {
-  /** The state that is exactly what was written. */
+  /** The version that is exactly what was written. */
   heads: Heads;
   isDeleted: boolean;
 }
@@ -47,11 +47,11 @@ const MOST_OPEN = 8;
 const MOST_BYTES = 1_000_000;
 
 export class OpenDocuments {
-  /** The one used last is at the end. */
+  /** The document that was used last is at the end. */
   readonly #open = new Map<string, { saved: Uint8Array; state: CrdtDocument }>();
   readonly #keepsMerged: boolean;
 
-  /** With `keepsMerged`, also what was merged: for who does few and long ones. */
+  /** With `keepsMerged`, merged documents stay open, too. That suits few and long ones. */
   constructor({ keepsMerged = false } = {}) {
     this.#keepsMerged = keepsMerged;
   }
@@ -110,7 +110,7 @@ export class OpenDocuments {
     }
   }
 
-  /** The library's memory never shrinks, so what it holds is given back at once. */
+  /** Closes a document. The library's memory never shrinks, so it is given back at once. */
   #drop(docId: string): void {
     const known = this.#open.get(docId);
     this.#open.delete(docId);

@@ -10,7 +10,7 @@ interface Case {
   before: DocumentInput;
   /** Null deletes it. */
   edits: [DocumentPatch | null, DocumentPatch | null];
-  /** One of these; fields that aren't named are as they were before. */
+  /** The document must match one of these. Other fields are as they were before. */
   after: DocumentPatch[];
 }
 
@@ -480,7 +480,7 @@ async function rest(devices: TestDevice[]): Promise<void> {
   }
 }
 
-/** Two who edit and perhaps a third who only reads, in this order of arrival. */
+/** Orders of arrival for two who edit, and perhaps a third who only reads. */
 const orders = ["ab", "ba", "abc", "bac", "cab", "bca"];
 
 describe.each(cases)("$name", ({ before, edits, after }) => {
@@ -552,7 +552,7 @@ test("a note that was deleted while two versions of it stood side by side comes 
   const { id } = a.store.create(note(boxes("", "Milk", "Eggs")));
   await rest(devices);
   for (const { store } of [a, b]) store.update(id, { body: boxes("x", "Milk", "Eggs", "Tea") });
-  // Each sends its own and hears nothing, so the third has both as they were written.
+  // Each sends its own edit and hears nothing, so the third device gets both as they were written.
   for (const writer of [a, b]) {
     writer.line = "drops answers";
     await writer.engine!.syncNow();

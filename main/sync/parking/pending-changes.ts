@@ -44,8 +44,8 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   /**
-   * Claims the store for a partition; true when it held another one's. Positions and records
-   * of that one mean nothing here, and its keys may be out of reach: they go.
+   * Claims the store for a partition. True when it held another one: its positions and records mean
+   * nothing here, and its keys may be out of reach, so they go.
    */
   adoptPartition(stamp: string): boolean {
     const stored = this.#db.prepare("SELECT stamp FROM pending_partition").get() as
@@ -62,8 +62,8 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   /**
-   * Goes on from where the workspace's own engine stopped. Without it a locked workspace
-   * would start at the log's beginning, and a pruned log has none.
+   * Goes on from where the workspace's own engine stopped. Otherwise a locked workspace would begin
+   * at the start of the log, which a pruned log no longer has.
    */
   continueFrom({ cursor, ownUntil, head }: ReadPosition): void {
     if (cursor === 0) {
@@ -75,7 +75,7 @@ export class PendingChangeStore implements ParkedChanges {
     this.#db.transaction(() => {
       const reachesParked = cursor >= this.heldAfter();
       this.#db.prepare("DELETE FROM pending_changes WHERE seq <= ?").run(cursor);
-      // Records further on are kept; read again, they only replace themselves.
+      // Later records are kept. If they are read again, they only replace themselves.
       this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
       this.#setMeta("heldAfter", cursor);
       this.#setMeta("ownUntil", ownUntil);
@@ -83,7 +83,7 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
-  /** The server was put back from a backup, and what is held here has got other numbers since. */
+  /** Begins again: the server was put back from a backup, and its records have other numbers. */
   beginAnew({ floor }: ChangePage): void {
     this.#db.transaction(() => {
       this.#db.exec("DELETE FROM pending_changes");
@@ -94,7 +94,7 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
-  /** A copy that waits beside this store reaches up to there. */
+  /** Goes on behind a copy that waits beside this store. */
   continueAfterCopy(upToSeq: number): void {
     if (upToSeq <= this.cursor()) return;
     this.#db.transaction(() => {
@@ -107,7 +107,7 @@ export class PendingChangeStore implements ParkedChanges {
     return this.#meta("cursor") ?? 0;
   }
 
-  /** A file that never noted it holds nothing that can be counted on. */
+  /** Records count from here. A file that never noted this holds none that can be counted on. */
   heldAfter(): number {
     return this.#meta("heldAfter") ?? this.cursor();
   }
@@ -129,7 +129,7 @@ export class PendingChangeStore implements ParkedChanges {
     this.#setMeta("ownUntil", seq);
   }
 
-  /** Edits of the workspace that wait in its own database, which nobody can open now. */
+  /** How many edits wait in the workspace's own database, which nobody can open now. */
   unsent(): number {
     return this.#meta("unsent") ?? 0;
   }
@@ -138,7 +138,7 @@ export class PendingChangeStore implements ParkedChanges {
     if (count !== this.unsent()) this.#setMeta("unsent", count);
   }
 
-  /** One write: a position that moved without its records would lose them. */
+  /** This is one write, since a position that moved without its records would lose them. */
   stage(changes: RemoteChange[], cursor: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", this.heldAfter());
@@ -171,7 +171,7 @@ export class PendingChangeStore implements ParkedChanges {
     return (row as { count: number }).count;
   }
 
-  /** The reading goes on where it stands; only what is held now begins later. */
+  /** Drops records that are taken over. The reading goes on where it stands. */
   clearUpTo(seq: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", Math.max(this.heldAfter(), seq));

@@ -15,7 +15,7 @@ export type ShareRule = { collectionId: string } & (
 export interface ChangeRecord {
   docId: string;
   change: string;
-  /** A collection of somebody else's that had brought the document, under an earlier key. */
+  /** A collection that brought the document while the account had an earlier key. */
   broughtBy?: string;
 }
 
@@ -24,7 +24,7 @@ export interface CkRecord {
   collectionId: string;
   ckWrap: string;
   rule: ShareRule;
-  /** The latest key counts, in whatever order they are read. */
+  /** Of two keys the later one counts, in whatever order they are read. */
   madeAt: number;
 }
 
@@ -49,7 +49,7 @@ export type OpenedRecord = { log: unknown } & (
   | { kind: "left"; collectionId: string }
 );
 
-/** Fails on anything that no device of ours would have written. */
+/** Fails on anything that no device of the account would have written. */
 export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");

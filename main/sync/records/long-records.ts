@@ -7,7 +7,7 @@ import { IdleThread } from "../../lib/idle-thread.ts";
 import { SyncNetworkError } from "../client/net.ts";
 import { recordWork, type Parcel, type RecordWork } from "./record-work.ts";
 
-/** Below this, handing it over takes longer than doing it. */
+/** For fewer bytes, the hand-over to the thread takes longer than the work. */
 export const LONG_RECORD_BYTES = 500_000;
 
 const TURN_BYTES = 1_000_000;
@@ -25,7 +25,7 @@ const thread = new IdleThread<RecordTask, RecordAnswer>({
   closed: "",
 });
 
-/** Does it here when the bytes that it is about are few. */
+/** Does work on records on the thread, or here when they have few bytes. */
 export async function onRecords<Name extends keyof RecordWork>(
   bytes: number,
   name: Name,
@@ -46,7 +46,7 @@ export async function sendRecords(records: Uint8Array[], parcel: Parcel): Promis
   return new Response(reply.text || null, reply);
 }
 
-/** The whole of an answer, put together in turns. The thread reads it where it is. */
+/** Puts a whole answer together in small steps. The thread then reads it without copying. */
 export async function gathered({ body }: Response): Promise<Uint8Array> {
   const pieces: Uint8Array[] = [];
   for await (const piece of (body ?? []) as AsyncIterable<Uint8Array>) pieces.push(piece);

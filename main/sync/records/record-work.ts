@@ -9,18 +9,18 @@ import { openRecord } from "./log-record.ts";
 export interface Parcel {
   url: string;
   headers: [string, string][];
-  /** Beside the records. */
+  /** Further members of the request, beside the records. */
   members: object | undefined;
   timeoutMs: number | undefined;
 }
 
-/** What crosses from thread to thread of a response, or of a failure to get one. */
+/** A response that goes from thread to thread, or the reason why there is none. */
 export type Reply =
   | { text: string; status: number; headers: [string, string][] }
   | { failure: ConstructorParameters<typeof SyncNetworkError> };
 
 export const recordWork = {
-  /** Under another key, or with further members. */
+  /** Seals records under another key, or with further members. */
   reseal: (records: Uint8Array[], from: Uint8Array, to: Uint8Array, members: object = {}) =>
     records.map((record) =>
       encryptJson(to, { ...(decryptJson(from, record) as object), ...members }),
@@ -41,7 +41,7 @@ export const recordWork = {
     }
   },
 
-  /** Undefined when it is no page that leads on from `since`. */
+  /** Undefined when this is no page that leads on from `since`. */
   unpack(answer: Uint8Array, since: number): object | undefined {
     let page: unknown;
     try {
