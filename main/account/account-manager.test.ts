@@ -9,6 +9,7 @@ import { startTestServer, type TestServer } from "../../tests/stand-ins/account-
 import { FileCredentialStore } from "../connections/credential-store.ts";
 import { errorText } from "../lib/errors.ts";
 import { AccountManager } from "./account-manager.ts";
+import { publishedKeyOf } from "./vault.ts";
 
 let server: TestServer;
 let folder: string;
@@ -125,6 +126,27 @@ test("a kept key that is no longer the account's stays out, and stays kept", asy
   await vi.waitFor(async () => expect(await laptop.account.adoptKeptVaultKey()).toBe(false));
   expect(await laptop.credentials.get("account.keptVaultKeys")).toContain(old);
   expect(await desktop.credentials.get("account.keptVaultKeys")).toBeUndefined();
+});
+
+test("a key that was replaced here does not come back when somebody publishes it again", async () => {
+  const lost = await computer("lost");
+  await lost.signIn();
+  await lost.account.setupNewVault();
+  const stolen = (await vaultKeyOf(lost.credentials))!;
+
+  const laptop = await computer("laptop");
+  const { accountId } = await laptop.signIn();
+  await laptop.account.setupNewVault();
+  const own = await vaultKeyOf(laptop.credentials);
+  await laptop.account.signOut();
+  const kept = { [accountId]: { keys: [own, stolen], label: "ada@home.example" } };
+  await laptop.credentials.set("account.keptVaultKeys", JSON.stringify(kept));
+
+  const { transport } = await server.signIn("ada@home.example");
+  await transport.publishSharingKey(publishedKeyOf(stolen));
+  await laptop.signIn();
+  expect(await laptop.account.adoptKeptVaultKey()).toBe(false);
+  expect(await vaultKeyOf(laptop.credentials)).toBeUndefined();
 });
 
 test("a session that cannot be read leaves the computer signed out, and is not lost", async () => {

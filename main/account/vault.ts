@@ -131,18 +131,17 @@ export async function adoptKeptVaultKey(
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
     const listed = await keptVaultKeysOf(account.options.credentials, session.accountId);
-    // A damaged one must not keep the others from being tried.
-    const kept = listed.filter(isVaultKey);
-    if (kept.length === 0) return false;
+    // A damaged one must not keep the next from being tried. But none that was replaced here comes
+    // back: whoever took it along, and can sign in, could publish it again and read on.
+    const latest = listed.find(isVaultKey);
+    if (!latest) return false;
 
     const { publicKey } = await transport.getSharingKey();
-    const chosen = publicKey
-      ? kept.find((key) => publishedKeyOf(key) === publicKey)
-      : (await hasVaultElsewhere(account))
-        ? undefined
-        : kept[0];
-    if (!chosen || account.session !== session || session.vaultKeyHex) return false;
-    await account.storeVaultKey(session, chosen);
+    const isTheAccounts = publicKey
+      ? publishedKeyOf(latest) === publicKey
+      : !(await hasVaultElsewhere(account));
+    if (!isTheAccounts || account.session !== session || session.vaultKeyHex) return false;
+    await account.storeVaultKey(session, latest);
   } catch (error) {
     account.onError("adopt kept vault key", error);
     return false;
