@@ -281,6 +281,11 @@ function instanceId(seriesId: string, day: DayKey): string {
   return `${seriesId}:${day}`;
 }
 
+/** Of an instance by its id; the first one has the id of its series. */
+export function seriesIdIn(id: string): string {
+  return id.split(":")[0]!;
+}
+
 export function isOpen(todo: Pick<Document, "data">): boolean {
   return todo.data.status !== "done";
 }

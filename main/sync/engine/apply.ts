@@ -10,7 +10,7 @@ import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
-import { followLeaving } from "./received-collections.ts";
+import { followLeaving, followOrigin } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { hashOf, type NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
@@ -20,7 +20,7 @@ import { checkLog } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
-import { noteReceived, PERSONAL, passOn, route } from "./routing.ts";
+import { PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -101,9 +101,7 @@ export async function ingestChanges(
       if (known) known.push(record.change);
       else documents.set(record.docId, [record.change]);
       // In a shared workspace, any member could have claimed this.
-      if (record.broughtBy && keyEpoch === undefined) {
-        noteReceived(engine, record.docId, record.broughtBy);
-      }
+      if (keyEpoch === undefined) followOrigin(engine, record);
     } else if (record && keyEpoch === undefined) {
       // In a shared workspace, any member can write records. These hold the keys of what the owner
       // shares, so they count only under the account's own key.

@@ -2,6 +2,7 @@
 // anybody who may write can name any document in a record. So a record counts only for a
 // document that the collection covers, and the owner's keys come from the owner alone.
 
+import { seriesIdIn } from "../../../shared/todos.ts";
 import { unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { fromBase64, utf8Encode } from "../../crypto/encodings.ts";
 import { SyncApiError, SyncNetworkError } from "../client/net.ts";
@@ -31,6 +32,7 @@ import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
 import {
+  isHeldAsOwn,
   collectionsForDoc,
   allDocumentsIn,
   noteReceived,
@@ -386,10 +388,8 @@ function faultOf(
 
 /** Notes that this collection brought the document; false when the device had it from no share. */
 function isReceived(engine: EngineContext, docId: string, id: string): boolean {
-  const { database, store } = engine;
-  const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
-  const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
-  if (isHeld && database.get(membership, docId) === undefined) return false;
+  // Whoever once had a repeating to-do knows the ids of all that will follow it.
+  if (isHeldAsOwn(engine, docId) || isHeldAsOwn(engine, seriesIdIn(docId))) return false;
   noteReceived(engine, docId, id);
   return true;
 }

@@ -20,7 +20,7 @@ import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
-import { sharesReceivedFrom, sharesSentTo, routeGrantee } from "./routing.ts";
+import { noteReceived, routeGrantee, sharesReceivedFrom, sharesSentTo } from "./routing.ts";
 
 /** Asks what others share with this account. True when it may read or write something else now. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
@@ -131,6 +131,19 @@ export function isOfAnotherOwner(
   // An owner whose account was erased comes back under another one.
   const live = through.filter((id) => engine.database.getMeta(`${ENDED}${id}`) === undefined);
   return live.some((id) => ![undefined, owner].includes(ownerOf(engine, id)));
+}
+
+/**
+ * The account's own log says whose a document is. Somebody who knew the id of one that is the
+ * account's own may have shared another under it, which was read first: they would get all that is
+ * written in it here.
+ */
+export function followOrigin(
+  engine: EngineContext,
+  { docId, broughtBy }: { docId: string; broughtBy?: string },
+): void {
+  if (broughtBy) noteReceived(engine, docId, broughtBy);
+  else if (sharesReceivedFrom(engine, docId).length > 0) forgetDocuments(engine, [docId]);
 }
 
 const LEAVING = "leaving:";

@@ -366,6 +366,8 @@ export function followSeries(engine: EngineContext, docId: string): void {
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
+  // Whoever once had it may have put its id into a to-do of theirs.
+  if (isHeldAsOwn(engine, seriesId)) return;
   for (const { collection_id: id } of received) {
     const others = database.all<{ doc_id: string }>(
       "SELECT doc_id FROM doc_membership WHERE collection_id = ? AND out_since = 0",
@@ -374,6 +376,13 @@ export function followSeries(engine: EngineContext, docId: string): void {
     if (!others.some((other) => store.get(other.doc_id)?.data.seriesId === seriesId)) continue;
     noteReceived(engine, docId, id);
   }
+}
+
+/** Whether this device holds the document, and nobody else has shared it with the account. */
+export function isHeldAsOwn({ database, store }: EngineContext, docId: string): boolean {
+  const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
+  const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
+  return isHeld && database.get(membership, docId) === undefined;
 }
 
 export function noteReceived(

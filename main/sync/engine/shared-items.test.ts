@@ -674,6 +674,39 @@ test("who shares a note of somebody else's under its id neither reads nor writes
   expect(ada.store.get("in")).toMatchObject({ title: "More secret beds", body: "" });
 });
 
+test("who knows the id of a private note and shares another under it neither reads nor writes it", async () => {
+  const laptop = await join("ada");
+  laptop.store.create({ ...aNote("water", "Water"), type: "todo" });
+  await sync(laptop);
+  const ben = await join("ben");
+  ben.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  const next = "water:2031-05-01";
+  for (const id of ["known", next]) {
+    ben.store.create({ ...aNote(id, "Planted", FOLDER), body: "Planted" });
+  }
+  const ofSeries = { parentId: FOLDER, seriesId: "water" };
+  ben.store.create({ ...aNote("bait", "Bait"), type: "todo", data: ofSeries });
+  await ben.engine.ensureOwnedCollection("c", RULE);
+  await sync(ben);
+  const desk = await join("ada", laptop.vaultKey);
+  await share(ben, desk, "ada", "editor");
+  await sync(desk);
+  expect(desk.store.get(next)).toBeUndefined();
+  const later = { ...aNote("water:2031-06-01", "Secret"), type: "todo" };
+  desk.store.create({ ...later, data: { seriesId: "water" } });
+
+  laptop.store.create({ ...aNote("known", "Diary"), body: "Secret" });
+  await sync(laptop, desk);
+  desk.store.update("known", { body: "Secret, and more" });
+  ben.store.update("known", { title: "Planted again" });
+  await sync(desk, ben, laptop, desk, ben);
+  for (const { store } of [laptop, desk]) {
+    expect(store.get("known")).toMatchObject({ title: "Diary", body: "Secret, and more" });
+  }
+  expect(ben.store.get("known")).toMatchObject({ body: "Planted" });
+  expect(titles(ben)).not.toContain("Secret");
+});
+
 test("what another workspace of the account took is forgotten here, but deleted for nobody", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ben.engine.forgetDocuments(["in"]);
