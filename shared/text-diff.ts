@@ -174,6 +174,10 @@ export const isWithinWord = (before: string, after: string): boolean =>
   // Two characters are enough; with more, the pattern would search the whole text.
   ENDS_IN_WORD.test(before.slice(-2)) && STARTS_IN_WORD.test(after);
 
+/** The length of the word that the text begins with; 0 when it begins with another character. */
+export const firstWordLength = (text: string): number =>
+  STARTS_IN_WORD.test(text) ? text.match(WORDS)![0].length : 0;
+
 /**
  * Things that change only as a whole, as half of each would mean something else: an address, a link
  * to a note, a price, a time, a day, an emoji made of several characters.

@@ -24,7 +24,7 @@ import {
   type Ref,
 } from "react";
 import type { ChangeOrigin } from "../../shared/documents.ts";
-import { textSpan } from "../../shared/text-diff.ts";
+import { firstWordLength, textSpan } from "../../shared/text-diff.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 import { NoteAddresses } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
@@ -175,9 +175,11 @@ function takeIn(
   const { from, to, head, empty } = view.state.selection.main;
   const line = view.state.doc.lineAt(to);
   let end = changes.mapPos(to, to > line.from ? -1 : 1);
-  // Somebody goes on with the line at whose end the caret was put.
-  const isAtEnd = empty && to === line.to && !view.state.field(editedAt);
-  if (isAtEnd) end = changes.apply(view.state.doc).lineAt(end).to;
+  // Somebody goes on with a word where the caret was put: the next one belongs behind it.
+  if (empty && to === line.to && !view.state.field(editedAt)) {
+    const now = changes.apply(view.state.doc);
+    end += firstWordLength(now.sliceString(end, now.lineAt(end).to));
+  }
   // What is written in front of selected words must not be replaced with them.
   const start = Math.min(changes.mapPos(from, 1), end);
   const change = {

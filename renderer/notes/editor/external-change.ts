@@ -11,7 +11,7 @@ import {
   type Transaction,
 } from "prosemirror-state";
 import { ReplaceStep, Transform } from "prosemirror-transform";
-import { alignItems } from "../../../shared/text-diff.ts";
+import { alignItems, firstWordLength } from "../../../shared/text-diff.ts";
 import { haveSameEnds, mergeKeepingAll, mergeText } from "../../../shared/text-merge.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { InlineText } from "./inline-text.ts";
@@ -150,10 +150,9 @@ function keepCaret(state: EditorState, tr: Transaction): void {
   const end = moved ?? tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
   // What is written in front of selected words must not be replaced with them.
   const start = moved ?? Math.min(tr.mapping.map(from, 1), end);
-  // Somebody goes on with the line at whose end the caret was put.
+  // Somebody goes on with a word where the caret was put: the next one belongs behind it.
   const isAtEnd = selection.empty && !$to.nodeAfter && !editedAt.getState(state);
-  const $new = tr.doc.resolve(end);
-  const rest = isAtEnd && $new.parent.inlineContent ? $new.end() - end : 0;
+  const rest = isAtEnd ? firstWordLength(tr.doc.resolve(end).nodeAfter?.text ?? "") : 0;
   const [$start, $end] = [tr.doc.resolve(start + rest), tr.doc.resolve(end + rest)];
   if ($start.parent.inlineContent && $end.parent.inlineContent) {
     tr.setSelection(
