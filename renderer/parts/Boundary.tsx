@@ -4,9 +4,9 @@ import { ErrorBanner } from "./Notice.tsx";
 
 interface BoundaryProps {
   children: ReactNode;
-  /** Shown in place of what failed; else a banner says that it did. */
+  /** Shown in place of the part that failed. When absent, a message says that it failed. */
   instead?: ReactNode;
-  /** What the children show: they are tried again when it is another. */
+  /** What the children show. When this changes, they are tried again. */
   of?: unknown;
 }
 
@@ -14,7 +14,7 @@ interface BoundaryState {
   failure: string | null;
 }
 
-/** Keeps a fault in one part of the window from blanking all of it. */
+/** If one part of the window fails, the rest stays usable. */
 export class Boundary extends Component<BoundaryProps, BoundaryState> {
   override state: BoundaryState = { failure: null };
 
@@ -34,7 +34,7 @@ export class Boundary extends Component<BoundaryProps, BoundaryState> {
       <div className="boundary">
         <ErrorBanner
           message={`This part of the window failed: ${failure}`}
-          // Code that could not be loaded is only asked for again by a new page.
+          // Code that couldn't be loaded is only requested again when the page reloads.
           onRetry={() => location.reload()}
         />
       </div>

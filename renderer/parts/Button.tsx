@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
 
 export interface ButtonProps extends ComponentProps<"button"> {
-  /** One primary button per screen or dialog: what most people will do next. */
+  /** Each screen or dialog has at most one primary button, for what most people will do next. */
   look?: "plain" | "primary" | "quiet" | "danger";
   small?: boolean;
 }
@@ -12,7 +12,9 @@ export function Button({ look = "plain", small, className, ...rest }: ButtonProp
 }
 
 interface IconButtonProps extends Omit<ButtonProps, "aria-label"> {
-  /** What it does: its accessible name, and its tooltip unless `title` is given. */
+  /**
+   * What the button does. It is the accessible name, and also the tooltip unless `title` is given.
+   */
   label: string;
 }
 

@@ -5,15 +5,15 @@ interface ConfirmDialogProps {
   title: string;
   /** An empty line begins a new paragraph. */
   text: string;
-  /** What the button will do: "Delete". */
+  /** The text of the button, such as "Delete". */
   action: string;
-  /** Nothing is lost by it. */
+  /** The user loses nothing by it. */
   isHarmless?: boolean;
   onConfirm: () => void;
   onClose: () => void;
 }
 
-/** Asks before something that cannot simply be taken back. */
+/** Asks the user before something that can't simply be undone. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { title, text, action, isHarmless, onConfirm, onClose } = props;
   const confirm = () => {

@@ -13,23 +13,31 @@ import { useUndoKey } from "../lib/undo.ts";
 interface DialogProps {
   title: ReactNode;
   children: ReactNode;
-  /** Buttons, the primary one last. */
+  /** The buttons, with the primary one last. */
   foot?: ReactNode;
-  /** Escape and a press outside; without it only the buttons close the dialog. */
+  /** Called for Escape and a click outside. When absent, only the buttons close the dialog. */
   onClose?: () => void;
-  /** It works on something, and stays meanwhile: closed, it could not tell that this failed. */
+  /**
+   * The dialog's action is in progress. It can't be closed meanwhile, because it couldn't report a
+   * failure then.
+   */
   busy?: boolean;
-  /** Only Escape closes it: a press beside the dialog would undo too much. */
+  /**
+   * A click outside doesn't close the dialog, because too much would be lost. Escape still does.
+   */
   staysOnPress?: boolean;
   wide?: boolean;
-  /** Enter in a field, or a button of type "submit". */
+  /** Called for Enter in a field, or a button of type "submit". */
   onSubmit?: () => void;
 }
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
 
-/** A question that has to be dealt with first. The focus stays inside and then returns. */
+/**
+ * A dialog that has to be answered first. The focus stays inside, and afterwards goes back to where
+ * it was.
+ */
 export function Dialog({
   title,
   children,
@@ -44,13 +52,13 @@ export function Dialog({
   const close = busy ? undefined : onClose;
   const box = useRef<HTMLDivElement>(null);
 
-  // Read before a control of the dialog takes the focus by itself.
+  // Read before one of the dialog's controls takes the focus.
   const [goBack] = useState(wayBack);
 
-  // Nothing behind it is taken back unseen.
+  // While the dialog is open, the undo key must not change anything behind it.
   useUndoKey(() => {});
 
-  // With the change of the page, so that one dialog can follow another.
+  // Done together with the change of the page, so that one dialog can follow another.
   useLayoutEffect(() => {
     const element = box.current;
     if (element && !element.contains(document.activeElement)) {
@@ -60,7 +68,8 @@ export function Dialog({
     return goBack;
   }, [goBack]);
 
-  // The control that had it may be gone: the next key must still find the dialog.
+  // If the focused control has disappeared, the dialog itself gets the focus, so that the next key
+  // still works.
   useLayoutEffect(() => {
     if (document.activeElement === document.body) box.current?.focus();
   });
@@ -94,7 +103,8 @@ export function Dialog({
           noValidate
           onSubmit={(event) => {
             event.preventDefault();
-            // A dialog that asked this one also hears it, through the component tree.
+            // If another dialog has opened this one, the event would reach it too, because React
+            // passes events on by component.
             event.stopPropagation();
             onSubmit?.();
           }}
@@ -111,7 +121,7 @@ export function Dialog({
   );
 }
 
-/** For Tab: from the last control to the first, and back. */
+/** Keeps the Tab key inside the box: after the last control comes the first. */
 export function keepFocusInside(event: KeyboardEvent, box: HTMLElement | null): void {
   const stops = [...(box?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])];
   const first = stops[0];

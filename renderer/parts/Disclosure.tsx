@@ -3,7 +3,7 @@ import { Sign } from "./Glyph.tsx";
 
 interface DisclosureProps {
   label: ReactNode;
-  /** Opens and closes with each change of this; in between the user decides. */
+  /** Opens or closes the section whenever this changes. In between, the user decides. */
   defaultOpen?: boolean;
   className?: string;
   children: ReactNode;

@@ -4,7 +4,7 @@ import { Glyph, type GlyphName } from "./Glyph.tsx";
 interface EmptyProps {
   text: ReactNode;
   glyph?: GlyphName;
-  /** What to do about it. */
+  /** A button for what the user can do about it. */
   action?: ReactNode;
 }
 

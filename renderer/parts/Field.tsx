@@ -12,7 +12,9 @@ interface ControlProps {
   "aria-invalid"?: true;
 }
 
-/** Label, control, hint and error as one; `children` draws the control with these attributes. */
+/**
+ * A form field with its label, hint and error. `children` draws the control with these attributes.
+ */
 export function Field({
   label,
   hint,
@@ -40,7 +42,10 @@ export function Field({
   );
 }
 
-/** Without a last day the browser takes years of six digits: "2026" and one more key is no date. */
+/**
+ * Without this limit, browsers expect years of six digits, and one more key after "2026" would make
+ * the date invalid.
+ */
 export const LAST_DATE = "9999-12-31";
 
 export function TextField({ label, hint, error, ...input }: FieldProps & ComponentProps<"input">) {

@@ -1,5 +1,5 @@
-// The line icons: 24 by 24, drawn in the colour of the text around them. Strokes in
-// `bold` are the dots and rays that need more weight.
+// The line icons. They are 24 by 24 and have the colour of the surrounding text. The strokes in
+// `bold` are dots and rays that have to be thicker.
 
 import type { ReactNode } from "react";
 
@@ -114,7 +114,7 @@ export const GLYPHS = {
 
 export type GlyphName = keyof typeof GLYPHS;
 
-/** An unknown name draws nothing but keeps the room. */
+/** Draws an icon. For an unknown name the space stays empty. */
 export function Glyph({ name, size = 18 }: { name: GlyphName; size?: number }) {
   return <Drawing size={size}>{GLYPHS[name]}</Drawing>;
 }
@@ -127,7 +127,10 @@ export function WarningTriangle({ size = 16 }: { size?: number }) {
   );
 }
 
-/** Characters that the texts use as icons. Fonts draw them coloured, or not at all. */
+/**
+ * Characters that texts use as icons. Many fonts draw them in colour or not at all, so they are
+ * drawn as icons here.
+ */
 const SIGNS = {
   "⏸": <path {...bold} d="M9 6.5v11M15 6.5v11" />,
   "▶": <path d="M8 5.8v12.4a.6.6 0 0 0 .9.5l9.8-6.2a.6.6 0 0 0 0-1L8.9 5.3A.6.6 0 0 0 8 5.8z" />,
@@ -196,8 +199,8 @@ const SIGNS = {
 } satisfies Record<string, ReactNode>;
 
 /**
- * Draws the character as a line icon. It stays in the text and is read aloud, but is not laid
- * out: for characters that nobody sees the browser would load fonts of many megabytes.
+ * Draws the character as a line icon. The character itself stays in the text for screen readers,
+ * but isn't laid out, because the browser would load fonts of many megabytes for it.
  */
 export function Sign({ text, size = 16 }: { text: keyof typeof SIGNS; size?: number }) {
   return (
@@ -250,25 +253,28 @@ const PANEL_GLYPHS: Readonly<Record<string, GlyphName>> = {
   scripts: "scripts",
 };
 
-/** Models also name an icon for a plugin, such as "leaf", which would stand there as a word. */
+/**
+ * The icon for a plugin's screen. Models also write names such as "leaf", which would otherwise
+ * appear as a word.
+ */
 function glyphForPanel(panelId: string, icon = ""): GlyphName | undefined {
   if (Object.hasOwn(PANEL_GLYPHS, panelId)) return PANEL_GLYPHS[panelId];
   return /\p{L}{2}/u.test(icon) ? "plugins" : undefined;
 }
 
-/** A panel's icon in the navigation; panels of plugins bring an emoji. */
+/** The icon of a screen in the navigation. For plugins it is an emoji. */
 export function PanelIcon({ id, fallback }: { id: string; fallback: string }) {
   const name = glyphForPanel(id, fallback);
   return name ? <Glyph name={name} /> : <span aria-hidden="true">{fallback}</span>;
 }
 
-/** The same in front of a panel's title. */
+/** The same icon before the title of a screen. */
 export function TitleGlyph({ id, fallback }: { id: string; fallback?: string }) {
   const name = glyphForPanel(id, fallback);
   return name ? <Glyph name={name} size={20} /> : <span aria-hidden="true">{fallback}</span>;
 }
 
-/** Glyph and name at the head of a screen, alike on all of them. */
+/** The icon and the title at the top of every screen. */
 export function ScreenTitle({ id, children }: { id: string; children: ReactNode }) {
   return (
     <div className="screen-title">
@@ -278,7 +284,7 @@ export function ScreenTitle({ id, children }: { id: string; children: ReactNode 
   );
 }
 
-/** Marks where something waits for an answer. */
+/** A mark where something is waiting for an answer. */
 export function Waiting({ label }: { label: string }) {
   return <span className="waiting-mark" role="img" aria-label={label} title={label} />;
 }

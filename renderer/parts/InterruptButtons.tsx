@@ -7,7 +7,7 @@ interface BannerDismissProps {
   label?: string;
 }
 
-/** Puts an interrupting banner aside without answering it. */
+/** The button that hides a message without answering it. */
 export function BannerDismiss({ onDismiss, label = "Hide this" }: BannerDismissProps) {
   const title = `${label} — it comes back from the ⚠ on Home`;
   return (
@@ -17,7 +17,7 @@ export function BannerDismiss({ onDismiss, label = "Hide this" }: BannerDismissP
   );
 }
 
-/** Brings back every banner that was put aside. */
+/** The button that shows all hidden messages again. */
 export function InterruptRecall() {
   const hidden = useHiddenInterrupts();
   if (!hidden.length) return null;

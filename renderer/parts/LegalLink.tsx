@@ -6,7 +6,10 @@ interface LegalLinkProps {
   children: ReactNode;
 }
 
-/** A page of the product's site; it opens in the user's browser. Plain text without a site. */
+/**
+ * A link to a page of the product's site, which opens in the user's browser. While there is no
+ * site, it is plain text.
+ */
 export function LegalLink({ page, children }: LegalLinkProps) {
   const url = legalUrl(page);
   if (!url) return children;

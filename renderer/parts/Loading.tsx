@@ -1,4 +1,4 @@
-/** Shows only when an answer takes its time. */
+/** A text that appears only if loading takes a while. */
 export function Loading({ text = "Loading…" }: { text?: string }) {
   return (
     <div className="loading" role="status">

@@ -22,7 +22,8 @@ test("nothing a model writes runs, loads or leads into the application", async (
     link.getAttribute("href"),
   ]);
   expect(links).toEqual([
-    // A picture would be fetched, and its address with it; a link waits for the user.
+    // A picture would be loaded at once and could send data in its address. A link does nothing
+    // until the user clicks it.
     ["secret", "https://evil.example/?q=diary"],
     ["web", "https://example.com"],
     ["me@example.com", "mailto:me@example.com"],

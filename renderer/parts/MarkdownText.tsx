@@ -1,6 +1,6 @@
-// Short texts from the assistant and from documents. The text is not trusted: HTML in it
-// stays text, a link that could run something loses its target, and pictures are named but
-// not fetched, since an address is enough to carry the user's data away.
+// Short formatted texts from the assistant and from documents. The text isn't trusted: HTML is
+// shown as text, links that could run something don't work, and pictures are only named. Loading a
+// picture would be enough to send the user's data to somebody.
 
 import { memo, type ComponentProps } from "react";
 import ReactMarkdown, { type Components } from "react-markdown";
@@ -37,7 +37,7 @@ const COMPONENTS: Components = {
 };
 
 export const MarkdownText = memo(function MarkdownText({ text }: { text: string }) {
-  // What a model writes that is stuck on one sign.
+  // Models sometimes repeat one character endlessly.
   if (isTooDeep(withoutData(text))) return <div className="markdown as-written">{text}</div>;
   return (
     <div className="markdown">

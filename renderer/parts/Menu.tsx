@@ -11,7 +11,7 @@ import {
 import { useDismiss } from "./use-dismiss.ts";
 
 interface MenuProps {
-  /** The menu's accessible name, and the button's when it shows only an icon. */
+  /** The accessible name of the menu, and of its button if that shows only an icon. */
   label: string;
   button: ReactNode;
   buttonClass?: string;
@@ -21,7 +21,10 @@ interface MenuProps {
 
 const CloseMenu = createContext<() => void>(() => {});
 
-/** A button with a list of actions; arrow keys, Home, End and letters move through it. */
+/**
+ * A button that opens a list of actions. The arrow keys, Home, End and letters move through the
+ * list.
+ */
 export function Menu(props: MenuProps) {
   const { label, button, buttonClass = "btn quiet icon", children, align = "start" } = props;
   const [open, setOpen] = useState(false);
@@ -68,7 +71,7 @@ export function Menu(props: MenuProps) {
 
 interface MenuItemProps extends ComponentProps<"button"> {
   danger?: boolean;
-  /** For an item that shows its outcome in place. */
+  /** Set this if the entry shows its result in the menu. */
   keepOpen?: boolean;
 }
 
@@ -114,7 +117,7 @@ function moveFocus(event: KeyboardEvent, all: HTMLElement[]): void {
   next.focus();
 }
 
-/** Behind the entry's sign. */
+/** The first letter after the entry's icon. */
 function firstLetter({ textContent }: HTMLElement): string | undefined {
   return /[\p{L}\p{N}]/u.exec(textContent)?.[0].toLowerCase();
 }

@@ -7,7 +7,7 @@ interface MessageDialogProps {
   onClose: () => void;
 }
 
-/** Something that must not be missed, where no screen is left to say it. */
+/** An important message, for when there is no screen left that could show it. */
 export function MessageDialog({ title, text, onClose }: MessageDialogProps) {
   const foot = (
     <Button autoFocus look="primary" type="submit">

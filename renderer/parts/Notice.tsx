@@ -8,7 +8,7 @@ interface NoticeProps {
   actions?: ReactNode;
 }
 
-/** Something to know, in place. */
+/** A message inside a screen. */
 export function Notice({ text, tone = "plain", actions }: NoticeProps) {
   return (
     <div className={`notice ${tone}`} role={tone === "bad" ? "alert" : "status"}>
@@ -25,7 +25,7 @@ interface ErrorBannerProps {
   onDismiss?: () => void;
 }
 
-/** Something failed. The screen that shows it decides when it goes. */
+/** Says that something has failed. The screen decides when it disappears. */
 export function ErrorBanner({ message, onRetry, onDismiss }: ErrorBannerProps) {
   const actions = (onRetry || onDismiss) && (
     <>
@@ -44,7 +44,7 @@ export function ErrorBanner({ message, onRetry, onDismiss }: ErrorBannerProps) {
   return <Notice tone="bad" text={message} actions={actions} />;
 }
 
-/** The same in one line; a click hides it. */
+/** The same in one line. A click hides it. */
 export function ErrorLine({ message, onHide }: { message: string | null; onHide: () => void }) {
   if (!message) return null;
   return (

@@ -5,17 +5,20 @@ interface RowsInSightProps<Row> {
   rows: readonly Row[];
   keyOf: (row: Row) => string;
   children: (row: Row, index: number) => ReactNode;
-  /** The element that scrolls around the rows. */
+  /** The element that scrolls the rows. */
   scroller: RefObject<HTMLElement | null>;
-  /** Of each row, gap included. */
+  /** The height of each row, including the gap. */
   rowHeight: number | ((row: Row) => number);
-  /** The height is only the usual one: each row is measured once it is drawn. */
+  /** Rows may be higher than `rowHeight`, so each is measured once it is drawn. */
   varying?: boolean;
-  /** Up to here all rows are drawn: nothing is gained, and the browser can search in them. */
+  /**
+   * With at most this many rows, all of them are drawn. That is fast enough, and the browser's
+   * search finds them.
+   */
   fewRows?: number;
 }
 
-/** A list of any length that draws only the rows in sight. */
+/** A list that draws only the visible rows, so it can have any length. */
 export function RowsInSight<Row>(props: RowsInSightProps<Row>) {
   const { rows, keyOf, children, fewRows = 150 } = props;
   if (rows.length > fewRows) return <ManyRows {...props} />;
@@ -36,11 +39,15 @@ function ManyRows<Row>({
 }: RowsInSightProps<Row>) {
   const room = useRef<HTMLDivElement>(null);
   const [top, setTop] = useState(0);
-  /** The row with the focus stays: the keyboard goes on from it when it has scrolled away. */
+  /**
+   * The row with the focus is always drawn, so that the keyboard still works after it was scrolled
+   * away.
+   */
   const [focused, setFocused] = useState(-1);
   const [hasScroller, setHasScroller] = useState(false);
 
-  // Drawn together with the rows, what scrolls around them is only known a drawing later.
+  // The scrolling element appears together with the rows and is only known when they are drawn
+  // again.
   useLayoutEffect(() => setHasScroller(true), []);
 
   useLayoutEffect(() => {

@@ -1,15 +1,15 @@
 import { useRef, type KeyboardEvent } from "react";
 
 interface SegmentsProps<Value extends string> {
-  /** What is being chosen. */
+  /** What is being chosen, for screen readers. */
   label: string;
-  /** Null while it is not known. */
+  /** Null while the value isn't known yet. */
   value: Value | null;
   options: readonly { value: Value; label: string }[];
   onChange: (value: Value) => void;
 }
 
-/** One of a few choices, side by side; the arrow keys move the choice. */
+/** A few choices side by side. The arrow keys change the choice. */
 export function Segments<Value extends string>(props: SegmentsProps<Value>) {
   const { label, value, options, onChange } = props;
   const group = useRef<HTMLDivElement>(null);

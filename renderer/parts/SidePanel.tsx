@@ -11,23 +11,20 @@ import { wayBack } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
 
 interface SidePanelProps {
-  /** Its accessible name. */
+  /** The panel's accessible name. */
   label: string;
-  /** The panel has slid out and can be removed. */
+  /** Called when the panel has slid out and can be removed. */
   onClose: () => void;
-  /** The undo key was pressed outside of its fields. */
+  /** Called for the undo key, unless the user is typing in a field. */
   onUndo: () => void;
-  /** What is inside closes the panel by the function it gets. */
+  /** The content. The function that it gets closes the panel. */
   children: (close: () => void) => ReactNode;
 }
 
-/**
- * A form that slides in over the right edge of the nearest positioned element. A press beside
- * it or Escape closes it.
- */
+/** A form that slides in at the right edge. A click outside or Escape closes it. */
 export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) {
   const [closing, setClosing] = useState(false);
-  // Read before what lies below is shut off.
+  // Read before everything below is disabled.
   const [goBack] = useState(wayBack);
   const room = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
@@ -35,8 +32,8 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
   const close = () => setClosing(true);
   useUndoKey(onUndo, !closing);
 
-  // The scrim keeps the pointer from what lies below, and this the keyboard. As the panel goes,
-  // it ends before the focus returns there.
+  // The dark layer keeps the pointer away from what is below, and this does the same for the
+  // keyboard. It ends before the focus goes back there.
   useEffect(() => {
     if (closing) return;
     const { current } = room;
@@ -66,14 +63,16 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
   }, [closing]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // It keeps the keyboard while it slides out, and one more key would save what was given up.
+    // The panel still has the focus while it slides out, and another key must not save what the
+    // user has just given up.
     if (closing && event.key !== "Tab") event.preventDefault();
     if (event.key !== "Escape" || event.defaultPrevented) return;
     event.stopPropagation();
     close();
   };
 
-  // The rest of the double-click that opened it would close it, or take the keyboard from its field.
+  // The second click of the double click that opened the panel must neither close it nor take the
+  // focus from its field.
   const wasPressed = useRef(false);
   const skipSecondPress = (event: MouseEvent) => {
     if (event.detail < 2) wasPressed.current = true;

@@ -6,10 +6,13 @@ import { Button } from "./Button.tsx";
 
 const SHOWN_MS = 8_000;
 
-/** Names what was done or taken back last, for a while. Its screen takes back these kinds of deeds. */
+/**
+ * Shows for a while what was last done or taken back. `of` are the kinds of things that this
+ * screen's undo key applies to.
+ */
 export function UndoMessage({ of }: { of: readonly DeedKind[] }) {
   const news = useStore(undoNews);
-  // What was done before this screen was opened needs no saying now.
+  // Actions from before this screen was opened aren't shown.
   const [read, setRead] = useState(news);
   useUndoKey(() => void undo(of));
 

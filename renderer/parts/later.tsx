@@ -1,11 +1,11 @@
-// Screens whose code the window does not wait for: it comes when they are first opened, or
-// before that, once the first screen stands.
+// Screens whose code is loaded later, so that the window appears sooner. It is loaded when the
+// screen is opened, or when the first screen is complete.
 
 import { lazy, useState, type ComponentType } from "react";
 
 const waiting: (() => Promise<unknown>)[] = [];
 
-/** The component that `load` will give. It is to stand inside a Suspense. */
+/** The component that `load` returns. It must be inside a Suspense. */
 export function later<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
 ): ComponentType<Props> {
@@ -15,17 +15,18 @@ export function later<Props extends object>(
   waiting.push(fetched);
 
   return function Later(props: Props) {
-    // What is there already stands at once; a lazy component shows its fallback first.
+    // If the code is already there, it is used directly. A lazy component would show its fallback
+    // for a moment.
     const [Screen] = useState<ComponentType<Props>>(() => loaded ?? Fetched);
     return <Screen {...props} />;
   };
 }
 
-/** Fetches the code that nobody has asked for yet, one piece at a time while the page has nothing to do. */
+/** Loads the remaining code, one piece after another, while the page has nothing else to do. */
 export async function loadTheRest(): Promise<void> {
   for (const load of waiting.splice(0)) {
     await new Promise((resolve) => requestIdleCallback(resolve));
-    // Opening the screen tries again, and says what is wrong.
+    // If this fails, opening the screen tries again and shows the error.
     await load().catch(() => {});
   }
 }

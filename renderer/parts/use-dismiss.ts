@@ -1,6 +1,9 @@
 import { useEffect, useEffectEvent, type RefObject } from "react";
 
-/** While `open`, a press outside the element or Escape closes; Escape gives the focus back. */
+/**
+ * While `open` is true, a click outside the element or Escape closes it. After Escape, the focus
+ * goes back.
+ */
 export function useDismiss(
   open: boolean,
   element: RefObject<HTMLElement | null>,

@@ -12,9 +12,12 @@ interface FormPanelProps<State extends object> {
   isReadOnly?: boolean | undefined;
   canSave: boolean;
   draft: FormDraft<State>;
-  /** The fields of a day or a time. */
+  /** The fields that contain a date or a time. */
   times: readonly (keyof State)[];
-  /** What has to be put right before it can be saved; an empty text where one sees it. */
+  /**
+   * What the user has to correct before saving. An empty text means that it is obvious on the
+   * screen.
+   */
   problemOf: (state: State) => string | undefined;
   save: (state: State) => Promise<void>;
   onDelete?: { label: string; run: () => void } | undefined;
@@ -24,8 +27,8 @@ interface FormPanelProps<State extends object> {
 }
 
 /**
- * The frame of a form at the side. Only its buttons decide: a form that is left in another way
- * saves an edit, and offers again what was to become something new.
+ * The panel around a form. If the user closes it without using its buttons, changes to something
+ * that exists are saved, and something new stays as a draft.
  */
 export function FormPanel<State extends object>(props: FormPanelProps<State>) {
   const { heading, isNew, isReadOnly, canSave, draft, times, problemOf } = props;
@@ -39,15 +42,16 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
     setProblem(missing ?? null);
     if (missing !== undefined) return;
     setSaving(true);
-    // A window that closes now must not offer what is on its way to be stored.
+    // The draft is deleted before saving. If the window closed now, it would otherwise be offered
+    // again although it was saved.
     draft.forget();
     try {
       await props.save(draft.draft);
-      // It stays at saving: while it slides out, the keyboard is still in the form.
+      // The form is now saved and stays so. While the panel slides out it still has the focus.
       return close();
     } catch (failure) {
       draft.keep();
-      // The panel may cover the line in which the screen says it.
+      // The panel may cover the line in which the screen shows the error.
       setProblem(errorText(failure));
       onError(failure);
     }
@@ -57,7 +61,7 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
   const saveUnasked = useEffectEvent(() => {
     const typed = draft.typed();
     if (isNew || !typed || problemOf(typed) !== undefined) return;
-    // A day or time of which one part has been taken out reads as empty.
+    // If a part of a date or time is missing, the browser reports an empty field.
     const isHalf = (value: unknown) => value === "" || hasHalfYear(String(value));
     if (times.some((time) => typed[time] !== draft.initial[time] && isHalf(typed[time]))) return;
     draft.forget();
@@ -136,12 +140,18 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
   );
 }
 
-/** To the page "27" is the year 27, where nobody would find their event again. */
+/**
+ * Whether the year is still incomplete. For the browser "27" is the year 27, and nobody would find
+ * the event there.
+ */
 function hasHalfYear(day: string): boolean {
   return /^0\d+-/.test(day);
 }
 
-/** To the page "5:30" without its half of the day is an empty field. */
+/**
+ * A date or time field that isn't complete. For the browser "5:30" without AM or PM is an empty
+ * field.
+ */
 function halfTyped(form: HTMLFormElement): HTMLInputElement | undefined {
   return [...form.querySelectorAll("input")].find(
     ({ validity, type, value }) => validity.badInput || (type === "date" && hasHalfYear(value)),

@@ -8,11 +8,11 @@ import { Glyph } from "../parts/Glyph.tsx";
 import { endRing } from "./ring-changes.ts";
 import { ringingNow, type Ring } from "./ringing.ts";
 
-/** Names the timer or alarm that rings for this person and lets them stop it. */
+/** A bar that names the timer or alarm that is ringing, with a button to stop it. */
 export function RingingBar() {
   const docs = [...useTimers(), ...useAlarms()];
   const accountId = useAccountId();
-  /** Dismissed here; the host's answer is still on its way. */
+  /** Items that were dismissed here but not yet by the host. */
   const [hidden, setHidden] = useState<readonly string[]>([]);
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
@@ -65,7 +65,8 @@ export function RingingBar() {
       <Button
         look="primary"
         disabled={busy}
-        // The second press of a double-click would end the next one, which nobody has read.
+        // The second click of a double click would dismiss the next item before anybody has read
+        // it.
         onClick={({ detail }) => detail < 2 && void dismiss([first])}
       >
         Dismiss
@@ -74,7 +75,7 @@ export function RingingBar() {
   );
 }
 
-/** Once it goes, the keyboard is back where it was when the ringing began. */
+/** The bar itself. When it disappears, the focus goes back to where it was before. */
 function Bar({ isQuiet, children }: { isQuiet: boolean; children: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
@@ -90,7 +91,7 @@ function Bar({ isQuiet, children }: { isQuiet: boolean; children: ReactNode }) {
       ref={bar}
       className={isQuiet ? "ringing quiet" : "ringing"}
       role="alert"
-      // Whoever is writing and silences it with the pointer can write on.
+      // If the user is typing and silences the ring with the mouse, they can go on typing.
       onMouseDown={(event) => event.preventDefault()}
     >
       {children}

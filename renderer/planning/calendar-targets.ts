@@ -1,5 +1,5 @@
-// Which connected calendars the user may write to and where new events go. Asking is
-// slow, since the host asks every calendar server, so one store asks for all screens.
+// Knows to which connected calendars the user may write, and where new events go. The host has to
+// ask every calendar server for this, which is slow, so all screens share the answer.
 
 import { useEffect } from "react";
 import {
@@ -17,7 +17,7 @@ import { createStore, useStore } from "../lib/store.ts";
 export interface CalendarTargetsState {
   targets: readonly CalendarTarget[];
   defaultHome: CalendarHome;
-  /** Calendars of this user that only their other devices are connected to, by `sourceKey`. */
+  /** Calendars that this user has connected only on other devices, by `sourceKey`. */
   elsewhere: readonly string[];
 }
 
@@ -36,16 +36,16 @@ export interface CalendarTargetsStore {
 
 function createCalendarTargets(): CalendarTargetsStore {
   const store = createStore(NOTHING_YET);
-  /** Includes servers that are only down for the moment. */
+  /** Includes servers that can't be reached at the moment. */
   let known: readonly CalendarTarget[] = [];
   let answeredAt = -Infinity;
-  /** Answers asked for in an earlier workspace are dropped. */
+  /** Changes with each workspace. Answers for an earlier one are ignored. */
   let workspace = 0;
   let reading = false;
   let askedAgain = false;
   let listening = false;
 
-  // Screens draw the whole calendar again for a new state, so an equal one is no change.
+  // A new state makes the screens draw the whole calendar again, so nothing happens if it is equal.
   const publish = (patch: Partial<CalendarTargetsState>) =>
     store.set((state) => {
       const next = { ...state, ...patch };
@@ -75,14 +75,14 @@ function createCalendarTargets(): CalendarTargetsStore {
     if (asked === workspace) publish({ defaultHome: defaultCalendarHome });
   }
 
-  /** Any number of calls during one read cost one more read. */
+  /** Reads everything again. Calls during a reading cause only one more. */
   async function refresh(): Promise<void> {
     askedAgain = true;
     if (reading) return;
     reading = true;
     while (askedAgain) {
       askedAgain = false;
-      // What could not be read stays as it was.
+      // If something can't be read, the old value stays.
       await Promise.allSettled([
         readTargets(workspace),
         readDefaultHome(workspace),
@@ -116,7 +116,7 @@ function createCalendarTargets(): CalendarTargetsStore {
       const unsubscribe = store.subscribe(listener);
       listen();
       if (!reading && Date.now() - answeredAt >= FRESH_MS) void refresh();
-      // No server is asked for this, and another device may have connected one just now.
+      // This needs no server, and another device may have just connected a calendar.
       else readElsewhere(workspace).catch(() => {});
       return unsubscribe;
     },
@@ -126,13 +126,13 @@ function createCalendarTargets(): CalendarTargetsStore {
 
 const calendarTargets = createCalendarTargets();
 
-/** Every event once, however many calendars show it. */
+/** Each event only once, even if several calendars contain it. */
 export const eventsOnce = keptWithList(
   (docs: readonly Document[], { targets, defaultHome }: CalendarTargetsState) =>
     dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
 );
 
-/** With `onDocChange`, asks again whenever documents change. */
+/** The state of the calendars. With `onDocChange`, it is read again whenever documents change. */
 export function useCalendarTargets({ onDocChange = false } = {}): CalendarTargetsState {
   const state = useStore(calendarTargets);
   useEffect(() => {

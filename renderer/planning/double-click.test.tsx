@@ -6,7 +6,7 @@ import { AlarmTimerView } from "./ringing/AlarmTimerView.tsx";
 import { RingingBar } from "./RingingBar.tsx";
 import { TodosView } from "./todos/TodosView.tsx";
 
-/** In quick succession at one place, where these buttons follow each other. */
+/** Clicks these buttons quickly one after another, as if each appeared in the place of the last. */
 async function presses({ settle, button, bridge }: Page, ...names: string[]) {
   for (const [at, name] of names.entries()) {
     const press = new MouseEvent("click", { bubbles: true, detail: at + 1 });
@@ -59,7 +59,7 @@ test("a double-click does not answer how much of a repeating to-do is to be dele
 test("a double-click on a to-do leaves its form open, and the keyboard in its title", async () => {
   const bins = aDocument({ type: "todo", id: "Bins", data: { status: "open" } });
   const page = await mountPage(<TodosView />, createFakeBridge([bins]));
-  /** False when it is kept from what the browser would do, such as moving the focus. */
+  /** Returns false if the browser's default action was prevented, such as moving the focus. */
   const send = (type: string, detail: number) =>
     document
       .querySelector(".side-panel-scrim")!

@@ -1,4 +1,4 @@
-// What the screens do to timers and alarms, each deed with the way to take it back.
+// The changes that screens make to timers and alarms, and how each is taken back.
 
 import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
@@ -8,7 +8,7 @@ import { undoFor } from "../lib/undo.ts";
 
 const ringUndo = undoFor("ring");
 
-/** `deed` says what was done to it: "Paused". */
+/** `deed` describes the change, for example "Paused". */
 export const changeRing = ringUndo.action(
   async <Data extends object>(
     { id, title }: Pick<Document, "id" | "title">,
@@ -20,7 +20,7 @@ export const changeRing = ringUndo.action(
   },
 );
 
-/** Ends a timer or an alarm. A ring that is over leaves nothing to take back. */
+/** Ends a timer or an alarm. If it has already rung, this can't be taken back. */
 export async function endRing(doc: Document): Promise<void> {
   const end = (data: object) => ringDismissal({ ...doc, data: { ...data } })?.data;
   if (doc.data.status === "ringing") await changeData(doc.id, end);

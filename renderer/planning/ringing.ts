@@ -7,14 +7,14 @@ import { clockLabel, durationLabel, instant, shortDay } from "../lib/time-labels
 export interface Ring {
   doc: Document;
   kind: "timer" | "alarm";
-  /** Epoch milliseconds; 0 when unknown. */
+  /** When it began to ring, in epoch milliseconds; 0 if unknown. */
   rangAt: number;
   detail: string;
-  /** Its sound has stopped, and it still waits to be dismissed. */
+  /** The sound has ended, but the timer or alarm is still waiting to be dismissed. */
   quiet: boolean;
 }
 
-/** What rings, the oldest first. */
+/** All timers and alarms that are ringing, the oldest first. */
 export function ringingNow(docs: readonly Document[]): Ring[] {
   return docs
     .map(ringOf)

@@ -24,7 +24,10 @@ const APPEARANCE_LABEL: Record<Appearance, string> = {
   dark: "Dark",
 };
 
-/** How the application looks on this device; the workspace's settings know nothing of it. */
+/**
+ * The settings for the looks of the application. They belong to this device and not to the
+ * workspace.
+ */
 export function AppearancePanel() {
   const [theme, setTheme] = useState(getTheme);
   const [opacity, setOpacity] = useState(getCardOpacity);

@@ -19,7 +19,7 @@ import {
 
 const NO_FORM = { name: "", url: "", key: "" };
 
-/** The configured servers, each with the routes it offers. */
+/** The list of model servers with the routes of each. */
 export function ModelServers({ settings, patch, follow }: ModelTabProps) {
   const { servers, activeModel } = settings;
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
@@ -32,10 +32,10 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
     setRefreshing((known) => new Set([...known, id]));
     await follow(assistant.serverModelsRefresh(id));
     setRefreshing((known) => without(known, id));
-    // What it brought, or why it brought nothing.
+    // Opens the server's details, which show its models or why they couldn't be loaded.
     setExpanded((known) => new Set([...known, id]));
   };
-  /** The form comes back with what was typed when the host refuses the key. */
+  /** Saves a key. If the host refuses it, the form appears again with what was typed. */
   const saveKey = async (server: ModelServer, key: string) => {
     const saved = await keys.set(server.id, key);
     if (!saved) setDraft({ ...draftOf(server), key });
@@ -46,7 +46,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
     const edited = withDraft(before, draft);
     patch({ servers: servers.map((server) => (server === before ? edited : server)) });
     setDraft(null);
-    // A new address may have no claim to the key of the old one.
+    // The key isn't kept for a new address, which may belong to somebody else.
     const keyed = draft.key.trim() ? saveKey(edited, draft.key) : keys.read();
     if (edited.url !== before.url || draft.key.trim()) void keyed.then(() => refresh(edited.id));
   };
@@ -141,12 +141,12 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
   );
 }
 
-/** Which servers have a key. The keys themselves never come back to the page. */
+/** Which servers have a key. The page never gets the keys themselves. */
 function useServerKeys(follow: FollowSettings) {
   const [ids, setIds] = useState<readonly string[]>([]);
   const read = () =>
     assistant.serverKeysList().then(setIds, () => {
-      // Without a workspace there are none.
+      // If no workspace is open, there are no keys.
     });
   useEffect(() => void read(), []);
   return {
@@ -164,7 +164,7 @@ function useServerKeys(follow: FollowSettings) {
 interface KeyFieldProps {
   value: string;
   onChange: (key: string) => void;
-  /** When there is one already. */
+  /** Given if there is already a key. */
   onRemove?: (() => void) | undefined;
 }
 
@@ -172,7 +172,7 @@ function KeyField({ value, onChange, onRemove }: KeyFieldProps) {
   return (
     <TextField
       type="password"
-      // Else the browser offers to keep it.
+      // With another value, the browser would offer to save the key.
       autoComplete="new-password"
       label="Key"
       placeholder={onRemove ? "••••••••" : ""}
@@ -198,13 +198,13 @@ interface ServerRowProps {
   server: ModelServer;
   hasKey: boolean;
   isOpen: boolean;
-  /** While this server is being edited. */
+  /** The user's changes while this server is being edited; otherwise null. */
   draft: ServerDraft | null;
   isRefreshing: boolean;
   onToggle: () => void;
   onRefresh: () => void;
   onEdit: () => void;
-  /** Absent for the only server. */
+  /** Absent if this is the only server. */
   onRemove: (() => void) | undefined;
   onRemoveKey: () => void;
   onDraft: (draft: ServerDraft | null) => void;
@@ -263,7 +263,7 @@ function ServerRow(props: ServerRowProps) {
   );
 }
 
-/** Its routes; a server without any is asked for its models by name. */
+/** The models to list. A server without routes is asked for its models by name. */
 function listedModels(server: ModelServer): ServerModel[] {
   const routes = catalogRoutes(server);
   return routes.length ? routes : server.models;

@@ -14,7 +14,7 @@ import "./plugins.css";
 
 type Run = (request: () => Promise<PluginRow[]>) => void;
 
-/** What the assistant has taught itself, and what of it may run. */
+/** The scripts and plugins of the assistant, with switches for each. */
 export function PluginsView() {
   const { plugins, error, busy, run, dismissError } = usePlugins();
   return (
@@ -23,7 +23,7 @@ export function PluginsView() {
         <TitleGlyph id="plugins" />
         <h1>Plugins</h1>
       </header>
-      {/* Stays in sight, however far down the button stands. */}
+      {/* Outside the list, so that it is visible even if the button is far down. */}
       {error && <ErrorBanner message={error} onDismiss={dismissError} />}
       <div className="panel-body">
         <p className="panel-lead">
@@ -40,7 +40,7 @@ export function PluginsView() {
   );
 }
 
-/** One action at a time; each answers the list as it is then. */
+/** The installed plugins. One action runs at a time, and each returns the new list. */
 function usePlugins() {
   const [plugins, setPlugins] = useState<PluginRow[] | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -59,9 +59,9 @@ function usePlugins() {
     return () => guard.drop();
   }, [guard, read]);
   useBridgeEvent(["docs-changed"], ({ changed }) => {
-    // An extension that is allowed now changes no document.
+    // When the user allows an extension, no document changes, so `changed` has no types.
     if (changed?.types.length && !changed.types.includes("plugin")) return;
-    // The list on screen stays; the next change reads again.
+    // The list on screen stays, and the next change reads it again.
     read(() => {});
   });
 

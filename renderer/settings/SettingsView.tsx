@@ -28,7 +28,7 @@ const TABS = [
 
 type Tab = (typeof TABS)[number]["id"];
 
-/** Every control writes at once; Save writes the whole record again. */
+/** The settings screen. Every control saves at once; the Save button saves everything again. */
 export function SettingsView() {
   const store = useSettings();
   const { settings, patch, error } = store;
@@ -44,7 +44,8 @@ export function SettingsView() {
   };
   const save = () => {
     void store.save();
-    // Whoever has just typed a server means that too. Each form builds on what the last wrote.
+    // If the user has just typed a server, that is saved too. The forms are saved one after
+    // another, because each continues from the result of the last.
     for (const form of body.current?.querySelectorAll("form") ?? []) {
       flushSync(() => form.requestSubmit());
     }
@@ -70,7 +71,8 @@ export function SettingsView() {
             </button>
           ))}
         </nav>
-        {/* A server half typed in waits while another tab is looked at. */}
+        {/* Hidden and not removed while another tab is open, so that a half-typed server isn't
+            lost. */}
         <Activity mode={tab === "model" ? "visible" : "hidden"}>
           <div className="settings-fields">
             <ModelTab settings={settings} patch={patch} follow={store.follow} />
@@ -115,7 +117,7 @@ function HarnessTab({ settings, patch }: TabProps) {
           const maxSteps = Number(event.target.value);
           if (Number.isFinite(maxSteps) && maxSteps > 0) patch({ maxSteps });
         }}
-        // What was typed and is no number gives way to what is stored.
+        // If the text isn't a number, the stored value is shown again.
         onBlur={() => setSteps(null)}
       />
       <SelectField
@@ -177,7 +179,7 @@ function CalendarTab({ settings, patch }: TabProps) {
       label: `${name}${primary ? " (primary)" : ""} — ${serverId}`,
     })),
   );
-  // Its connection may be down: it stays the choice, and says so.
+  // The calendar's connection may not work at the moment. It stays selected, with a note.
   if (home.kind === "mcp" && !options.some(({ key }) => key === targetKey(home))) {
     options.push({ key: targetKey(home), label: `${home.calendarId} — ${home.serverId}` });
   }

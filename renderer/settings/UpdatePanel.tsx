@@ -7,7 +7,7 @@ import { momentLabel } from "../lib/time-labels.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 
-/** What the updater is doing, and the one step that makes sense next. */
+/** The state of updates, with a button for the next step. */
 export function UpdatePanel() {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
   const [busy, setBusy] = useState(false);

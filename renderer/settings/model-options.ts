@@ -9,15 +9,15 @@ export function routeDisplayLabels(model: ServerModel): string[] {
   return model.displayContext?.trim() ? [model.displayContext] : [];
 }
 
-/** Whether the server is known not to offer the choice any more. */
+/** Whether the server's list is known and no longer contains the selected model. */
 function isDanglingSelection(server: ModelServer | undefined, modelId: string): boolean {
   if (!server?.models.length) return false;
   return !offeredModels(server).some((model) => model.id === selectedModelId(modelId));
 }
 
 /**
- * The routes for a selector; what is selected is always among them. `unloaded` is said of a
- * selection while the server's routes are not known.
+ * The routes for the menu. The selected one is always among them. `unloaded` is added to its name
+ * while the server's routes aren't known.
  */
 export function modelOptions(
   server: ModelServer | undefined,

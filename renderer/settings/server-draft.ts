@@ -1,5 +1,5 @@
-// What the user changes of a model server. A draft holds only that, and is laid over the
-// server as it is when it is saved: a refresh meanwhile keeps what it brought.
+// The user's changes to a model server. A draft contains only these, and they are applied to the
+// server as it is when it is saved. So the result of a refresh in the meantime isn't lost.
 
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
 
@@ -7,11 +7,11 @@ export interface ServerDraft {
   id: string;
   name: string;
   url: string;
-  /** A new one; empty keeps what there is. It is never read back. */
+  /** A new key. If empty, the old one stays. It is never shown again. */
   key: string;
-  /** Context windows filled in for models that the server lists without one. */
+  /** The sizes of the context windows that the user has entered for models without one. */
   windows: Record<string, number | null>;
-  /** The models added by hand, blank ones included. */
+  /** The models that the user has added by hand, including empty rows. */
   manual: ServerModel[];
 }
 

@@ -6,17 +6,20 @@ import { useLatestOnly } from "../lib/latest-only.ts";
 
 export type PatchSettings = (patch: Partial<Settings>) => void;
 
-/** Shows the record that a request answers with, or its failure. */
+/** Shows the settings that a request returns. If it fails, the error is shown. */
 export type FollowSettings = (request: Promise<Settings>) => Promise<boolean>;
 
-/** The open workspace's settings. A control moves at once; the newest answer then settles it. */
+/**
+ * The settings of the open workspace. A control changes at once, and then shows what the latest
+ * answer contains.
+ */
 export function useSettings() {
   const [settings, setSettings] = useState<Settings | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [isSaved, setSaved] = useState(false);
   const guard = useLatestOnly();
 
-  // The host answers in the order it was asked, so the newest answer holds every change.
+  // The host answers in order, so the latest answer contains all changes.
   const follow = async (request: Promise<Settings>): Promise<boolean> => {
     const isLatest = guard.begin();
     try {

@@ -107,7 +107,7 @@ test("an unlocked workspace appears whichever of two readings comes through", as
   await page.settle(() => bridge.push({ type: "workspace-locked", id: "Diary" }));
   await page.click("🌿 Home");
 
-  // The workspace is open, and at the same moment the account has something to say.
+  // The workspace is open, and at the same moment there is a message about the account.
   bridge.answer({
     workspaceUnlock: (input) => ({ status: "open", activeId: input.id }),
     workspaceState: () => open("Home"),

@@ -14,11 +14,11 @@ import { ShellNotices } from "./ShellNotices.tsx";
 import { useGrantRequests } from "./use-grant-requests.ts";
 import { useWorkspaces } from "./use-workspaces.ts";
 
-/** Decides what fills the window: the lock screen, or the sign-in gate around the shell. */
+/** Decides what the window shows: the lock screen, the sign-in or the application. */
 export function App() {
   const { state, list, account, lockedId, refresh, retry, switchTo } = useWorkspaces();
   useEffect(keepFocus, []);
-  // Here, since a lock screen may take the shell's place while a script waits for its answer.
+  // Kept here, because a lock screen may replace the rest while a script is waiting for its answer.
   const grants = useGrantRequests();
 
   const activeId = state?.activeId ?? null;
@@ -55,7 +55,8 @@ export function App() {
     );
   }
 
-  // The key builds a new shell for every workspace: nothing of the old one stays on screen.
+  // With this key, everything is created anew for each workspace, so nothing of the old one stays
+  // on the screen.
   return (
     <>
       <AuthGate

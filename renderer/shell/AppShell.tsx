@@ -26,7 +26,7 @@ interface AppShellProps {
   workspaceMenu: ReactNode;
 }
 
-/** The frame around every screen of one open workspace. */
+/** The frame around all screens of a workspace: the navigation and the assistant. */
 export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps) {
   const { views, viewError } = useDeclaredViews();
   const [panelId, setPanelId] = useState("home");
@@ -44,7 +44,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   useEffect(() => setActiveView(shownId), [shownId]);
   const chats = useChats(shownId === "chat");
 
-  // What was done in this workspace must not be offered, or sent along, in the next.
+  // Actions from this workspace must not be offered or taken back in the next one.
   useEffect(
     () => () => {
       clearUndo();
@@ -58,7 +58,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
     setNoteToOpen(noteId);
     setStartsNew(isForNew);
     setPanelId(id);
-    // In a small window the assistant would hide what was asked for.
+    // In a small window the assistant would cover the screen that was just opened.
     if (isRailOver) railPart.setOpen(false);
   };
   const openView = (id: string) => show(id, null);
@@ -108,17 +108,20 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   );
 }
 
-/** The assistant's two forms. Both go on unseen, and the one that comes into view carries on. */
+/**
+ * The chat panel and the narrow chat. Both keep running while they are hidden, and the one that is
+ * shown takes over the conversation.
+ */
 function useChats(panelShown: boolean) {
   const [chats] = useState(() => ({ panel: createChatSession(), rail: createChatSession() }));
   useEffect(() => {
     const stops = [chats.panel.start(), chats.rail.start()];
     let isClosed = false;
-    // Without the drafts of last time the forms begin empty.
+    // If the earlier drafts can't be read, the forms are empty.
     void readFormDrafts()
       .catch(() => {})
       .then(() => {
-        // By now these may be the drafts of the next workspace.
+        // By now these may already be the drafts of the next workspace.
         if (isClosed) return;
         for (const [name, chat] of Object.entries(chats))
           stops.push(keepDraft(`chat ${name}`, chat));
@@ -135,7 +138,7 @@ function useChats(panelShown: boolean) {
   return chats;
 }
 
-/** What is being written to the assistant waits as other forms do. */
+/** Keeps the unsent message to the assistant as a draft, as forms do. */
 function keepDraft(name: string, chat: ChatSession): () => void {
   const earlier = draftOf(name);
   if (typeof earlier === "string" && !chat.getSnapshot().draft) chat.setDraft(earlier);
@@ -145,15 +148,15 @@ function keepDraft(name: string, chat: ChatSession): () => void {
 /** The document type of installed plugins. */
 const PLUGIN_TYPE = "plugin";
 
-/** The screens that plugins declare. */
+/** The screens that plugins have declared. */
 function useDeclaredViews() {
   const [views, setViews] = useState<HostedUiView[]>([]);
   const [viewError, setViewError] = useState<string | null>(null);
   const guard = useLatestOnly();
 
   useEffect(() => {
-    // Most answers are the one before. React would keep each that it is given until the shell
-    // is drawn again, and that may take hours.
+    // Most answers are the same as before. React would keep each new one in memory until the frame
+    // is drawn again, which may take hours.
     let shown = "";
     const read = () => {
       const isLatest = guard.begin();
@@ -169,7 +172,7 @@ function useDeclaredViews() {
     };
     read();
     const stop = onBridgeEvent(["docs-changed"], ({ changed }) => {
-      // An extension that is allowed now changes no document.
+      // When the user allows an extension, no document changes, so `changed` has no types.
       const types = changed?.types ?? [];
       if (types.length === 0 || types.includes(PLUGIN_TYPE)) read();
     });

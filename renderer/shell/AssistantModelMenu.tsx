@@ -22,7 +22,7 @@ interface AssistantModelMenuProps {
   onOpenFullSettings: () => void;
 }
 
-/** Which model answers, changed without leaving the screen. */
+/** The menu for choosing which model answers. */
 export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuProps) {
   const [open, setOpen] = useState(false);
   const anchor = useRef<HTMLDivElement>(null);
@@ -45,13 +45,16 @@ export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuPro
   );
 }
 
-/** Reads everything afresh each time it opens; without settings there is nothing to show. */
+/**
+ * The content of the menu. Everything is read again each time it opens. Without settings there is
+ * nothing to show.
+ */
 function ModelPopover({ onOpenFullSettings }: AssistantModelMenuProps) {
   const { settings, patch, follow } = useSettings();
   const server = settings?.modelProvider === "server" ? resolveActiveServer(settings) : undefined;
   const unknownServerId = server?.models.length === 0 ? server.id : undefined;
   useEffect(() => {
-    // A server that cannot be reached says so in its settings.
+    // If a server can't be reached, its settings say so.
     if (unknownServerId !== undefined) void follow(assistant.serverModelsRefresh(unknownServerId));
     // Once for each server: its answer may hold no models either.
     // eslint-disable-next-line react-hooks/exhaustive-deps

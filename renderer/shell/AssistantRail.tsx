@@ -16,7 +16,10 @@ const KEY_STEP = 24;
 
 const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width));
 
-/** The rail's width, dragged by its edge or moved by the arrow keys, kept on this device. */
+/**
+ * The width of the assistant's column. The user changes it by dragging the edge or with the arrow
+ * keys, and it is stored on this device.
+ */
 export function useRailWidth() {
   const [width, setWidth] = useState(() =>
     clampWidth(Number.parseFloat(readStored(WIDTH_KEY) ?? "") || DEFAULT_WIDTH),
@@ -41,7 +44,8 @@ export function useRailWidth() {
       style.cursor = "col-resize";
       style.userSelect = "none";
 
-      // The pointer counts in pixels of the window, the width in those of the chosen text size.
+      // The pointer position is in pixels of the window, but the width depends on the chosen text
+      // size.
       const zoom = document.body.currentCSSZoom;
       const onMove = (move: globalThis.PointerEvent) =>
         resize((window.innerWidth - move.clientX) / zoom);
@@ -63,9 +67,9 @@ export function useRailWidth() {
 interface AssistantRailProps {
   chat: ChatSession;
   open: boolean;
-  /** Lies over the screen while it is open, in a small window. */
+  /** In a small window, the column covers the screen while it is open. */
   over: boolean;
-  /** While the full chat is on screen. */
+  /** Hidden while the full chat is on the screen. */
   hidden: boolean;
   width: number;
   onToggle: () => void;
@@ -74,7 +78,10 @@ interface AssistantRailProps {
   onOpenSettings: () => void;
 }
 
-/** The assistant beside every screen. Its chat stays mounted, so a run goes on unseen. */
+/**
+ * The column with the assistant beside every screen. The chat stays mounted, so an answer continues
+ * while it is hidden.
+ */
 export function AssistantRail(props: AssistantRailProps) {
   const { chat, open, over, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } =
     props;

@@ -10,7 +10,10 @@ interface GrantListDialogProps {
   onDecide: (isAllowed: (id: string) => boolean) => void;
 }
 
-/** Everything that came with a shared workspace at once; each entry has an answer of its own. */
+/**
+ * Asks about all scripts and plugins that came with a shared workspace. Each has an answer of its
+ * own.
+ */
 export function GrantListDialog({ asked, busy, onDecide }: GrantListDialogProps) {
   const [declined, setDeclined] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => {

@@ -9,7 +9,7 @@ interface GrantReviewDialogProps {
   onDecide: (approved: boolean) => void;
 }
 
-/** What a script or plugin wants to reach. Only its two buttons close it. */
+/** Asks whether a script or plugin may use what it needs. Only the two buttons close it. */
 export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialogProps) {
   const { scriptName, description, grant, expansions, review, isFromOthers } = request;
   const setsUp = review && review.tools.length + review.hooks.length + review.views.length > 0;

@@ -11,7 +11,9 @@ interface QuestionDialogProps {
   onDecide: (isAllowed: (id: string) => boolean) => void;
 }
 
-/** What only the user may decide. Only the buttons close a request for rights. */
+/**
+ * Shows questions that only the user can answer. If it asks for rights, only the buttons close it.
+ */
 export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
   const request = asked[0]!.request;
   const decide = (approved: boolean) => onDecide(() => approved);

@@ -8,14 +8,14 @@ import { Notice } from "../parts/Notice.tsx";
 
 interface ShellNoticesProps {
   account: AccountStatus | null;
-  /** What of the open workspace was lost. */
+  /** Says what was lost in the open workspace. */
   warning: string | undefined;
 }
 
 const OFFLINE =
   "This computer is offline. Everything you wrote is here; sign in again once it has a connection.";
 
-/** What the user has to know whichever screen they are on. */
+/** Messages that are shown above every screen. */
 export function ShellNotices({ account, warning }: ShellNoticesProps) {
   const [dismissed, setDismissed] = useState<string>();
   const [error, setError] = useState<string | null>(null);
@@ -24,9 +24,10 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
     setReturned((titles) => [...titles.filter((known) => known !== title), title]);
   });
 
-  // Signing out keeps the documents and the key here, so the next sign-in finds both.
+  // Signing out keeps the documents and the key on this device, so they are there after the next
+  // sign-in.
   const signInAgain = async () => {
-    // Behind the sign-in screen nothing can be read until there is a line.
+    // Without a connection the user couldn't sign in again, and couldn't read anything until then.
     if (navigator.onLine === false) return setError(OFFLINE);
     await saveBeforeLeaving();
     try {

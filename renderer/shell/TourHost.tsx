@@ -4,7 +4,7 @@ import { getTheme } from "../lib/appearance.ts";
 import { wayBack } from "../lib/keep-focus.ts";
 import { closeTour, greetWithTour, useTour } from "../lib/tour.ts";
 
-/** The tips page in a frame over the application, while the tour is open. */
+/** Shows the tips page in a frame over the application. */
 export function TourHost() {
   const { open, first } = useTour();
   const frame = useRef<HTMLIFrameElement>(null);
@@ -13,7 +13,7 @@ export function TourHost() {
   useEffect(() => {
     if (!open) return;
     const goBack = wayBack();
-    // The frame hears it by itself, but only once it is there.
+    // The frame handles Escape itself, but only after it has loaded.
     const onKeyDown = ({ key }: KeyboardEvent) => {
       if (key === "Escape") closeTour();
     };
@@ -32,7 +32,7 @@ export function TourHost() {
 
   if (!open) return null;
 
-  // The frame knows the system's colours, but not those chosen for this window.
+  // The frame can find out the system's colours, but not those chosen for the application.
   const isDark = getTheme() !== "paper" || matchMedia("(prefers-color-scheme: dark)").matches;
   const query = new URLSearchParams({ first: first ? "1" : "0", dark: isDark ? "1" : "0" });
   return (
@@ -41,7 +41,7 @@ export function TourHost() {
         ref={frame}
         title="Tips"
         src={`./tour.html?${query}`}
-        // Without this the frame could reach the bridge through its parent.
+        // With other permissions, the frame could reach the host through its parent window.
         sandbox="allow-scripts"
         onLoad={() => frame.current?.focus()}
       />

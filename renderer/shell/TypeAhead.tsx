@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useState } from "react";
 
 /**
- * Stands before a screen that opens with something new. Until the code of that screen has come,
- * it takes the keys; then it types them into the field that gets the focus there.
+ * Shown until the code of a screen has loaded that will open with a new, empty form. It collects
+ * what the user types and then types it into the field that gets the focus there.
  */
 export function TypeAhead() {
   const field = useRef<HTMLInputElement>(null);
@@ -15,7 +15,7 @@ export function TypeAhead() {
       if (target === ahead || !(target as Element).matches("input, textarea")) return;
       room.removeEventListener("focusin", handOver);
       setOver(true);
-      // Once the field has selected what they replace, and before the next key.
+      // This runs after the field has selected its old text, and before the next key.
       queueMicrotask(() => ahead.value && document.execCommand("insertText", false, ahead.value));
     };
     room.addEventListener("focusin", handOver);

@@ -4,7 +4,7 @@ import { startField } from "./field.ts";
 
 const isActive = () => document.documentElement.dataset.theme === "velmora";
 
-/** The moving constellation behind the Lumeria skin. */
+/** The moving dots in the background of the Lumeria theme. */
 export function VelmoraField() {
   const active = useSyncExternalStore(onThemeChange, isActive);
   const field = useRef<HTMLDivElement>(null);

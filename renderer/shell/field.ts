@@ -1,9 +1,8 @@
-// Slowly drifting dots, joined by faint lines where they come close. A window of one size
-// always starts from the same picture: the dots come from a fixed sequence of numbers.
-//
-// Without a graphics card each picture of the whole window costs 8 ms, so the dots, a pixel
-// a second fast, are drawn about once a second. What has to run smoothly, a pulse on its
-// line and the glow around the pointer, lies on small canvases of its own, and is rare.
+// Slowly moving dots, connected by faint lines when they are close. The dots come from a fixed
+// sequence of numbers, so a window of the same size always starts with the same picture.
+// Without a graphics card, drawing the whole window takes 8 ms. The dots move only a pixel a
+// second, so they are drawn about once a second. Only a pulse on a line and the glow around the
+// pointer have to move smoothly. They are rare and have small canvases of their own.
 
 const SEED = 20260730;
 const MINT = "110, 231, 200";
@@ -17,7 +16,7 @@ const DRIFT_EVERY_MS = 800;
 const PULSE_EVERY_MS = 60;
 const GLOW_EVERY_MS = 100;
 const FIRST_PULSE_AFTER_MS = 1_500;
-/** With nobody at the keys or the pointer, the picture comes to rest. */
+/** If nobody uses the keyboard or pointer for this time, the picture stops moving. */
 const QUIET_AFTER_MS = 60_000;
 const SIGNS_OF_LIFE = ["pointermove", "pointerdown", "keydown", "wheel"];
 const AWAY = { x: -9999, y: -9999 };
@@ -28,13 +27,13 @@ interface Point {
 }
 
 interface Node extends Point {
-  /** In pixels a second. */
+  /** In pixels per second. */
   vx: number;
   vy: number;
   radius: number;
   phase: number;
   speed: number;
-  /** Glow of a near pointer, 0 to 1. */
+  /** How bright the dot is because of a near pointer, from 0 to 1. */
   lit: number;
 }
 
@@ -67,14 +66,14 @@ function fieldSequence(): () => number {
 }
 
 export interface FieldCanvases {
-  /** Covers the window. */
+  /** This canvas covers the window. */
   dots: HTMLCanvasElement;
-  /** These two are moved to where something happens. */
+  /** These two canvases are small and are moved to where something happens. */
   pulse: HTMLCanvasElement;
   glow: HTMLCanvasElement;
 }
 
-/** Draws until it is stopped by the function it gives. */
+/** Starts drawing and returns the function that stops it. */
 export function startField(canvases: FieldCanvases): () => void {
   const still = window.matchMedia("(prefers-reduced-motion: reduce)").matches;
   let width = 0;
@@ -135,7 +134,10 @@ export function startField(canvases: FieldCanvases): () => void {
     }
   }
 
-  /** Clears the canvas and lays it over this part of the window, whose positions it takes. */
+  /**
+   * Clears the canvas and moves it over this part of the window. Drawing on it uses the positions
+   * of the window.
+   */
   function canvasOver(canvas: HTMLCanvasElement, from: Point, to: Point) {
     const scale = Math.min(window.devicePixelRatio || 1, 2);
     const [left, right] = [Math.min(from.x, to.x), Math.max(from.x, to.x)];
@@ -148,7 +150,7 @@ export function startField(canvases: FieldCanvases): () => void {
     if (!context) return context;
     if (canvas.width !== size.width || canvas.height !== size.height) Object.assign(canvas, size);
     else clear(context);
-    // In parts of the window, which do not depend on the chosen text size.
+    // As a percentage of the window, which doesn't depend on the text size.
     canvas.style.left = `${(100 * left) / width}%`;
     canvas.style.top = `${(100 * top) / height}%`;
     canvas.style.width = `${(100 * canvas.width) / scale / width}%`;
@@ -157,7 +159,7 @@ export function startField(canvases: FieldCanvases): () => void {
     return context;
   }
 
-  // Pulses: now and then something travels along one of the lines.
+  // Pulses: from time to time something moves along one of the lines.
 
   let pulse = { from: AWAY, to: AWAY, startedAt: 0, durationMs: 0 };
   const pulseSteps = repeating(PULSE_EVERY_MS, () => {
@@ -236,7 +238,7 @@ export function startField(canvases: FieldCanvases): () => void {
     }
   }
 
-  // Behind another window, or with nobody there, it would use the processor for nothing.
+  // Behind another window, or if nobody is there, this would waste processor time.
 
   function isWatched(): boolean {
     const isQuiet = performance.now() - lastSignAt > QUIET_AFTER_MS;
@@ -249,7 +251,7 @@ export function startField(canvases: FieldCanvases): () => void {
     drift.start();
   }
 
-  /** Leaves a still picture, without a pulse stuck on its way. */
+  /** Stops with a still picture, without a pulse on its way. */
   function rest(): void {
     drift.stop();
     glowSteps.stop();
@@ -293,7 +295,7 @@ export function startField(canvases: FieldCanvases): () => void {
     for (const sign of SIGNS_OF_LIFE) window.addEventListener(sign, onSign, options);
     document.addEventListener("visibilitychange", follow, options);
     window.addEventListener("focus", onSign, options);
-    // When a frame inside takes the focus, the page still has it a moment later.
+    // When a frame inside gets the focus, it takes a moment until the page has lost it.
     window.addEventListener("blur", () => setTimeout(follow), options);
   }
 
@@ -320,7 +322,7 @@ function repeating(everyMs: number, step: () => void) {
   };
 }
 
-/** Kept in plain memory: where the processor draws, that saves a copy of each picture. */
+/** Without this option, each picture is copied once more if there is no graphics card. */
 function pictureOf(canvas: HTMLCanvasElement): CanvasRenderingContext2D | null {
   return canvas.getContext("2d", { willReadFrequently: true });
 }
@@ -363,7 +365,7 @@ function drawDisc(
   context.fill();
 }
 
-/** Out at one edge, in at the opposite one. */
+/** What leaves at one edge comes back at the opposite one. */
 function wrap(value: number, size: number): number {
   if (value < 0) return value + size;
   return value > size ? value - size : value;

@@ -1,5 +1,5 @@
-// The screens of the application, in the order of the navigation. A new panel is one line
-// here; the views that plugins declare stand between them.
+// The application's screens, in the order of the navigation. To add one, add a line here. The
+// screens of plugins are placed between them.
 
 import type { ReactNode } from "react";
 import { type HostedUiView, SCREEN_IDS } from "../../shared/ui-views.ts";
@@ -24,30 +24,30 @@ const ConnectionsView = later(
 const TimelineView = later(async () => (await import("../timeline/TimelineView.tsx")).TimelineView);
 const PluginsView = later(async () => (await import("../settings/PluginsView.tsx")).PluginsView);
 const SchemaView = later(async () => (await import("../views/SchemaView.tsx")).SchemaView);
-// Last, since the editors are larger than all the others together.
+// Loaded last, because the editors are larger than everything else together.
 const NotesView = later(async () => (await import("../notes/NotesView.tsx")).NotesView);
 
 export interface Navigation {
   openView: (panelId: string) => void;
-  /** Opens the panel with the form for something new. */
+  /** Opens a screen with the form for something new. */
   openNew: (panelId: string) => void;
   openNote: (noteId: string) => void;
   hasView: (panelId: string) => boolean;
-  /** The note that the notes panel should begin with. */
+  /** The note with which the notes screen begins. */
   noteToOpen: string | null;
-  /** The panel was opened to make something new. */
+  /** The screen was opened to create something new. */
   startsNew: boolean;
 }
 
 export interface ScreenProps extends Navigation {
-  /** The conversation of the chat panel; it outlives the panel. */
+  /** The conversation of the chat screen. It is kept when the user opens another screen. */
   chat: ChatSession;
 }
 
 export interface Panel {
   id: string;
   label: string;
-  /** For panels without a glyph of their own. */
+  /** Used if a screen has no icon of its own. */
   icon: string;
   screen: (props: ScreenProps) => ReactNode;
 }
@@ -75,7 +75,10 @@ const AFTER_VIEWS: readonly OwnPanel[] = [
   { id: "account", label: "Account", icon: "👤", screen: () => <AccountView /> },
 ];
 
-/** Declared views that have a screen of their own, by view id; the others are drawn from their data. */
+/**
+ * Screens of plugins that the application draws itself, by id. All others are drawn from their
+ * description.
+ */
 const VIEW_SCREENS: Readonly<Record<string, (props: ScreenProps) => ReactNode>> = {
   events: ({ startsNew }) => <CalendarView startsNew={startsNew} />,
   lists: () => <ListsView />,
@@ -83,14 +86,16 @@ const VIEW_SCREENS: Readonly<Record<string, (props: ScreenProps) => ReactNode>> 
   timers: () => <AlarmTimerView />,
 };
 
-/** Listed at the foot of the navigation, the first ones folded into the Assistant group. */
+/**
+ * These are at the bottom of the navigation. The first ones are in the folded group "Assistant".
+ */
 export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "plugins"];
 export const FOOT_IDS = ["settings", "account"];
 
 export function buildPanels(views: readonly HostedUiView[]): Panel[] {
   const taken = new Set<string>(SCREEN_IDS);
   const declared = views.flatMap((view): Panel[] => {
-    // A plugin must not put itself in place of the application's own screens.
+    // A plugin must not replace one of the application's own screens.
     if (taken.has(view.id)) return [];
     taken.add(view.id);
     const { id, label, icon } = view;

@@ -7,29 +7,32 @@ export interface WaitingGrant {
   request: UserQuestion;
 }
 
-/** What joins a workspace comes in several pieces. */
+/**
+ * When a shared workspace is joined, its scripts and plugins arrive in several parts. They are
+ * collected for this long.
+ */
 const GATHER_MS = 800;
 
 const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
 
 /**
- * Capabilities that scripts and plugins ask for, answered one at a time in their order. Those
- * that came with a shared workspace are one question; what comes later waits for the next.
+ * Scripts and plugins ask the user for rights, one after another. Those that came with a shared
+ * workspace are asked as one question. If more arrive later, they are part of the next one.
  */
 export function useGrantRequests() {
   const [queue, setQueue] = useState<readonly WaitingGrant[]>([]);
   const [gathered, setGathered] = useState<readonly WaitingGrant[]>([]);
   const [busy, setBusy] = useState(false);
 
-  // The host sends waiting requests again when a page was not listening.
+  // If the page wasn't listening, the host sends waiting requests again.
   useBridgeEvent(["grant-request"], ({ id, request }) =>
     setQueue((all) => (all.some((known) => known.id === id) ? all : [...all, { id, request }])),
   );
   useBridgeEvent(["grant-withdrawn"], ({ id }) =>
     setQueue((all) => all.filter((known) => known.id !== id)),
   );
-  // A workspace that closes has declined whatever was waiting.
+  // When a workspace closes, all waiting requests are refused.
   useBridgeEvent(["workspace-switched", "workspace-locked"], () => {
     setQueue([]);
     setGathered([]);
@@ -52,7 +55,8 @@ export function useGrantRequests() {
       try {
         await assistant.grantRespond(id, isAllowed(id));
       } catch {
-        // The host no longer waits for this answer, or declines when the workspace closes.
+        // The host is no longer waiting for this answer, or refuses by itself when the workspace
+        // closes.
       }
     }
     setQueue((all) => all.filter((known) => !asked.includes(known)));

@@ -5,12 +5,12 @@ const NARROW_ROOM = 640;
 const TIGHT_ROOM = 440;
 
 /**
- * Marks an element with the room it has, as `data-room`: "wide", "narrow" or "tight". The
- * window's width says little, since the sidebar and the assistant take their share of it.
+ * Sets `data-room` of an element to "wide", "narrow" or "tight", depending on its width. The
+ * window's width isn't enough, because the navigation and the assistant take a part of it.
  */
 export function useRoomRef(): RefCallback<HTMLElement> {
-  // The next screen stands where the last one stood. Measuring it at once would lay it out
-  // one more time; the observer comes before it is painted in any case.
+  // The next screen has the same place, so its width is assumed to be the same. Measuring it at
+  // once would cost another layout, and the observer reports it before anything is drawn.
   const lastRoom = useRef("wide");
   return useCallback((element: HTMLElement | null) => {
     if (!element) return;
@@ -28,8 +28,9 @@ export function useRoomRef(): RefCallback<HTMLElement> {
 }
 
 /**
- * Whether a part of the frame is open. The choice is kept on this device, but a window narrower
- * than `roomPx` begins with the part closed, so that the screen itself is seen.
+ * Whether a part of the frame is open. The user's choice is stored on this device. But if the
+ * window is narrower than `roomPx`, the part is closed at first, so that the screen itself is
+ * visible.
  */
 export function useFramePart(key: string, roomPx: number) {
   const kept = useStoredFlag(key, true);
@@ -46,8 +47,8 @@ export function useIsNarrower(roomPx: number): boolean {
 let knownWidth: number | undefined;
 
 /**
- * In pixels of the chosen text size. Asking makes the browser lay out the page at once, and React
- * asks each time the frame is drawn.
+ * The window's width in pixels of the chosen text size. It is remembered, because React asks for it
+ * whenever the frame is drawn, and reading it causes a layout.
  */
 function windowWidth(): number {
   return (knownWidth ??= window.innerWidth / (document.body.currentCSSZoom || 1));
@@ -61,5 +62,5 @@ function onResize(listener: () => void): () => void {
   };
 }
 
-// Before all others that listen, so that they get the new width.
+// Registered before all other listeners, so that they get the new width.
 onResize(() => (knownWidth = undefined));

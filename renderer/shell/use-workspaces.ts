@@ -1,5 +1,5 @@
-// Which workspace the window shows, and whether it has to be unlocked first. Who is
-// signed in comes along, so that the gate need not begin with a question.
+// Which workspace the window shows, and whether it has to be unlocked first. The account's status
+// is read at the same time, so that the sign-in doesn't have to wait for it.
 
 import { useCallback, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -16,12 +16,12 @@ export interface Workspaces {
   state: WorkspaceState | null;
   list: PublicWorkspace[];
   account: AccountStatus | null;
-  /** The workspace to unlock before anything else is shown. */
+  /** The workspace that has to be unlocked before anything else is shown. */
   lockedId: string | null;
   refresh: () => Promise<void>;
-  /** Has the host try again to open what did not open. */
+  /** Asks the host to try again after a workspace couldn't be opened. */
   retry: () => Promise<void>;
-  /** Fails with the host's reason when the workspace cannot be opened. */
+  /** Rejects with the host's reason if the workspace can't be opened. */
   switchTo: (id: string) => Promise<void>;
 }
 
@@ -29,10 +29,13 @@ export function useWorkspaces(): Workspaces {
   const [state, setState] = useState<WorkspaceState | null>(null);
   const [list, setList] = useState<PublicWorkspace[]>([]);
   const [account, setAccount] = useState<AccountStatus | null>(null);
-  /** A locked workspace the user asked for, while another one is still open. */
+  /** A locked workspace that the user wants to open, while another one is still open. */
   const [pendingUnlock, setPendingUnlock] = useState<string | null>(null);
   const guard = useLatestOnly();
-  /** Owed from the reading that should have forgotten the request to whichever wins. */
+  /**
+   * A reading should have reset the request to unlock, but was overtaken by a newer one. That one
+   * has to do it.
+   */
   const forgetsUnlock = useRef(false);
 
   const read = useCallback(
@@ -46,14 +49,14 @@ export function useWorkspaces(): Workspaces {
       ]);
       return answers.then(([nextState, nextList, nextAccount]) => {
         if (!isLatest()) return;
-        // At once: the browser would paint an empty window before it.
+        // Drawn at once, because the browser would otherwise show an empty window for a moment.
         flushSync(() => {
           setState(nextState);
           setList(nextList);
           setAccount(nextAccount);
         });
         if (forgetsUnlock.current) setPendingUnlock(null);
-        // Another device may have deleted it, or removed its password.
+        // Another device may have deleted the workspace or removed its password.
         const isProtected = (id: string | null) =>
           nextList.some((workspace) => workspace.id === id && workspace.encrypted);
         setPendingUnlock((id) => (isProtected(id) ? id : null));
@@ -68,7 +71,7 @@ export function useWorkspaces(): Workspaces {
     return guard.drop;
   }, [read, guard]);
   useBridgeEvent(["workspace-switched", "workspace-locked"], () => void read());
-  // The session may have ended behind the lock screen, where no password would help.
+  // The sign-in may have ended while the lock screen was shown, and then a password wouldn't help.
   useBridgeEvent(["account-changed"], () => void read({ keepPendingUnlock: true }));
 
   return {
@@ -82,7 +85,7 @@ export function useWorkspaces(): Workspaces {
       await read();
     },
     switchTo: async (id) => {
-      // Once the host has switched, there is no store left to save the open note in.
+      // After the switch, the open note couldn't be saved any more.
       await saveBeforeLeaving();
       const result = await assistant.workspaceSwitch(id);
       forgetsUnlock.current = false;

@@ -13,7 +13,7 @@ import { describe, formatCost, formatTokens, percent, usageSummary } from "./des
 import "./timeline.css";
 
 const LIST_CHANGES = ["task-start", "task-resume", "task-complete", "task-failed"];
-/** As many as the host keeps for each task. */
+/** The host stores the same number for each task. */
 const FEED_CAP = 500;
 
 const DOT: Record<TaskStatus, string> = {
@@ -23,7 +23,7 @@ const DOT: Record<TaskStatus, string> = {
   failed: "bad",
 };
 
-/** What the agent did and does, task by task. */
+/** Everything that the assistant does and has done, by task. */
 export function TimelineView() {
   const [tasks, setTasks] = useState<ConversationSummary[]>([]);
   const [selected, setSelected] = useState<string | null>(null);
@@ -42,7 +42,8 @@ export function TimelineView() {
     setSelected(id);
     setFeed([]);
     try {
-      // The host notes an event before it tells of it, so these hold all that came meanwhile.
+      // The host stores an event before it reports it, so this list also contains everything from
+      // the meantime.
       const events = await assistant.taskEvents(id);
       if (isLatest()) setFeed(events);
     } catch (failure) {

@@ -1,4 +1,4 @@
-// What the agent did, a line for each event.
+// Describes what the assistant did, with one line for each event.
 
 import type { HarnessEvent } from "../../shared/agent.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
@@ -70,7 +70,7 @@ function lineOf(event: HarnessEvent): FeedLine | null {
   }
 }
 
-/** What the calls in this feed cost, and how full the context was at the last one. */
+/** The cost of all requests in this list, and how full the context was at the last one. */
 export function usageSummary(feed: readonly BackendEvent[]) {
   const calls = feed.flatMap((event) =>
     event.type === "harness" && event.event.type === "context" ? event.event : [],

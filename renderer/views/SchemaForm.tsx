@@ -23,17 +23,20 @@ export interface SchemaFormProps {
   viewId: string;
   docType: string;
   noun: string;
-  /** Where room is short, the form shows only then. */
+  /** In a small window, the form is only shown while this is true. */
   open: boolean;
-  /** The document to edit; without one the form creates. Another one needs another form. */
+  /**
+   * The document to edit. When undefined, the form creates a new one. To edit another document,
+   * mount another form.
+   */
   editing: Document | undefined;
   onDone: () => void;
   onError: (message: string | null) => void;
 }
 
 /**
- * Holds only what the user has typed. Everything else it shows is the document as it is
- * now, so nothing that happens elsewhere can reset it.
+ * A form that a plugin has described. It stores only what the user has typed, and shows the present
+ * document for everything else, so changes from elsewhere never delete what was typed.
  */
 export function SchemaForm(props: SchemaFormProps) {
   const { form, viewId, docType, noun, open, editing, onDone, onError } = props;
@@ -48,7 +51,7 @@ export function SchemaForm(props: SchemaFormProps) {
     focusFirstField(heading.current);
     return goBack;
   }, [editing, goBack]);
-  // Where room is short it opens above the list, which may be scrolled far down.
+  // In a small window, the form opens above the list, which may have been scrolled far down.
   useEffect(() => {
     if (open) heading.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
   }, [open, editing]);
@@ -68,7 +71,8 @@ export function SchemaForm(props: SchemaFormProps) {
       clear(draft);
       setPreview(false);
       onDone();
-      // Its button is off until the next one has a name.
+      // The button is disabled until the next document has a name, so the focus goes to the first
+      // field.
       if (!editing) focusFirstField(heading.current);
     } catch (failure) {
       onError(errorText(failure));
@@ -164,7 +168,7 @@ function FormInput({ field, value, onChange }: FormInputProps) {
         {...(input === "number" && { step: "any" })}
       />
     );
-  // A value that is no longer offered stays until another one is chosen.
+  // If the present value is no longer offered, it stays until the user chooses another one.
   const offered = [...new Set(["", ...options, value])];
   return (
     <SelectField {...shared}>
@@ -177,7 +181,10 @@ function FormInput({ field, value, onChange }: FormInputProps) {
   );
 }
 
-/** The document as it is now. One that has been deleted stays as it was: saving tells. */
+/**
+ * The document as it is stored now. If it has been deleted, its last version stays, and saving
+ * shows the error.
+ */
 function useCurrent(opened: Document | undefined): Document | undefined {
   const [current, setCurrent] = useState(opened);
   useBridgeEvent(["docs-changed"], ({ changed }) => {
@@ -185,7 +192,7 @@ function useCurrent(opened: Document | undefined): Document | undefined {
     assistant.docsList({ ids: [opened.id] }).then(
       ([doc]) => doc && setCurrent(doc),
       () => {
-        // Shown as it was last read; the save reads it again.
+        // The last version stays on the screen. Saving reads the document again.
       },
     );
   });

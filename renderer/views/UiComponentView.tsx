@@ -1,4 +1,4 @@
-// The pieces that a plugin may build its screen of.
+// The components from which a plugin can build its screen.
 
 import { useState, type KeyboardEvent, type ReactNode } from "react";
 import { calendarMonth, DAY_NAMES, monthDayKey } from "../../shared/day-keys.ts";
@@ -66,7 +66,7 @@ interface FoundDocsProps extends ComponentProps<UiList | UiTable | UiCards> {
   children: (shown: readonly Document[]) => ReactNode;
 }
 
-/** The documents that the component asks for, the first of them at once. */
+/** Reads the documents for a component and shows the first of them at once. */
 function FoundDocs({ component, context, nowMs, children }: FoundDocsProps) {
   return (
     <Block component={component} context={context}>

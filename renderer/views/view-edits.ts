@@ -1,5 +1,5 @@
-// What a press or a form of a declared view writes. Each patch is made from the document
-// as it is stored at that moment, and touches only what the user changed.
+// What a click or a form on a plugin's screen writes. Each change starts from the document as it is
+// stored at that moment, and affects only what the user has changed.
 
 import type {
   Document,
@@ -21,7 +21,7 @@ export function togglePatch(doc: Document, toggle: UiToggle, nowMs: number): Doc
   return applyPatchValues(doc, toggleIsOn(doc, toggle) ? toggle.unset : toggle.set, nowMs);
 }
 
-/** "$now" is the current instant, "$unset" removes the field. */
+/** The document with these values. "$now" is the present time, and "$unset" removes a field. */
 export function applyPatchValues(
   doc: Document,
   values: Record<UiPath, unknown>,
@@ -78,7 +78,7 @@ export function checklistAddPatch(doc: Document, spec: UiChecklist, text: string
   return itemsPatch(doc, spec, [...itemsAt(doc, spec), item]);
 }
 
-/** As stored, whatever they are: the whole list is written back. */
+/** All items as they are stored, even invalid ones, because the whole list is written back. */
 function itemsAt(doc: Document, { path }: UiChecklist): unknown[] {
   const items = getPath(doc, path);
   return Array.isArray(items) ? [...(items as unknown[])] : [];
@@ -93,17 +93,17 @@ function itemsPatch(doc: Document, { path }: UiChecklist, items: unknown[]): Doc
   return key === undefined ? {} : { data: { ...doc.data, [key]: items } };
 }
 
-/** What the user has typed into a form and not saved: by field key, and the body. */
+/** What the user has typed into a form and not saved: the body, and the fields by key. */
 export interface FormDraft {
   values: Record<string, string>;
   body?: string;
-  /** The text that the typed body began with. */
+  /** The body when the user began to type. */
   baseBody?: string;
 }
 
 export const EMPTY_DRAFT: FormDraft = { values: {} };
 
-/** As an input shows it. */
+/** The value in the form that an input needs. */
 export function formValue(doc: Document | undefined, field: UiFormField): string {
   if (!doc) return "";
   const stored = field.target === "title" ? doc.title : doc.data[field.key];
@@ -137,7 +137,10 @@ export function formToInput(form: UiForm, docType: string, draft: FormDraft): Do
   return { type: docType, title, data, ...(draft.body && { body: draft.body }) };
 }
 
-/** Fields nobody typed into keep what they hold, which an input may not be able to show. */
+/**
+ * The changes to save. Fields that the user didn't touch keep their value, even if the input can't
+ * show it.
+ */
 export function formToPatch(form: UiForm, doc: Document, draft: FormDraft) {
   const data = { ...doc.data };
   const patch: DocumentPatch & { baseBody?: string } = {};

@@ -1,5 +1,4 @@
-// What the components of declared views share: the context of their view, the frame around
-// each, and the time.
+// What the components of plugins' screens share: the context, the frame around each, and the time.
 
 import { useEffect, useState, type ReactNode } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
@@ -16,18 +15,21 @@ import { templateTicks } from "./view-values.ts";
 
 export interface UiViewContext {
   icon: ReactNode;
-  /** What the screen is named after. */
+  /** The document type after which the screen is named. */
   docType: string;
-  /** The document that is open in the form. */
+  /** The id of the document that is being edited in the form. */
   editingId: string | undefined;
   onError: (message: string) => void;
-  /** These two only when the view has a form. */
+  /** These two are only given if the screen has a form. */
   onEdit?: (doc: Document) => void;
   formDocType?: string;
   refreshOn?: readonly string[];
 }
 
-/** Computed from the stored document, one write at a time: quick presses all count. */
+/**
+ * Changes a document. The change is calculated from what is stored, and changes are made one after
+ * another, so quick clicks all count.
+ */
 export function patchDoc(
   { onError }: Pick<UiViewContext, "onError">,
   id: string,
@@ -50,7 +52,7 @@ interface BlockProps {
   children: (docs: Document[]) => ReactNode;
 }
 
-/** A component's frame, around the documents it reads. */
+/** The frame of a component, around its documents. */
 export function Block({ component, context, children }: BlockProps) {
   const { source, heading } = component;
   const { docs, loaded, error } = useDocs(
@@ -59,7 +61,7 @@ export function Block({ component, context, children }: BlockProps) {
   );
   if (error) return <p className="field-hint">{error}</p>;
   const types = [source.docType].flat();
-  // That a list of jobs holds jobs is said by the screen's name.
+  // If all documents have the type of the screen, it isn't repeated for each.
   const isMixed = types.some((type) => type !== context.docType);
   return (
     <section className="schema-block" data-kind={component.kind}>
@@ -82,7 +84,9 @@ function SourceBadge({ types, icon }: { types: string; icon: ReactNode }) {
   );
 }
 
-/** The time, as the view shows it: anew every second while one of the templates counts. */
+/**
+ * The time for a component. It changes every second if one of the templates contains a countdown.
+ */
 export function useTick(...templates: (UiTemplate | undefined)[]): number {
   const [nowMs, setNowMs] = useState(Date.now);
   const intervalMs = templates.some(templateTicks) ? 1_000 : 30_000;
@@ -90,7 +94,7 @@ export function useTick(...templates: (UiTemplate | undefined)[]): number {
     const timer = setInterval(() => setNowMs(Date.now()), intervalMs);
     return () => clearInterval(timer);
   }, [intervalMs]);
-  // What was written just now lies in the past already, also for a filter by the time.
+  // What was just saved would otherwise be in the future, and a filter by time might hide it.
   useBridgeEvent(["docs-changed"], () => setNowMs(Date.now()));
   return nowMs;
 }
@@ -99,7 +103,7 @@ export const NothingYet = () => <Empty text="Nothing here yet." />;
 
 const STEP = 200;
 
-/** Draws the first documents, and more when asked: a plugin may have gathered thousands. */
+/** Shows the first documents and a button for more, because a plugin may have thousands. */
 export function Stepwise({
   docs,
   children,

@@ -1,6 +1,6 @@
-// What a declared view shows: values of documents as text, and which documents, in which
-// order. Views are written by plugins, so nothing here throws: what cannot be read is an
-// empty text, an empty list or no match. Callers pass the time.
+// Finds the documents for a plugin's screen and turns their values into text. Plugins may describe
+// anything, so nothing here throws. What can't be read becomes an empty text, an empty list or no
+// match. The time is passed in.
 
 import type { Document } from "../../shared/documents.ts";
 import { dateLabel, momentLabel } from "../lib/time-labels.ts";
@@ -17,7 +17,7 @@ import type {
 const TEMPLATE_RE = /\{([^{}|]+)(?:\|([^{}|]+))?\}/g;
 const TICKING_RE = /\|\s*(?:countdown|elapsed)\s*\}/;
 
-/** The value at a dotted path; a number picks an element of a list. */
+/** The value at a path such as "data.items.0". A number means an element of a list. */
 export function getPath(doc: Document, path: UiPath): unknown {
   let value: unknown = doc;
   for (const step of path.split(".")) {
@@ -37,7 +37,7 @@ export function renderTemplate(template: UiTemplate, doc: Document, nowMs: numbe
     .trim();
 }
 
-/** Whether the text changes by itself while somebody looks at it. */
+/** Whether the text changes with time, such as a countdown. */
 export function templateTicks(template: UiTemplate | undefined): boolean {
   return template !== undefined && TICKING_RE.test(template);
 }
@@ -114,7 +114,7 @@ export function duration(ms: number): string {
   return minutes ? `${minutes}m ${padded(seconds)}s` : `${seconds}s`;
 }
 
-/** Not a number when the two cannot be put in an order. */
+/** Compares two values. Returns NaN if they have no order. */
 export function compare(a: unknown, b: unknown): number {
   if (typeof a === "number" && typeof b === "number") return a - b;
   if (typeof a === "string" && typeof b === "string") return a < b ? -1 : a > b ? 1 : 0;
@@ -146,7 +146,7 @@ function isBlank(value: unknown): boolean {
   return value === undefined || value === null || value === "";
 }
 
-/** Documents without a value to order by come last, whichever way. */
+/** The documents for a component. Those without a value to sort by always come last. */
 export function queryDocs(docs: readonly Document[], source: UiSource, nowMs: number): Document[] {
   const { where, orderBy, direction, limit } = source;
   const found = docs.filter((doc) =>
@@ -170,7 +170,7 @@ export interface ChartGroup {
   count: number;
 }
 
-/** The groups that are always shown first, then others as they come. */
+/** The groups of a chart: first those that are always shown, then the others as they occur. */
 export function chartGroups(
   docs: readonly Document[],
   chart: UiChart,
@@ -185,7 +185,7 @@ export function chartGroups(
   return [...counts].map(([label, count]) => ({ label, count }));
 }
 
-/** Each document on the local day it begins. */
+/** The documents by the local day on which they begin. */
 export function docsByDay(docs: readonly Document[], startField: UiPath): Map<DayKey, Document[]> {
   const days = new Map<DayKey, Document[]>();
   for (const doc of docs) {

@@ -190,7 +190,8 @@ test("nothing that happens elsewhere takes away what is being typed", async () =
   const bridge = createFakeBridge(documents());
   const page = await mountPage(<SchemaView view={view} />, bridge);
   await page.type(".schema-form input", "Swi");
-  // Another change, the view list read anew, a look at another document, another panel.
+  // A change elsewhere, a new list of screens, another document and another screen must not delete
+  // what was typed.
   await page.settle(() => bridge.api.docsCreate({ type: "habit", title: "Sync" }));
   await page.settle(() => editIn("Run"));
   await page.type(".schema-form input", "Run far");

@@ -14,7 +14,10 @@ type Step =
   | { kind: "choosing"; others: PublicWorkspace[]; ready: readonly string[] }
   | { kind: "done"; text: string };
 
-/** Entries of a menu. They ask and answer in place, and leave closing the menu to the user. */
+/**
+ * Menu entries for copying a document to another workspace. They show the question and the result
+ * inside the menu, and the user closes it.
+ */
 export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps) {
   const [step, setStep] = useState<Step>({ kind: "closed" });
 
@@ -77,7 +80,7 @@ export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps
   }
 }
 
-/** What came along inside a folder. */
+/** Says how many other documents were copied with a folder. */
 function andItems(count: number): string {
   if (count < 1) return "";
   return ` and the ${count === 1 ? "item" : `${count} items`} in it`;
@@ -112,7 +115,10 @@ function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
   );
 }
 
-/** Takes the focus that the pressed entry had, so that the arrow keys go on and it is read out. */
+/**
+ * A line of text that takes over the focus from the clicked entry. So the arrow keys still work,
+ * and a screen reader reads it.
+ */
 function Line({ text }: { text: string }) {
   const line = useRef<HTMLDivElement>(null);
   useEffect(() => {

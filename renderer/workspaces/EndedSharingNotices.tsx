@@ -1,5 +1,6 @@
-// Sharing can end far away: somebody is taken out, or begins anew with another key. Whoever it
-// happened to reads it here, with what became of their words and what they can do.
+// Tells the user that sharing has ended because of somebody else. They may have been removed, or
+// the other person has started their account anew. The message says what happened to their
+// documents and what they can do.
 
 import { syncFailureText, type AccountStatus } from "../../shared/account.ts";
 import type { EndedShare } from "../../shared/sharing.ts";
@@ -47,7 +48,7 @@ export function EndedSharingNotices(props: EndedSharingNoticesProps) {
             await assistant.sharedWorkspaceShare(id);
             for (const email of ended?.emails ?? [])
               await assistant.sharedWorkspaceInvite(id, email);
-            // After the account was erased nobody knows any more whom to invite.
+            // After the account was deleted, nobody knows the people who could be invited again.
             await onChanged();
             onMembers(id);
           }}
@@ -60,7 +61,7 @@ export function EndedSharingNotices(props: EndedSharingNoticesProps) {
 
 interface EndedNoticeProps {
   text: string;
-  /** Who had it, where it is the user's own. */
+  /** The people with whom it was shared, if it belongs to the user. */
   people?: readonly string[];
   onShareAgain: () => Promise<void>;
   onRead: () => Promise<void>;
@@ -107,7 +108,10 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
   );
 }
 
-/** With the first of them it becomes another share, which the others then join. */
+/**
+ * Shares it again. Adding the first person creates a new share, and the others are then added to
+ * that.
+ */
 async function shareAgain({ collectionId, people = [] }: EndedShare): Promise<void> {
   let id = collectionId;
   for (const person of people) id = (await assistant.shareAddPerson(id, person)).collectionId;
@@ -128,7 +132,10 @@ function ownEndedText(name: string, emails: readonly string[]): string {
   return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account has another key now.`;
 }
 
-/** Either side may have ended it: by taking another key, for one. */
+/**
+ * Either side may have ended the sharing, for example by changing its key, so the text blames
+ * nobody.
+ */
 function receivedEndedText(name: string, owner = "its owner"): string {
   return `You and ${owner} no longer share “${name}”.`;
 }
@@ -146,7 +153,7 @@ function endedText(name: string, { role, emails }: EndedSharing, isShared: boole
     : `${receivedEndedText(name, emails[0])} ${OWN_COPY}`;
 }
 
-/** a, b and c. */
+/** The names as a list: "a, b and c". */
 function listed(names: readonly string[]): string {
   return new Intl.ListFormat("en", { type: "conjunction" }).format(names);
 }

@@ -7,13 +7,13 @@ import { Sign } from "../parts/Glyph.tsx";
 
 interface InvitationsProps {
   invites: readonly WorkspaceInvite[];
-  /** Accepted, and not open to this account yet. */
+  /** Workspaces that the user has joined but can't open yet. */
   joining: readonly PublicWorkspace[];
   dropInvite: (id: string) => void;
   onInvitesChanged: () => void;
 }
 
-/** Shared workspaces that wait for an answer, above those that can be opened. */
+/** Invitations to shared workspaces, above the list of workspaces. */
 export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: InvitationsProps) {
   const [error, setError] = useState<string | null>(null);
   if (invites.length + joining.length === 0) return null;
@@ -80,7 +80,10 @@ interface JoinButtonProps {
   onJoin: (keepsCopyApart: boolean) => void;
 }
 
-/** Whoever was in it before may have written things since that were meant for nobody else. */
+/**
+ * The button to join. If the user was a member before and has changed their copy since, it first
+ * asks whether these changes may be shared.
+ */
 function JoinButton({ invite, onJoin }: JoinButtonProps) {
   const [isAsking, setAsking] = useState(false);
   const { name, copyWrittenSince } = invite;
@@ -129,7 +132,7 @@ interface WaitingRowProps {
   children?: ReactNode;
 }
 
-/** Saying no is final, so it is asked about in place. */
+/** A row with an invitation. Refusing can't be undone, so the row asks again. */
 function WaitingRow({ icon, name, note, refuse, children }: WaitingRowProps) {
   const [asking, setAsking] = useState(false);
   const { label, title = label, question, action, run } = refuse;

@@ -2,13 +2,13 @@ import type { PublicWorkspace } from "../../shared/workspaces.ts";
 import { Button } from "../parts/Button.tsx";
 
 interface OtherWorkspacesProps {
-  /** The one that the window is about. */
+  /** The workspace that can't be shown, which is left out. */
   exceptId: string | null;
   workspaces: PublicWorkspace[];
   onSwitch: (id: string) => void;
 }
 
-/** The way out while one workspace cannot be shown. */
+/** Lets the user open another workspace when one can't be shown. */
 export function OtherWorkspaces({ exceptId, workspaces, onSwitch }: OtherWorkspacesProps) {
   const others = workspaces.filter((workspace) => workspace.id !== exceptId);
   if (others.length === 0) return null;

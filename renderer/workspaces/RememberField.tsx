@@ -6,7 +6,10 @@ interface RememberFieldProps {
   onChange: (checked: boolean) => void;
 }
 
-/** Whether this device opens the workspace without asking; only a keychain can keep the key. */
+/**
+ * Whether this device opens the workspace without asking for the password. This needs a keychain,
+ * which stores the key.
+ */
 export function RememberField({ checked, onChange }: RememberFieldProps) {
   const [hasKeychain, setHasKeychain] = useState(true);
   useEffect(() => {

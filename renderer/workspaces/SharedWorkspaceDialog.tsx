@@ -1,5 +1,5 @@
-// Who is in a shared workspace. Nobody is ever cut off from what they had: whoever leaves or
-// is removed keeps a copy, and every question says so.
+// Shows who is in a shared workspace. Nobody loses what they had: whoever leaves or is removed
+// keeps a copy, and every question says so.
 
 import { useEffect, useState } from "react";
 import type { InvitedPerson, PublicWorkspace, WorkspaceMember } from "../../shared/workspaces.ts";
@@ -13,7 +13,7 @@ import { Dialog } from "../parts/Dialog.tsx";
 import "../account/people/people.css";
 
 interface SharedWorkspaceDialogProps {
-  /** As it is now: the members are read again with each new one. */
+  /** The workspace as it is now. When it changes, the list of members is read again. */
   workspace: PublicWorkspace;
   onChanged: () => void;
   onClose: () => void;
@@ -36,7 +36,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
   const { members, invited, readMembers } = useMembers(workspace, action.setError);
   useBridgeEvent(["sync-notice"], ({ notice }) => {
     if (notice.type !== "shared-workspace") return;
-    // Whoever has accepted is let in first. A failure leaves the list as it was.
+    // People who have accepted are let in first. If that fails, the list simply stays as it was.
     assistant
       .sharedWorkspaceReconcile()
       .then(readMembers)

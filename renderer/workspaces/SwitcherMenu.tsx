@@ -26,7 +26,7 @@ interface SwitcherMenuProps extends WorkspaceActions {
 export function SwitcherMenu(props: SwitcherMenuProps) {
   const { workspaces, active, readInvites, place, onClose } = props;
   const [editingId, setEditingId] = useState<string | null>(null);
-  /** The row that takes the focus when it appears. */
+  /** The workspace whose row gets the focus when it appears. */
   const [focusId, setFocusId] = useState(active?.id ?? null);
   useBridgeEvent(["account-changed"], readInvites);
 
@@ -189,7 +189,7 @@ interface EditRowProps {
 
 function EditRow({ workspace, onRename, onSetIcon, onDone }: EditRowProps) {
   const [name, setName] = useState(workspace.name);
-  // Removing the row takes the focus from it, which must not commit a second time.
+  // Removing the field makes it lose the focus, which must not save the name again.
   const ended = useRef(false);
 
   const end = (keep: boolean, byKey: boolean) => {
@@ -204,7 +204,8 @@ function EditRow({ workspace, onRename, onSetIcon, onDone }: EditRowProps) {
     <div
       className="switcher-edit"
       onBlur={(event) => {
-        // The icons belong to it: the keyboard goes there from the name.
+        // The icons belong to this form, so it stays open when the focus goes from the name to
+        // them.
         if (!event.currentTarget.contains(event.relatedTarget)) end(true, false);
       }}
       onKeyDown={(event) => {
@@ -247,7 +248,10 @@ function EditRow({ workspace, onRename, onSetIcon, onDone }: EditRowProps) {
   );
 }
 
-/** Up and down lead through the entries; Tab also to the small buttons beside them. */
+/**
+ * The up and down keys move through the entries. The Tab key also reaches the small buttons beside
+ * them.
+ */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
   if (!step) return;

@@ -12,7 +12,7 @@ interface WorkspaceFailureScreenProps {
   onSwitch: (id: string) => Promise<void>;
 }
 
-/** Fills the window while a workspace cannot be opened, and says what is wrong with it. */
+/** Shown when a workspace can't be opened. It explains the reason. */
 export function WorkspaceFailureScreen(props: WorkspaceFailureScreenProps) {
   const { failure, workspaces, onRetry, onSwitch } = props;
   const [busy, setBusy] = useState(false);

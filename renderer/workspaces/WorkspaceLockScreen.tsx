@@ -16,7 +16,7 @@ interface WorkspaceLockScreenProps {
   onSwitch: (id: string) => Promise<void>;
 }
 
-/** Fills the window while a workspace waits for its password. */
+/** Shown when a workspace needs its password. */
 export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
   const { lockedId, workspaces, news, onUnlocked, onSwitch } = props;
   const [password, setPassword] = useState("");
@@ -33,7 +33,7 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
     setError(null);
     try {
       await assistant.workspaceUnlock({ id: lockedId, password, remember });
-      // Busy until the opened workspace has taken this screen's place.
+      // The form stays disabled until the workspace replaces this screen.
       await onUnlocked();
     } catch (failure) {
       setError(errorText(failure));
@@ -47,7 +47,8 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
     setError(null);
     try {
       await assistant.workspaceFetchAnew(lockedId);
-      // Opens it, or asks here for the password that it has now.
+      // The password has changed elsewhere. This opens the workspace, or asks for the present
+      // password.
       await onSwitch(lockedId);
     } catch (failure) {
       setError(errorText(failure));

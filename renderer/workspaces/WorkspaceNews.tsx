@@ -1,7 +1,7 @@
 import { Button } from "../parts/Button.tsx";
 import { Notice } from "../parts/Notice.tsx";
 
-/** What another device did to workspaces: also above a lock screen that took one's place. */
+/** Says what another device did to workspaces. It is also shown above a lock screen. */
 export function WorkspaceNews({ news = [] }: { news: readonly string[] | undefined }) {
   if (!news.length) return null;
   return (

@@ -13,10 +13,12 @@ const TITLES: Record<PasswordMode, string> = {
 };
 
 interface WorkspacePasswordDialogProps {
-  /** May become another one while the form is open. */
+  /** This may change while the dialog is open. */
   mode: PasswordMode;
   workspaceName: string;
-  /** Closes the open workspace for a moment: what is being written must be saved first. */
+  /**
+   * Changing the password closes the workspace for a moment, so unsaved text has to be saved first.
+   */
   beforeChange: () => Promise<void>;
   onDone: () => void;
   onClose: () => void;
@@ -29,7 +31,8 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
   const [currentPassword, setCurrentPassword] = useState("");
   const secret = useNewPassword();
   const { busy, error, run } = useAction();
-  // What it changes itself is known before it has its answer, and is no news.
+  // While the dialog's own change is in progress, the mode may already be new. That isn't a change
+  // from outside.
   if (!busy && mode !== props.mode) setMode(props.mode);
   const hasCurrent = mode === "set" || currentPassword !== "";
   const canSave = !busy && hasCurrent && (mode === "remove" || secret.isReady);
@@ -74,9 +77,10 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
       </p>
       {mode !== "set" && (
         <PasswordField
-          // One that comes later must not catch what is being typed below it.
+          // A field that appears later must not take the focus while the user is typing in another
+          // one.
           autoFocus={firstMode !== "set"}
-          // Protection is not to fall with a stray Enter.
+          // Pressing Enter by accident must not remove the password.
           needsButton
           label="Current password"
           value={currentPassword}

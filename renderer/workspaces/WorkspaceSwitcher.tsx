@@ -1,5 +1,5 @@
-// The menu at the head of the navigation: which workspaces there are, and what can be done
-// with them. It keeps no workspaces of its own; only invitations are read here.
+// The menu at the top of the navigation, with all workspaces and what can be done with them. The
+// list is passed in; only invitations are read here.
 
 import { useCallback, useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { createPortal } from "react-dom";
@@ -27,7 +27,7 @@ export interface WorkspaceActions {
   onManagePassword: (mode: PasswordMode) => void;
   onMembers: (id: string) => void;
   onShareWorkspace: (id: string) => void;
-  /** An invitation was accepted, or a join given up. */
+  /** Called when an invitation was accepted, or the user no longer wants to join. */
   onInvitesChanged: () => void;
 }
 
@@ -43,7 +43,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
   const { invites, readInvites, dropInvite } = useInvites();
   const trigger = useRef<HTMLButtonElement>(null);
   const layer = useRef<HTMLDivElement>(null);
-  // An answered invite takes the focus with it, and the keyboard would be lost.
+  // When an invitation is answered, its row disappears with the focus, so the menu gets it.
   useEffect(() => {
     if (document.activeElement !== document.body) return;
     layer.current?.querySelector("button")?.focus();
@@ -75,7 +75,8 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
         title={active?.name ?? "Workspace"}
         aria-haspopup="menu"
         aria-expanded={place !== null}
-        // Invitations that came in late would push the list away from under the pointer.
+        // Read before the menu opens. If invitations appeared later, the list would move away from
+        // under the pointer.
         onPointerEnter={readInvites}
         onClick={() => (place ? close() : open())}
       >
@@ -97,7 +98,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
       {place &&
         createPortal(
           <div ref={layer} className="switcher-layer" onKeyDown={onKeyDown}>
-            {/* The keyboard has Escape. */}
+            {/* The keyboard closes the menu with Escape. */}
             <div className="switcher-backdrop" onClick={close} />
             <SwitcherMenu
               {...actions}
@@ -141,7 +142,7 @@ function useInvites() {
     const isLatest = guard.begin();
     assistant.sharedWorkspaceInvites().then(
       (next) => isLatest() && setInvites(next),
-      // Out of reach: the menu is useful without them.
+      // Without a connection the menu works without invitations.
       () => isLatest() && setInvites([]),
     );
   }, [guard]);
@@ -150,7 +151,7 @@ function useInvites() {
     if (notice.type === "shared-workspace") readInvites();
   });
   const dropInvite = (id: string) => {
-    // A list asked for before the answer still has it.
+    // A list that was requested before the answer would still contain the invitation.
     guard.drop();
     setInvites((known) => known.filter((invite) => invite.id !== id));
   };

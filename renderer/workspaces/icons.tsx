@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
 
-/** The first is what a new workspace starts with. */
+/** The first icon is the one for a new workspace. */
 export const WORKSPACE_ICONS = [
   "🗂️",
   "💼",
@@ -29,7 +29,7 @@ interface IconGridProps {
   onChoose: (icon: string) => void;
 }
 
-/** One stop for Tab; the arrow keys lead through the icons. */
+/** The icons to choose from. The Tab key stops here once, and the arrow keys move through them. */
 export function IconGrid({ chosen, onChoose }: IconGridProps) {
   const stop = WORKSPACE_ICONS.find((icon) => icon === chosen) ?? WORKSPACE_ICONS[0];
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -50,7 +50,7 @@ export function IconGrid({ chosen, onChoose }: IconGridProps) {
           aria-label={`Icon ${icon}`}
           aria-pressed={icon === chosen}
           tabIndex={icon === stop ? 0 : -1}
-          // A press leaves the focus in the name beside it.
+          // The focus stays in the name field after a click.
           onMouseDown={(event) => event.preventDefault()}
           onClick={() => onChoose(icon)}
         >

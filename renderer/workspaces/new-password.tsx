@@ -1,4 +1,5 @@
-// A password that is being chosen: typed twice, since nobody can bring back a forgotten one.
+// The fields for a new password. It has to be typed twice, because nobody can recover a forgotten
+// one.
 
 import { useState } from "react";
 import { RememberField } from "./RememberField.tsx";
@@ -47,7 +48,7 @@ interface PasswordFieldProps {
   value: string;
   onChange: (value: string) => void;
   autoFocus?: boolean;
-  /** Enter does not send the form. */
+  /** Pressing Enter doesn't submit the form. */
   needsButton?: boolean;
 }
 

@@ -1,5 +1,5 @@
-// What the workspace menu sets going. The dialogs stand beside the shell, not in it: most of
-// these actions open another workspace, and with it a new shell.
+// The actions of the workspace menu. Their dialogs are outside the frame of the workspace, because
+// most of these actions open another workspace, and that replaces the frame.
 
 import { useState, type ReactNode } from "react";
 import {
@@ -37,11 +37,12 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
   const [open, setOpen] = useState<OpenDialog | null>(null);
   const shownMembers =
     open?.kind === "members" ? workspaces.find(({ id }) => id === open.id) : undefined;
-  // Somebody else, or another device, may have ended the sharing.
+  // Somebody else or another device may have ended the sharing.
   if (open?.kind === "members" && !(shownMembers && isWorkspaceShared(shownMembers))) setOpen(null);
   const isProtected = workspaces.some(({ id, encrypted }) => id === activeId && encrypted);
   if (open?.kind === "password" && activeId) {
-    // Another device has deleted it, and the password would lock the one that opened instead.
+    // Another device has deleted the workspace. The password would now be set for the one that was
+    // opened instead.
     const isGone = activeId !== open.id;
     if (isGone || (open.mode === "remove" && !isProtected)) setOpen(null);
   }
@@ -58,7 +59,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
       await work();
       await refresh();
     });
-  /** Another dialog may have been opened since. */
+  /** Another dialog may have been opened in the meantime. */
   const close = () => setOpen((now) => (now === open ? null : now));
 
   const actions: WorkspaceActions = {
@@ -70,7 +71,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
       change("The icon wasn't changed", () => assistant.workspaceSetIcon(id, icon)),
     onDelete: (id) =>
       change(`“${nameOf(id)}” wasn't deleted`, async () => {
-        // Another device may have deleted it while the question stood.
+        // Another device may have deleted the workspace while the question was open.
         const listed = await assistant.workspacesList();
         if (listed.some((workspace) => workspace.id === id)) await assistant.workspaceDelete(id);
       }),
@@ -107,7 +108,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
       case "password":
         return (
           <WorkspacePasswordDialog
-            // Another device may set or remove one while the form is open.
+            // Another device may set or remove the password while the form is open.
             mode={open.mode === "remove" ? "remove" : isProtected ? "change" : "set"}
             workspaceName={nameOf(open.id)}
             beforeChange={saveBeforeLeaving}

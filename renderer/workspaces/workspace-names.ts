@@ -1,10 +1,10 @@
-// Everybody's first workspace is called "Family". Where two names meet, and for what came from
-// somebody else, the address tells which is which. It is no part of the name: that syncs, and the
-// user may change it.
+// Everybody's first workspace is called "Family". If two have the same name, or one came from
+// somebody else, the owner's address is shown too. It isn't part of the name, since that syncs and
+// the user may change it.
 
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 
-/** What tells the workspace from others of its name; undefined when nothing has to. */
+/** The address that is shown beside the name; undefined if it isn't needed. */
 export function whoseWorkspace(
   { id, name, shared, ended }: PublicWorkspace,
   all: readonly PublicWorkspace[],

@@ -66,7 +66,7 @@ test("a join waits among the invitations, and saying no to one is asked about", 
   });
   expect(menuText()).toContain("ChoirSomeone");
   expect(menuText()).toContain("TripWaiting for the owner to let you in");
-  // Alone in the list, so there is nothing to delete.
+  // It is the only workspace, so it can't be deleted.
   expect(() => page.button("Delete home")).toThrow();
 
   await page.click("Join");

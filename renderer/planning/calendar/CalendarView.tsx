@@ -46,7 +46,7 @@ const MODES = [
 type Mode = (typeof MODES)[number]["value"];
 
 interface OpenForm {
-  /** Each opening is a form of its own, also while the one before slides out. */
+  /** Each opened form gets a new key, so it is a new one even while the last one slides out. */
   key: string;
   editing: Document | null;
   scope: EditScope;
@@ -61,14 +61,17 @@ const entriesAround = keptWithList(
   },
 );
 
-/** The user's own events and those of every connected calendar, in one place. */
+/** The calendar screen, with the user's own events and those of all connected calendars. */
 export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const { docs, loaded, error: readError } = useDocHeads(TYPES);
   const calendarTargets = useCalendarTargets({ onDocChange: true });
   const { targets, defaultHome, elsewhere } = calendarTargets;
   const [mode, setMode] = useState<Mode>("month");
   const today = localDateKey(useMinuteTick());
-  /** Until somebody turns the pages, a calendar that stays open for weeks goes with the days. */
+  /**
+   * Null until the user goes to another page. Until then the calendar always shows the present day,
+   * even if it stays open for weeks.
+   */
   const [chosenDay, setCursor] = useState<DayKey | null>(null);
   const cursor = chosenDay ?? today;
   const [hidden, setHidden] = useState(NONE_HIDDEN);
@@ -103,7 +106,8 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     const id = masterEventId(entry.id);
     return (docs as Document[]).find((doc) => doc.id === id) ?? entry;
   };
-  // Each by itself: a calendar may be connected twice, and only one of the two can write.
+  // Checked for each event separately, because the same calendar may be connected twice, and only
+  // one connection may allow writing.
   const canEdit = ({ type, data }: Document) =>
     type === EVENT_TYPE || canWriteCalendarEvent(targets, data);
 
@@ -117,7 +121,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     requestAnimationFrame(() => {
       const shown = body.current?.querySelector("[data-today]");
       if (shown) shown.scrollIntoView({ block: "nearest" });
-      // Where nothing is on today, the agenda begins with the day after.
+      // If there is nothing today, the agenda begins with a later day.
       else body.current?.querySelector(".agenda-days")?.scrollTo(0, 0);
     });
   };
@@ -131,7 +135,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     const isLatest = opening.begin();
     try {
       const whole = await wholeEvent(masterEventId(target.id));
-      // A new event may have been begun since.
+      // The user may have begun a new event in the meantime.
       if (!isLatest()) return;
       if (!whole) return setError("This event is no longer there: somebody has deleted it.");
       openForm({ editing: { ...target, body: whole.body }, scope });
@@ -146,7 +150,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     setCursor(mode === "week" ? addDaysKey(cursor, 7 * by) : monthDayKey(year, month - 1 + by, 1));
 
   const show = (next: Mode) => {
-    // From a month to the week of the day that was chosen in it.
+    // When the user goes from the month to the week, it is the week of the selected day.
     if (mode === "month" && selectedDay?.startsWith(cursor.slice(0, 7))) setCursor(selectedDay);
     setMode(next);
   };
@@ -306,7 +310,7 @@ function CalendarList({ calendars, hidden, onHidden }: CalendarListProps) {
   );
 }
 
-/** As the grid counts its days, also where the user's own calendar has other months. */
+/** The calendar that the grid uses. The user's own calendar may have other months. */
 const GRID = { calendar: "gregory" } as const;
 
 function titleOf(mode: Mode, day: DayKey): string {

@@ -42,22 +42,22 @@ export function plural(unit: string, count: number): string {
   return count === 1 ? unit : `${unit}s`;
 }
 
-/** The draft of an event that is not made yet. */
+/** The name of the draft for a new event. */
 export const NEW_EVENT = "event";
 
 interface EventFormPanelProps {
-  /** Nothing for a new event. */
+  /** Null for a new event. */
   editing: Document | null;
   scope: EditScope;
   createTargets: readonly CreateTarget[];
   readOnlyCalendars: readonly SidebarCalendar[];
   defaultTarget: string;
   defaultDay: DayKey;
-  /** The calendar of the edited event. */
+  /** The calendar of the event that is being edited. */
   calendar: { name: string; color: string } | null;
   onClose: () => void;
   onDelete: () => void;
-  /** Fails with the write's failure. */
+  /** Rejects if saving fails. */
   onSubmit: (submit: EventSubmit) => Promise<void>;
   onError: (failure: unknown) => void;
 }
@@ -71,7 +71,8 @@ export function EventFormPanel(props: EventFormPanelProps) {
     editing ? [] : ["startDay", "endDay"],
   );
   const { draft: state, change: setState } = draft;
-  // As it was when the field was entered. A start that was left empty still gives the length.
+  // The values from before the user began to type in the field. If the start is cleared for a
+  // moment, the length of the event is still known.
   const entered = useRef(state);
   const enter = () =>
     setState((known) => {
@@ -128,7 +129,8 @@ export function EventFormPanel(props: EventFormPanelProps) {
         onTarget={(target) => {
           set({ target });
           const defaultCalendarHome = parseTargetKey(target);
-          // The event is what matters; its calendar is only remembered for the next one.
+          // The event has been saved. Its calendar is only remembered as the default for the next
+          // one, so a failure doesn't matter.
           assistant.settingsUpdate({ defaultCalendarHome }).catch(() => {});
         }}
       />

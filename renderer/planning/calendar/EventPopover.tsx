@@ -15,11 +15,11 @@ import { Sign } from "../../parts/Glyph.tsx";
 
 interface EventPopoverProps {
   doc: Document;
-  /** Where it was clicked, in the window. */
+  /** Where the user has clicked, in window coordinates. */
   at: { clientX: number; clientY: number };
   color: string;
   editable: boolean;
-  /** Its calendar is connected on other devices of this user alone. */
+  /** The event's calendar is connected only on other devices of this user. */
   isElsewhere: boolean;
   onEdit: (scope: EditScope) => void;
   onDelete: (scope: EditScope) => void;
@@ -27,25 +27,25 @@ interface EventPopoverProps {
   onClose: () => void;
 }
 
-/** What an entry is, and what can be done with it. */
+/** Shows the details of an event, with buttons to edit and delete it. */
 export function EventPopover(props: EventPopoverProps) {
   const { doc, at, color, editable, onConfirm, onClose } = props;
   const [asking, setAsking] = useState<"Edit" | "Delete" | null>(null);
   const [before] = useState(() => document.activeElement);
   const box = useRef<HTMLDivElement>(null);
   useDismiss(true, box, onClose);
-  // Nothing behind it is taken back unseen.
+  // While it is open, the undo key must not change anything behind it.
   useUndoKey(() => {});
 
   useEffect(() => {
     return () => {
-      // The keyboard goes on from the entry, unless something else has it by now.
+      // The focus goes back to the event, unless something else has it by now.
       const isFree = document.activeElement === document.body;
       if (isFree && before instanceof HTMLElement) before.focus({ preventScroll: true });
     };
   }, [before]);
 
-  // Inside the screen it belongs to, and so never under the assistant beside it.
+  // Kept inside its own screen, so that the assistant beside it never covers it.
   useLayoutEffect(() => {
     const element = box.current;
     const room = element?.offsetParent as HTMLElement | null;
@@ -150,7 +150,7 @@ function timedRange(doc: Document): string {
   const range = `${shortDay(start)} · ${timeLabel(doc)}`;
   const end = timeMs(textOf(doc.data.end));
   if (Number.isNaN(end)) return range;
-  // Midnight still belongs to the day before.
+  // An event that ends at midnight belongs only to the day before.
   const isSameDay = localDateKey(Math.max(start, end - 1)) === localDateKey(start);
   return `${range} – ${isSameDay ? "" : `${shortDay(end)} · `}${timeOfDay(end)}`;
 }

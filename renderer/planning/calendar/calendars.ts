@@ -1,5 +1,5 @@
-// The calendars beside the events: which there are, what colour they have, and where new
-// events can go.
+// The calendars in the list beside the events: their names and colours, and where new events can
+// go.
 
 import { canWriteCalendarEvent } from "../../../shared/calendar-identity.ts";
 import type { CalendarHome, CalendarTarget } from "../../../shared/calendar.ts";
@@ -16,12 +16,12 @@ export interface SidebarCalendar {
   name: string;
   color: string;
   editable: boolean;
-  /** Only other devices of this user are connected to it. */
+  /** The calendar is connected only on other devices of this user. */
   isElsewhere?: boolean;
 }
 
 export interface CreateTarget {
-  /** Names server and calendar: `targetKey`. */
+  /** Identifies the server and the calendar, see `targetKey`. */
   key: string;
   name: string;
   color: string;
@@ -31,21 +31,24 @@ export function targetKey(home: CalendarHome): string {
   return home.kind === "local" ? LOCAL_KEY : `${home.serverId}::${home.calendarId}`;
 }
 
-/** The calendar's own id may hold the sign between the two. */
+/** Splits a key into server and calendar. The calendar's id may contain the separator too. */
 export function parseTargetKey(key: string): CalendarHome {
   const at = key.indexOf("::");
   if (at <= 0) return { kind: "local" };
   return { kind: "mcp", serverId: key.slice(0, at), calendarId: key.slice(at + 2) };
 }
 
-/** A calendar's server, or another member, may write a style here that loads a picture. */
+/**
+ * The colour, if it is valid. A calendar server or another member could write a style here that
+ * loads a picture.
+ */
 function shownColor(color: unknown, key: string): string {
   return /^(#[\da-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i.test(textOf(color))
     ? textOf(color)
     : tagColor(key);
 }
 
-/** The calendar that an event is listed and hidden with. */
+/** The key of the calendar to which an event belongs in the list. */
 export function calKey({ type, data }: Pick<Document, "type" | "data">): string {
   if (type === EVENT_TYPE) return LOCAL_KEY;
   return textOf(data.calendarId) || textOf(data.serverId) || "calendar";

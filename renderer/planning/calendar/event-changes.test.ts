@@ -8,7 +8,7 @@ import { undo, undoable } from "../../lib/undo.ts";
 import { deleteEvent, submitEvent } from "./event-changes.ts";
 import { eventFormInit, eventPayload, type EventPayload } from "./event-form.ts";
 
-/** A connected calendar: what is made gets an id of its own. */
+/** A connected calendar, which gives each new event an id of its own. */
 function aCalendar() {
   const events = new Map<string, Document>();
   let made = 0;
@@ -51,7 +51,7 @@ test("on a connected calendar each undo takes back the last deed, also of an eve
   await save(null, { title: "Team", location: "Hall" });
   const [first] = [...events.values()];
   await save(first!, { title: "Team lunch" });
-  // Somebody else moves it meanwhile.
+  // Somebody else changes the event at the same time.
   events.set("u1", { ...events.get("u1")!, data: { ...first!.data, location: "Garden" } });
   await deleteEvent(events.get("u1")!, "series");
 
@@ -69,7 +69,7 @@ test("an event saved as it was opened leaves nothing to undo, and stays in its s
   const data = { start: "2026-03-09T08:00:00.000Z", end: "2026-03-09T09:00:00.000Z" };
   const lesson = aDocument({ type: "event", id: "l", title: "Lesson", data });
   const series = { ...lesson, data: { ...data, recur: "weekly", recurZone: "UTC" } };
-  // Whatever is written fails here.
+  // All requests that write fail in this test.
   globalThis.assistant = createFakeBridge([]).api;
   const before = undoable("event");
   const cases = [
@@ -129,7 +129,7 @@ test("a form of one date that was open while somebody changed it changes the sam
   expect(bridge.docs.get("s")?.data).toEqual(data);
 });
 
-/** Saves a form of the event as it was opened, with these changes. */
+/** Opens the form for an event, changes these fields and saves. */
 async function edit(opened: Document, changes: object) {
   const payload = eventPayload({ ...eventFormInit(opened, "", ""), ...changes }, "series");
   const submit = { target: "local", payload: payload as EventPayload, editing: opened, newId: "n" };
@@ -172,7 +172,7 @@ test("from March on, on Mondays: the lessons before stay, and one undo takes it 
       .join(" ");
   const before = days();
 
-  // March 9, a Monday: the Tuesday of that week makes way, and March 17 stays deleted.
+  // March 9 is a Monday. The Tuesday of that week is replaced, and March 17 stays deleted.
   await edit(series, { startDay: "2099-03-09", endDay: "2099-03-09" });
   expect(days()).toBe("01-13 01-27 02-03 02-10 02-17 02-24 03-03 03-09 03-23 03-30 04-06 04-07");
   const next = [...bridge.docs.values()].find(({ id }) => !id.startsWith("piano"))!;

@@ -1,5 +1,5 @@
-// What the calendar screen does to events, and how each deed is taken back. The user's own
-// events are documents; those of a connected calendar are changed on its server.
+// Changes to events on the calendar screen, and how each is taken back. The user's own events are
+// documents; those of a connected calendar are changed on its server.
 
 import type { RemoteEventRef } from "../../../shared/calendar.ts";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
@@ -29,10 +29,13 @@ const calendarUndo = undoFor("event");
 export interface EventSubmit {
   target: string;
   payload: EventPayload;
-  /** As it was clicked: an occurrence has the series' data at its own time. */
+  /**
+   * The event as it was when the user clicked it. An occurrence has the data of its series, with
+   * its own time.
+   */
   editing: Document | null;
   scope: EditScope;
-  /** For a document that this form makes: saving again must not make another one. */
+  /** The id for the new event, so that saving again doesn't create a second one. */
   newId: string;
 }
 
@@ -45,14 +48,17 @@ export const deleteEvent = calendarUndo.action(
   },
 );
 
-/** With the notes, which lists come without. Undefined when it is gone. */
+/** The event with its notes, which lists don't contain. Undefined if it no longer exists. */
 export async function wholeEvent(id: string): Promise<Document | undefined> {
   const [event] = await assistant.docsList({ ids: [id] });
   if (!event || event.type === EVENT_TYPE) return event;
   return { ...event, body: await assistant.calendarNotes(id) };
 }
 
-/** Brought back, a connected event has another id on its server. */
+/**
+ * When a deleted event of a connected calendar is restored, it gets a new id on its server. This
+ * maps old ids to new ones.
+ */
 const newIds = new Map<string, string>();
 
 function refNow(ref: RemoteEventRef): RemoteEventRef {
@@ -83,7 +89,8 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
   const home = parseTargetKey(target);
   if (!editing && home.kind === "mcp") return createConnected(payload, home);
 
-  // Saved as it was opened: nothing to take back, and no occurrence to part from its series.
+  // If nothing was changed, there is nothing to save or take back, and an occurrence isn't
+  // separated from its series.
   const opened = editing && openedPayload(editing, scope);
   if (isSame(payload, opened)) return;
   if (!editing) {
@@ -91,7 +98,7 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
     calendarUndo.pushSteps(`Created “${title}”`, [{ after }]);
     return;
   }
-  // As the form reads an event: only what was changed in it is written.
+  // Compares the event as the form reads it, so that only changed fields are written.
   const read = (fields: EventPayload) => {
     const data = withPayload(editing.data, fields);
     return { ...editing, title: fields.title, body: fields.notes ?? "", data };
@@ -107,7 +114,8 @@ async function createConnected(
   const repeat = { recur: rule?.recur, recurInterval: rule?.interval, recurUntil: rule?.until };
   const made = await assistant.calendarCreate({ serverId, calendarId, ...fields, ...repeat });
   if (!made) return;
-  // Of a series, what comes back is its first event: deleted and brought back, it stands alone.
+  // For a series, the server returns its first event. If only that were deleted and restored, it
+  // would stand alone.
   const first = connectedRef(made);
   const revert = async () => {
     const now = refNow(first);
@@ -118,12 +126,13 @@ async function createConnected(
 }
 
 async function changeConnected(payload: EventPayload, editing: Document): Promise<void> {
-  // The rest may be different on its server by now, and would be put back to how it was opened.
+  // Other fields may have changed on the server in the meantime, and must not be set back to what
+  // they were when the form was opened.
   const changed = changedFields(payload, editing);
   if (changed.length === 0) return;
   const ref = connectedRef(editing);
   const write = (title: string, { start, end, location = "" }: EventChanges) => {
-    // A place that was cleared is cleared on the server too.
+    // An empty location is sent too, so that it is deleted on the server.
     const fields: EachEntry<string> = { start, end, location };
     const meant = Object.entries({ title, ...fields }).filter(([field]) => changed.includes(field));
     return assistant.calendarUpdate({ ...refNow(ref), ...Object.fromEntries(meant) });
@@ -144,14 +153,14 @@ export const toggleConfirmed = calendarUndo.action(
   },
 );
 
-/** Once made, saving the same form again writes over it. */
+/** Creates the event, or overwrites it if the same form is saved again. */
 async function writeNew(id: string, title: string, body: string, data: DocumentData) {
   const [made] = await assistant.docsList({ ids: [id], withoutBody: true });
   if (made) return assistant.docsUpdate(id, { title, body, data });
   return assistant.docsCreate({ id, type: EVENT_TYPE, title, body, data });
 }
 
-/** What is undefined goes from the data. */
+/** Adds the form's fields to the data. Undefined fields are removed from it. */
 function withPayload(data: DocumentData, payload: EventPayload): DocumentData {
   const { title: _, notes: _notes, rule, ...entries } = payload;
   const allDay = isDateOnly(payload.start) || undefined;

@@ -45,7 +45,7 @@ test("an event in the hour that the clocks skip keeps its length", () => {
 
 test("a new title moves no event in the hour that comes twice", () => {
   inTimeZone("Europe/Berlin", () => {
-    // From 2:45 to 2:15, half an hour later.
+    // On the clock, this event lasts from 2:45 to 2:15, which is half an hour.
     const data = { start: "2027-10-31T00:45:00.000Z", end: "2027-10-31T01:15:00.000Z" };
     const opened = eventFormInit(aDocument({ type: "event", id: "a", title: "Tea", data }), "", "");
     expect(eventPayload(opened, "series")).toMatchObject(data);
@@ -80,7 +80,7 @@ test("an end typed by hand stays until the start is behind it", () => {
   const typed = withEndTime(fresh, "12:00");
   expect(time(withStartTime(typed, "11:00"))).toBe("11:00-12:00");
   expect(time(withStartTime(typed, "13:00"))).toBe("13:00-16:00");
-  // The day was not typed.
+  // The user hasn't chosen this day, so it changes with the first one.
   expect(day(withFirstDay(typed, "2026-03-01"))).toBe("01-01");
   const until = form({ endDay: "2026-03-06", isEndDayTyped: true });
   expect(day(withFirstDay(until, "2026-03-04"))).toBe("04-06");

@@ -1,5 +1,5 @@
-// What the event form holds while somebody types, and the rules that keep its start and
-// end together. Times in it are local: the user's own clock and calendar.
+// The values in the event form, and the rules that keep start and end consistent while the user
+// types. All times here are in the user's own time zone.
 
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import { fieldsWith } from "../../../shared/document-types.ts";
@@ -31,37 +31,46 @@ import { textOf } from "./layout.ts";
 interface EventTimes {
   startDay: DayKey;
   startTime: string;
-  /** Of an all-day event the last day itself. */
+  /** For an all-day event, its last day. */
   endDay: DayKey;
   endTime: string;
 }
 
 export interface EventFormState extends EventTimes {
   title: string;
-  /** Key of the calendar that a new event goes to. */
+  /** The key of the calendar for a new event. */
   target: string;
   allDay: boolean;
-  /** What was typed by hand stays when the start moves, as long as it lies behind it. */
+  /**
+   * The user has typed the last day. It stays when the start moves, as long as it isn't before the
+   * start.
+   */
   isEndDayTyped: boolean;
   isEndTimeTyped: boolean;
-  /** An end time was typed for an event of one day: it is on the next only while it has to be. */
+  /**
+   * The event was on one day when the user typed its end. It only ends on the next day if it has
+   * to.
+   */
   wasOneDay: boolean;
   /**
-   * Of the event that is edited: its clock times still mean these, in the hour that comes
-   * twice when the clocks are set back too.
+   * The stored times of the event that is being edited. When the clocks are set back, an hour comes
+   * twice, and only these say which one is meant.
    */
   stored?: { start: string; end: string };
-  /** Switching to all-day took a day off an end at midnight; switching back returns it. */
+  /**
+   * The event ended at midnight before it became an all-day event, which removed a day from its
+   * end. Switching back adds the day again.
+   */
   endedAtMidnight: boolean;
   location: string;
   notes: string;
-  /** What the typed notes began with: others can write into them while they wait as a draft. */
+  /** The notes when the user began to type. Others may change them while the draft is waiting. */
   baseNotes?: string;
   recur: EventRecur | "";
   every: string;
-  /** Else it repeats for ever. */
+  /** If false, the event repeats forever. */
   hasEnd: boolean;
-  /** Its last day; empty while one is typed. */
+  /** The last day of the repeat; empty while the user is typing it. */
   until: DayKey;
 }
 
@@ -134,8 +143,8 @@ export function withAllDay(state: EventFormState, allDay: boolean): EventFormSta
 }
 
 /**
- * A time passes through others while it is typed, as 11 through 1: each of them counts from
- * how things stood before the first.
+ * Recalculates the end after the start was changed. While a time is typed it has other values for a
+ * moment, such as 1 on the way to 11. So this always starts from the times before typing.
  */
 export function withTimesOf(state: EventFormState, before: EventTimes): EventFormState {
   const { startDay, startTime, endDay, endTime } = before;
@@ -154,7 +163,10 @@ export function withStartTime(state: EventFormState, startTime: string): EventFo
   return isDayTooLong ? { ...moved, endDay: moved.startDay } : moved;
 }
 
-/** The length stays, by the clock on the wall; or the end does, while the start is not behind it. */
+/**
+ * Keeps the length of the event as the clock shows it. If the end was typed, it stays unless the
+ * start is after it.
+ */
 function withEndAfter(
   before: EventFormState,
   moved: EventFormState,
@@ -169,8 +181,8 @@ function withEndAfter(
 }
 
 /**
- * An end lies on the start's day or the next, unless a day was typed: behind the start, and as
- * near as can be to where it was.
+ * The form with a new end time. Unless the user has typed the last day, the event ends on the first
+ * day or the next: after the start, and as close as possible to the old end.
  */
 export function withEndTime(state: EventFormState, endTime: string): EventFormState {
   const typed = { ...state, endTime, isEndTimeTyped: true };
@@ -184,7 +196,7 @@ export function withEndTime(state: EventFormState, endTime: string): EventFormSt
   return { ...nearest, wasOneDay: state.wasOneDay || state.endDay === state.startDay };
 }
 
-// As if they were UTC times; NaN while one is typed.
+// The start as if it were UTC; NaN while it is being typed.
 const startOf = ({ allDay, startDay, startTime }: EventFormState) =>
   Date.parse(allDay ? startDay : `${startDay}T${startTime}Z`);
 const endOf = ({ allDay, startDay, endDay, endTime }: EventFormState) =>
@@ -206,7 +218,10 @@ export function eventFormTimes(
   return { start, end: isEndLeft ? stored.end : (endAsEntered(typed, typedEnd) ?? typedEnd) };
 }
 
-/** What to write; a text when something typed has to be put right, nothing while it is unfinished. */
+/**
+ * The fields to save. A text says what the user has to correct; undefined means that the form isn't
+ * complete yet.
+ */
 export function eventPayload(
   state: EventFormState,
   scope: EditScope,
@@ -240,13 +255,16 @@ export function eventPayload(
   return { title, ...times, location, notes: state.notes.trim() || undefined, rule };
 }
 
-/** What the form would write of an event that was left as it is. */
+/** What the form would save if nothing were changed. */
 export function openedPayload(event: Document, scope: EditScope): EventPayload | undefined {
   const payload = eventPayload(eventFormInit(event, "", ""), scope);
   return typeof payload === "object" ? payload : undefined;
 }
 
-/** What the user has changed since the form was opened; of what belongs together all or nothing. */
+/**
+ * The fields that the user has changed since the form was opened. Fields that only make sense
+ * together count as one.
+ */
 export function changedFields(payload: EventPayload, opened: Document): string[] {
   const before = openedPayload(opened, "series");
   if (!before) return Object.keys(payload);
@@ -258,7 +276,7 @@ export function changedFields(payload: EventPayload, opened: Document): string[]
 export const isSame = (one: unknown, other: unknown) =>
   JSON.stringify(one) === JSON.stringify(other);
 
-/** As it was typed, also where the clocks skip it. */
+/** The end as the user typed it, even if the clocks skip this time. */
 function endClockOf({ start, end }: { start: string; end: string }): [day: DayKey, time: string] {
   const wallMs = endWallMs(end, timeMs(start));
   if (wallMs === deviceClock.wallAt(timeMs(end))) return clockOf(timeMs(end));

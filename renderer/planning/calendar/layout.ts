@@ -1,5 +1,5 @@
-// Where entries stand in the month, the week and the agenda. Nothing here draws: the rules
-// take entries and days and give columns, lanes and hours.
+// Calculates where events are placed in the month, the week and the agenda. Nothing is drawn here;
+// the functions take events and days and return columns, lanes and hours.
 
 import { addDaysKey, fromKey, weekdayOfKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -21,12 +21,12 @@ const LEAST_HOURS = 4;
 
 type Entry = Pick<Document, "id" | "type" | "data">;
 
-/** Data written by other versions and devices holds anything. */
+/** The value as text. Other versions and devices may have stored anything. */
 export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }
 
-/** Epoch milliseconds; infinite for an entry without a start, so that it comes last. */
+/** The start in epoch milliseconds; infinite if there is none, so that the event comes last. */
 export function startMs({ data }: Entry): number {
   return readMs(data.start) ?? Infinity;
 }
@@ -45,7 +45,7 @@ export function timeLabel(entry: Entry): string {
   return timeOfDay(startMs(entry));
 }
 
-/** With the occurrences from the month before the anchor's to the third after it. */
+/** The events with all occurrences from the month before `anchor` to the third month after it. */
 export function expandAround(entries: readonly Document[], anchor: Date): Document[] {
   const [year, month] = [anchor.getFullYear(), anchor.getMonth()];
   return expandEventRecurrences(
@@ -55,7 +55,10 @@ export function expandAround(entries: readonly Document[], anchor: Date): Docume
   );
 }
 
-/** The local days an entry covers. The end of an all-day entry is the day after its last. */
+/**
+ * The days on which an event takes place. The stored end of an all-day event is the day after its
+ * last.
+ */
 export function eventDayKeys(entry: Entry): DayKey[] {
   const start = startMs(entry);
   if (start === Infinity) return [];
@@ -63,7 +66,7 @@ export function eventDayKeys(entry: Entry): DayKey[] {
   const end = endMs(entry);
   if (end === undefined) return [first];
 
-  // Midnight still belongs to the day before.
+  // An event that ends at midnight belongs only to the day before.
   const last = isAllDay(entry)
     ? addDaysKey(localDateKey(end), -1)
     : localDateKey(Math.max(start, end - 1));
@@ -74,9 +77,9 @@ export function eventDayKeys(entry: Entry): DayKey[] {
   return days;
 }
 
-/** The entries that touch a span of days, with the days that each covers. */
+/** The events within these days, each with the days on which it takes place. */
 export function entriesIn(entries: readonly Document[], first: DayKey, last: DayKey) {
-  // Most lie far away, and naming the days of thousands takes long.
+  // Most events are far away, and calculating the days of thousands takes long.
   const fromMs = fromKey(first).getTime();
   const toMs = fromKey(addDaysKey(last, 1)).getTime();
   const dayKeys = new Map<string, readonly DayKey[]>();
@@ -91,19 +94,22 @@ export function entriesIn(entries: readonly Document[], first: DayKey, last: Day
   return { within, dayKeys };
 }
 
-/** The part of an entry that lies in one row of seven days. */
+/** The part of an event that is in one row of seven days. */
 export interface WeekSegment<Doc = Document> {
   doc: Doc;
   startCol: number;
   endCol: number;
-  /** Whether the entry begins and ends in this row. */
+  /** Whether the event begins or ends in this row. */
   isStart: boolean;
   isEnd: boolean;
   multiDay: boolean;
   lane: number;
 }
 
-/** Long bars first, each in the highest lane where it touches no other. */
+/**
+ * Places the bars of a week, the long ones first. Each is in the highest lane where it touches no
+ * other.
+ */
 export function packWeekSegs<Doc extends Entry>(
   entries: readonly Doc[],
   columns: readonly (DayKey | undefined)[],
@@ -147,7 +153,10 @@ export interface LanePlacement {
   count: number;
 }
 
-/** Entries of one day that overlap stand side by side, each group as wide as it needs. */
+/**
+ * Places the events of one day. Overlapping events are side by side, and each group has as many
+ * lanes as it needs.
+ */
 export function packLanes(entries: readonly Entry[]): Map<string, LanePlacement> {
   const placements = new Map<string, LanePlacement>();
   let group: LanePlacement[] = [];
@@ -155,7 +164,7 @@ export function packLanes(entries: readonly Entry[]): Map<string, LanePlacement>
 
   for (const entry of entries.toSorted(compareStarts)) {
     const start = startMs(entry);
-    // A quarter of an hour is drawn taller than it lasts, and would lie under what follows it.
+    // Short events are drawn longer than they last, so they also need the space below.
     const drawnEnd = start + (MIN_BLOCK_PX / HOUR_PX) * 3_600_000;
     const end = Math.max(drawnEnd, endMs(entry) ?? start + ASSUMED_LENGTH_MS);
     if (start >= Math.max(...laneEnds)) {
@@ -173,7 +182,7 @@ export function packLanes(entries: readonly Entry[]): Map<string, LanePlacement>
   return placements;
 }
 
-/** The hours that the week view shows: the working day, widened to hold every entry. */
+/** The hours that the week shows: the working day, and more if there are events outside it. */
 export function shownHours(entries: readonly Entry[]): { first: number; end: number } {
   let [first, end] = [DAY_START, DAY_END];
   for (const entry of entries) {
@@ -184,7 +193,7 @@ export function shownHours(entries: readonly Entry[]): { first: number; end: num
   return { first, end: Math.min(24, Math.max(end, first + LEAST_HOURS)) };
 }
 
-/** Top and height of a timed block, in pixels below the first hour. */
+/** The top and height of an event in pixels, counted from the first hour. */
 export function blockPlace(entry: Entry, firstHour: number): { top: number; height: number } {
   const top = hoursInto(startMs(entry), firstHour) * HOUR_PX;
   const end = endHour(entry);
@@ -195,26 +204,26 @@ export function blockPlace(entry: Entry, firstHour: number): { top: number; heig
   return { top, height: Math.max(MIN_BLOCK_PX, height) };
 }
 
-/** Of an entry within one day; midnight is its 24th hour. */
+/** The hour in which an event of one day ends. Midnight counts as hour 24. */
 function endHour(entry: Entry): number | undefined {
   const end = endMs(entry);
   if (end === undefined) return undefined;
   return hoursInto(end, 0) || (end > startMs(entry) ? 24 : 0);
 }
 
-/** By the clock on the wall, also on the day it is changed. */
+/** The hours since `firstHour` as the clock shows them, even on a day when the clocks change. */
 export function hoursInto(ms: number, firstHour: number): number {
   const date = new Date(ms);
   return date.getHours() + date.getMinutes() / 60 - firstHour;
 }
 
-/** The days of the week around a day, from Sunday. */
+/** The days of the week that contains `day`, from Sunday. */
 export function weekDays(day: DayKey): DayKey[] {
   const sunday = addDaysKey(day, -weekdayOfKey(day));
   return Array.from({ length: 7 }, (_, i) => addDaysKey(sunday, i));
 }
 
-/** What is still to come, by day. What began earlier and goes on stands under today. */
+/** The coming events by day. Those that began earlier and aren't over are listed under today. */
 export function agendaDays(entries: readonly Document[], today: DayKey) {
   const todayMs = fromKey(today).getTime();
   const dayOf = (entry: Entry) => localDateKey(Math.max(startMs(entry), todayMs));
@@ -228,7 +237,9 @@ export function agendaDays(entries: readonly Document[], today: DayKey) {
   return [...days].map(([day, ofDay]) => ({ day, entries: ofDay }));
 }
 
-/** When an entry takes place on its day of the agenda: one begun earlier has no start on it. */
+/**
+ * The time of an event on its day of the agenda. If it began on an earlier day, there is no start.
+ */
 export function agendaTime(entry: Entry, day: DayKey): string {
   if (isAllDay(entry)) return "all-day";
   if (localDateKey(startMs(entry)) >= day) return timeLabel(entry);
@@ -236,7 +247,7 @@ export function agendaTime(entry: Entry, day: DayKey): string {
   return end >= fromKey(addDaysKey(day, 1)).getTime() ? "all-day" : `– ${timeOfDay(end)}`;
 }
 
-/** "until Fri, Jan 8" on the row of an earlier day; else empty. */
+/** "until Fri, Jan 8" if the event ends on a later day; otherwise empty. */
 export function lastDayLabel(entry: Entry, day: DayKey): string {
   const last = eventDayKeys(entry).at(-1) ?? day;
   return last > day ? `until ${shortDay(fromKey(last))}` : "";

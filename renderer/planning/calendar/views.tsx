@@ -1,5 +1,5 @@
-// The three bodies of the calendar. A press on an entry opens it; a press on a day selects
-// that day for the next new event.
+// The month, the week and the agenda. A click on an event opens it, and a click on a day selects it
+// for the next new event.
 
 import {
   useMemo,
@@ -56,7 +56,9 @@ export interface CalendarBodyProps {
   onOpen: OpenEntry;
 }
 
-/** Solid when it is the user's own or confirmed, an outline when it only came from elsewhere. */
+/**
+ * The style of an event. The user's own and confirmed ones are filled; others have only an outline.
+ */
 function lookOf(entry: Document): string {
   return entry.type === EVENT_TYPE || isConfirmed(entry) ? "own" : "unconfirmed";
 }
@@ -66,7 +68,7 @@ const hue = (color: string) => ({ "--hue": color }) as CSSProperties;
 function opener(entry: Document, onOpen: OpenEntry) {
   return (event: MouseEvent<HTMLElement>) => {
     event.stopPropagation();
-    // The keyboard has no place of its own.
+    // After a key press there is no pointer position, so the event's own place is used.
     const box = event.currentTarget.getBoundingClientRect();
     onOpen(entry, event.detail ? event : { clientX: box.left, clientY: box.bottom - 8 });
   };
@@ -100,7 +102,7 @@ interface SpanBarProps {
   color: string;
   baseTop: number;
   onOpen: OpenEntry;
-  /** Absent where each is a stop of the Tab key. */
+  /** Absent if each event can be reached with the Tab key. */
   isStop?: boolean;
   onFocus?: () => void;
 }
@@ -139,7 +141,9 @@ const DAY_STEPS: Record<string, number> = {
   ArrowDown: 7,
 };
 
-/** The days are one stop of the Tab key, and all events another. */
+/**
+ * Moves the focus with the arrow keys. The Tab key stops once for the days and once for the events.
+ */
 function moveInMonth(event: KeyboardEvent): void {
   const step = DAY_STEPS[event.key];
   if (!step) return;
@@ -389,8 +393,8 @@ function AgendaLabel({ day }: { day: DayKey }) {
   );
 }
 
-// A month asks for thirty, and making the format costs more than using it. In UTC, where the
-// midnight of a day key needs no zone, it still holds when the user travels.
+// Created only once, because a month needs it thirty times. It uses UTC, like the midnight of a day
+// key, so it is still right when the user changes the time zone.
 const dayFormat = new Intl.DateTimeFormat(undefined, {
   weekday: "long",
   month: "long",
@@ -402,7 +406,7 @@ function spokenDay(day: DayKey): string {
   return dayFormat.format(new Date(day));
 }
 
-/** Read aloud, an entry has no column that would tell its day. */
+/** The event's day for screen readers, since they don't see the column. */
 function DayAloud({ of }: { of: Document }) {
   const [day] = eventDayKeys(of);
   return day && <span className="sr-only">, {spokenDay(day)}</span>;

@@ -12,7 +12,7 @@ interface ItemRowProps {
   isReadOnly: boolean;
   isEditing: boolean;
   onEdit: () => void;
-  /** Null when nothing is to change. */
+  /** Called with null if nothing was changed. */
   onEdited: (text: string | null) => void;
   onToggle: () => void;
   onDelete: () => void;

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ReactNode } from "react";
 import { itemLines } from "./lists.ts";
 
-/** A text of several lines: the first one leads, the others stand back. */
+/** A text of several lines. The first line stands out. */
 export function Lines({ text, mark }: { text: string; mark?: ReactNode }) {
   const { head, rest } = itemLines(text);
   return (
@@ -17,26 +17,26 @@ interface LinesFieldProps {
   label: string;
   value: string;
   onChange: (text: string) => void;
-  /** Enter; Shift and Enter begin a new line. */
+  /** Called for Enter. Shift and Enter begin a new line. */
   onCommit: () => void;
   onCancel: () => void;
-  /** The field was left otherwise. */
+  /** Called when the field loses the focus in any other way. */
   onLeave?: () => void;
   placeholder?: string;
   autoFocus?: boolean;
   selectAll?: boolean;
 }
 
-/** A field that grows with its lines. They are drawn behind it, as they will be shown. */
+/** A field that grows with its text. The text is drawn behind it, the way it will look later. */
 export function LinesField(props: LinesFieldProps) {
   const { label, value, onChange, onCommit, onCancel, onLeave, placeholder } = props;
   const { autoFocus, selectAll } = props;
   const field = useRef<HTMLTextAreaElement>(null);
-  /** Enter and Escape take the field away, which makes it lose the focus. */
+  /** Set after Enter and Escape. They remove the field, which makes it lose the focus. */
   const isSettled = useRef(false);
   const isTyped = useRef(false);
   const leave = useEffectEvent(() => onLeave?.());
-  // Another panel is shown, by a key: the field goes without losing the focus first.
+  // If a shortcut opens another screen, the field disappears without losing the focus first.
   useEffect(
     () => () => {
       if (isTyped.current) leave();

@@ -31,19 +31,19 @@ import {
 interface ListDetailProps {
   list: ListDoc;
   lists: readonly ListDoc[];
-  /** Just named: the keyboard goes on in its items. */
+  /** The list was just created, so the focus goes to the field for its first item. */
   isBegun: boolean;
-  /** Shared with this account to be read only. */
+  /** The list is shared with this account for reading only. */
   isReadOnly: boolean;
-  /** The share of somebody else that the list is. */
+  /** The share's id if the list is shared by somebody else. */
   receivedAs: string | null;
-  /** Whom this account shares it with. */
+  /** The people with whom this account shares the list. */
   people: readonly SharePerson[];
   onChangeItems: (change: ItemChange) => void;
   onCreated: (list: ListDoc) => void;
   onShared: () => void;
   onError: (failure: unknown) => void;
-  /** The element that scrolls around the list. */
+  /** The element that scrolls the list. */
   scroller: RefObject<HTMLElement | null>;
 }
 
@@ -66,13 +66,14 @@ export function ListDetail(props: ListDetailProps) {
   const [sharing, setSharing] = useState(false);
   const [leaving, setLeaving] = useState(false);
   const isWorkspaceShared = useWorkspaceShared();
-  /** By their ids: others may add or delete an item meanwhile. */
+  /** Identified by row ids, because others may add or delete items during the drag. */
   const [drag, setDrag] = useState<{ id: string; overId: string | null } | null>(null);
   const items = itemsOf(list.data);
   const { done, total, pct, allDone } = progressOf(list);
   const ids = useRowIds(items.map(({ text }) => text));
   const rows: Row[] = items.map((item, index) => ({ id: ids[index]!, item, index }));
-  // The words being typed outlive their item, when others delete it.
+  // If others delete an item while it is being edited, its row stays, so the typed words aren't
+  // lost.
   if (editing && !ids.includes(editing.id)) rows.splice(editing.index, 0, editing);
   const dragged = rows.find(({ id }) => id === drag?.id);
   const { container } = useFlip<HTMLDivElement>(rows.map(({ id }) => id).join("\n"));
@@ -286,7 +287,7 @@ function AddRow({ listId, autoFocus, onAdd }: AddRowProps) {
         onCommit={() => {
           onAdd(text);
           setText("");
-          // The next one goes below, and should be seen.
+          // Scrolls down, so that the field for the next item stays visible.
           requestAnimationFrame(() => row.current?.scrollIntoView({ block: "nearest" }));
         }}
         onCancel={() => setText("")}
@@ -298,11 +299,11 @@ function AddRow({ listId, autoFocus, onAdd }: AddRowProps) {
 interface Row {
   id: string;
   item: ListItem;
-  /** Among the items. */
+  /** The position among the items. */
   index: number;
 }
 
-/** A row for each text. It stays the same one when its item moves or is renamed. */
+/** An id for each item's row. It stays the same when the item is moved or renamed. */
 function useRowIds(texts: readonly string[]): readonly string[] {
   const [rows, setRows] = useState(() => sameRows({ texts: [], ids: [], made: 0 }, texts));
   if (rows.texts.length === texts.length && texts.every((text, at) => text === rows.texts[at])) {

@@ -6,7 +6,7 @@ interface ListRowProps {
   list: ListDoc;
   isSelected: boolean;
   isShared: boolean;
-  /** Another row is held over it. */
+  /** Another list is being dragged over this one. */
   isOver: boolean;
   onSelect: () => void;
   drag?: {
@@ -15,7 +15,7 @@ interface ListRowProps {
   };
 }
 
-/** A list in the column. */
+/** One list in the column of lists. */
 export function ListRow({ list, isSelected, isShared, isOver, onSelect, drag }: ListRowProps) {
   const { done, total, pct, allDone } = progressOf(list);
   return (

@@ -32,16 +32,16 @@ export function ListsView() {
   const sharedWithMe = useSharedWithMe();
   const ownEmail = useOwnEmail();
   const [chosenId, setChosen] = useState<string | null>(null);
-  /** Just made; the column has not been read again yet. */
+  /** A list that was just created and isn't in the column yet. */
   const [made, setMade] = useState<ListDoc | null>(null);
   const [newTitle, setNewTitle] = useState("");
-  /** Just named: the keyboard goes on in its items. */
+  /** The id of a list that was just created. The focus goes to the field for its first item. */
   const [begunId, setBegunId] = useState<string | null>(null);
   const [search, setSearch] = useState("");
   const [drag, setDrag] = useState<{ id: string; overId: string | null } | null>(null);
   const [error, setError] = useState<string | null>(null);
   const main = useRef<HTMLElement>(null);
-  /** A list has to be stored before its items can be. */
+  /** Resolves when the new list is stored. Its items can only be stored after that. */
   const storing = useRef<Promise<unknown>>(Promise.resolve());
   const newField = useRef<HTMLDivElement>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
@@ -66,7 +66,7 @@ export function ListsView() {
     const list = newList(lists, newTitle);
     setNewTitle("");
     if (!list) return;
-    // Shown at once: what is typed next is its first item.
+    // Shown at once, because the next thing the user types is its first item.
     if (goesOn) setBegunId(list.id);
     show(list);
     storing.current = storeNewList(list).catch((failure) => {
@@ -169,7 +169,7 @@ export function ListsView() {
 interface NewListRowProps {
   title: string;
   onTitle: (title: string) => void;
-  /** Whether the keyboard goes on in the new list. */
+  /** `goesOn` says whether the focus goes to the new list. */
   onCreate: (goesOn: boolean) => void;
 }
 

@@ -1,15 +1,15 @@
-// Changes to the items of a list. The assistant, other devices and quick fingers change them
-// too, so an edit is made on whatever items are stored by then, and finds its item by text.
+// Changes to the items of a list. The assistant and other devices change them too, so each change
+// is applied to the items that are stored at that moment, and the item is found by its text.
 
 import type { ListItem } from "../../../shared/lists.ts";
 import { tidyLines } from "./lists.ts";
 
-/** Undefined when there is nothing to do. */
+/** Returns undefined if there is nothing to change. */
 export type ItemEdit = (items: readonly ListItem[]) => ListItem[] | undefined;
 
 const isSameText = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();
 
-/** Where the item shown at `index` stands; -1 when it is gone. */
+/** The present position of the item that was shown at `index`; -1 if it no longer exists. */
 function placeOf(items: readonly ListItem[], shown: ListItem, index: number): number {
   const isIt = (item: ListItem | undefined) => item && item.text === shown.text;
   return isIt(items[index]) ? index : items.findIndex(isIt);
@@ -23,7 +23,7 @@ export function setDone(shown: ListItem, index: number, done: boolean): ItemEdit
   };
 }
 
-/** One that is there already, and ticked, is wanted again. */
+/** Adds an item. If it exists and is ticked, it is unticked instead. */
 export function addItem(text: string): ItemEdit {
   const tidy = tidyLines(text);
   return (items) => {
@@ -42,7 +42,7 @@ export function deleteItem(shown: ListItem, index: number): ItemEdit {
   };
 }
 
-/** The items with one renamed; undefined when that is refused. */
+/** The items after one was renamed; undefined if that isn't allowed. */
 function retextItem(
   items: readonly ListItem[],
   at: number,
@@ -54,7 +54,10 @@ function retextItem(
   return items.with(at, { ...items[at]!, text });
 }
 
-/** What was typed stands beside the item when others have renamed or deleted that meanwhile. */
+/**
+ * Renames an item. If others have renamed or deleted it in the meantime, the new text becomes an
+ * item of its own.
+ */
 export function editItem(shown: ListItem, index: number, newText: string): ItemEdit {
   const was = shown.text;
   const text = tidyLines(newText);
@@ -72,7 +75,7 @@ export const clearChecked: ItemEdit = (items) => {
   return open.length < items.length ? open : undefined;
 };
 
-/** To the place of another item, as both were shown. */
+/** Moves an item to the place of another. The positions are those on the screen. */
 export function moveItem(shown: readonly ListItem[], from: number, to: number): ItemEdit {
   const [moved, target] = [shown[from], shown[to]];
   return (items) => {

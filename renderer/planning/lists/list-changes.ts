@@ -1,4 +1,4 @@
-// What the lists screen does, each deed with the way to take it back.
+// The changes that the lists screen makes, and how each is taken back.
 
 import type { DocumentData } from "../../../shared/documents.ts";
 import { itemsOf, LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
@@ -14,9 +14,9 @@ type Data = Partial<ListData>;
 
 export interface ItemChange {
   edit: ItemEdit;
-  /** Names the change, given the items before it. */
+  /** A description of the change; it gets the items from before. */
   label: (before: readonly ListItem[]) => string;
-  /** What it deletes: one item, or several. */
+  /** Given if the change deletes one item ("it") or several ("them"). */
   deletes?: "it" | "them";
 }
 
@@ -25,7 +25,7 @@ export const adding = (text: string): ItemChange => ({
   label: () => `Added ${named(tidyLines(text))}`,
 });
 
-/** Answers the list as it is then stored; undefined when there was nothing to do. */
+/** Changes the items and returns the stored list; undefined if there was nothing to change. */
 export const changeItems = listsUndo.action(
   async (list: ListDoc, { edit, label, deletes }: ItemChange): Promise<ListDoc | undefined> => {
     let before: ListItem[] = [];
@@ -45,7 +45,7 @@ export const changeItems = listsUndo.action(
   },
 );
 
-/** As it is shown until it is stored; undefined without a name. */
+/** A new list, as it is shown until it is stored. Undefined if the name is empty. */
 export function newList(lists: readonly ListDoc[], text: string): ListDoc | undefined {
   const title = tidyLines(text);
   if (!title) return undefined;
@@ -84,7 +84,8 @@ function created(doc: object, deed: string, title: string): ListDoc {
     async revert() {
       const [now] = await assistant.docsList({ ids: [list.id] });
       const made = new Set(itemsOf(list.data).map(({ text }) => text));
-      // What the assistant or somebody else has put on it would be gone for good.
+      // The list contains items that the assistant or somebody else has added. They would be lost
+      // for good.
       const isFilled = now && itemsOf(now.data).some(({ text }) => !made.has(text));
       if (!isFilled) await assistant.docsDelete(list.id);
     },
@@ -106,14 +107,16 @@ export const deleteList = listsUndo.action(async ({ id, title }: ListDoc): Promi
   listsUndo.push({
     label: `Deleted ${named(title)}${whose}`,
     revert() {
-      // It is made anew, and so stands among the youngest.
+      // The list is created again, so it comes with the newest ones.
       const now = new Date().toISOString();
       return assistant.docsTakeBack([{ before: { ...list, createdAt: now, updatedAt: now } }]);
     },
   });
 });
 
-/** `ordered` is the column as shown. Lists that others let this account only read stay as they are. */
+/**
+ * Saves the order of the lists as it is shown. Lists that this account may only read don't change.
+ */
 export const reorderLists = listsUndo.action(
   async (
     ordered: readonly ListDoc[],
@@ -133,7 +136,7 @@ export const reorderLists = listsUndo.action(
         ),
       );
     const results = await place(next, (list, order) => orderOf(list) !== order);
-    // Also what came before a failure can be taken back.
+    // If only a part of the changes failed, the others can be taken back.
     if (results.some(({ status }) => status === "fulfilled")) {
       listsUndo.push({
         label: `Reordered ${named(moved.title)}`,

@@ -19,7 +19,7 @@ import {
   type ListDoc,
 } from "./lists.ts";
 
-/** "milk, x bread": two items, the second one done. */
+/** Makes items from a text. "milk, x bread" are two items, and the second is ticked. */
 const items = (text: string): ListItem[] =>
   text
     .split(", ")

@@ -1,4 +1,4 @@
-// Checklists on screen: their order, looks and texts.
+// How checklists are shown: their order, their looks and their texts.
 
 import type { Document } from "../../../shared/documents.ts";
 import { itemsOf, type ListData } from "../../../shared/lists.ts";
@@ -24,7 +24,7 @@ export function orderOf({ data }: ListDoc): number | undefined {
   return typeof data.order === "number" ? data.order : undefined;
 }
 
-/** Those placed by hand first, then the others by age. */
+/** Lists that the user has placed come first, then the others by age. */
 export function inColumnOrder(lists: readonly ListDoc[]): ListDoc[] {
   return lists.toSorted((a, b) => {
     const [first, second] = [orderOf(a), orderOf(b)];
@@ -34,7 +34,7 @@ export function inColumnOrder(lists: readonly ListDoc[]): ListDoc[] {
   });
 }
 
-/** Below all that were placed by hand; undefined when none was. */
+/** The place below all lists that the user has placed; undefined if there are none. */
 export function bottomOrder(lists: readonly ListDoc[]): number | undefined {
   const orders = lists.flatMap((list) => orderOf(list) ?? []);
   return orders.length ? Math.max(...orders) + 1 : undefined;
@@ -58,7 +58,7 @@ function hashOf(text: string): number {
   return hash;
 }
 
-/** A text's first line, by which it is known, and what follows. */
+/** The first line of a text, which serves as its name, and the rest. */
 export function itemLines(text: string): { head: string; rest: string } {
   const end = text.indexOf("\n");
   return end < 0
@@ -83,11 +83,11 @@ export const named = (text: string): string => `“${itemLines(text).head}”`;
 export interface RowIds {
   texts: readonly string[];
   ids: readonly string[];
-  /** How many there have been. */
+  /** How many ids have been created so far. */
   made: number;
 }
 
-/** The rows after a change: each goes with its text, or else stays in its place. */
+/** The row ids after a change. Each row stays with its text, or otherwise in its place. */
 export function sameRows(before: RowIds, texts: readonly string[]): RowIds {
   const left = new Map<string, string[]>();
   for (const [at, text] of before.texts.entries()) {

@@ -1,5 +1,5 @@
-// The lists as the user has left them: a change shows at once, before the host has answered,
-// so that one item after another can be ticked.
+// The lists with the user's latest changes. They are shown before the host has answered, so that
+// items can be ticked quickly one after another.
 
 import { useState } from "react";
 import { itemsOf, type ListData } from "../../../shared/lists.ts";

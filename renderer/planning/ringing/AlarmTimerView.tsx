@@ -1,5 +1,5 @@
-// Timers and alarms: a list of all, and beside it either the one that is looked at or the
-// fields for the next. They ring by the host, which follows their documents.
+// The screen for timers and alarms. Beside the list it shows either the selected one or the fields
+// for a new one. The host makes them ring by following their documents.
 
 import { useEffect, useMemo, useState } from "react";
 import { alarmOff, alarmOn, type AlarmData } from "../../../shared/alarms.ts";
@@ -58,10 +58,10 @@ export function AlarmTimerView() {
   const draft = useFormDraft("ring", NEW_COMPOSER);
   const { draft: composer, change: setComposer } = draft;
   const [selection, setSelection] = useState<Selection | null>(null);
-  /** Made here, and not in its list yet. */
+  /** The timer or alarm that was just created and isn't in the list yet. */
   const [made, setMade] = useState<Document | null>(null);
   const [entering, setEntering] = useState(false);
-  /** Until the host has answered, the keyboard is still in the fields. */
+  /** The host hasn't answered yet, so the focus stays in the fields. */
   const [isSetting, setSetting] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
@@ -87,7 +87,7 @@ export function AlarmTimerView() {
   const timer = find("timer", timers) as Timer | undefined;
   const alarm = find("alarm", alarms) as Alarm | undefined;
 
-  /** True when it worked. */
+  /** Returns whether it succeeded. */
   const attempt = async (work: () => Promise<unknown>): Promise<boolean> => {
     try {
       await work();
@@ -140,7 +140,7 @@ export function AlarmTimerView() {
     chimes.remember("alarm");
     const ids = composer.editingAlarmId ? [composer.editingAlarmId] : [];
     setOnce(async () => {
-      // One that was deleted elsewhere while it was edited is set anew.
+      // If the alarm was deleted elsewhere while it was edited, it is created again.
       const [edited] = ids.length ? await assistant.docsList({ ids, withoutBody: true }) : [];
       if (edited) await resetRing(edited.id, title, data);
       const id = edited?.id ?? (await create("alarm", title, data));
@@ -286,7 +286,10 @@ function withMinute(data: TimerData): TimerData | undefined {
 
 const NOTHING_CHOSEN: Partial<Record<Mode, string>> = {};
 
-/** The chimes for the next timer and alarm: those used last, until another is chosen. */
+/**
+ * The sounds for the next timer and alarm. They are the ones used last, until the user chooses
+ * others.
+ */
 function useChimes() {
   const [last, setLast] = useState<LastChimes>({});
   const { draft: chosen, change: setChosen } = useFormDraft("ring sound", NOTHING_CHOSEN);
@@ -295,7 +298,7 @@ function useChimes() {
     assistant.settingsGet().then(
       ({ lastChimes }) => setLast(lastChimes ?? {}),
       () => {
-        // They stay as they were.
+        // The sounds stay as they are.
       },
     );
   }, []);

@@ -37,11 +37,11 @@ interface RingComposerProps {
   onChange: (composer: Composer) => void;
   onMode: (mode: Mode) => void;
   onSubmit: () => void;
-  /** The chime menu. */
+  /** The menu for the sound. */
   sound: ReactNode;
 }
 
-/** Where a new timer or alarm is made, and an alarm edited. */
+/** The fields for a new timer or alarm, and for editing an alarm. */
 export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: RingComposerProps) {
   const { mode, hour, minute, second, ampm, label, silent, days, use24h } = composer;
   const isAlarm = mode === "alarm";
@@ -147,7 +147,7 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
         <Button
           look="primary"
           type="submit"
-          // A double-click means one.
+          // A double click must create only one.
           onClick={(event) => event.detail > 1 && event.preventDefault()}
         >
           {!isAlarm ? "Start timer" : isEditing ? "Save alarm" : "Set alarm"}

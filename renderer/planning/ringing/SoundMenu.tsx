@@ -10,20 +10,20 @@ const SIDES = [
   { value: "long", label: "Long" },
 ] as const;
 
-/** Near the lower edge it would open out of sight. */
+/** Scrolls the menu into view, since it may open below the visible part. */
 function showWhole(menu: HTMLElement | null): void {
   menu?.scrollIntoView({ block: "nearest" });
 }
 
 interface SoundMenuProps {
   kind: ChimeUse;
-  /** Chime ids. */
+  /** The id of the chosen sound. */
   value: string;
   lastUsed: string;
   onChange: (chimeId: string) => void;
 }
 
-/** Picks the chime of the next timer or alarm, and lets it be heard. */
+/** The menu for the sound of the next timer or alarm. Each sound can be played. */
 export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
   const [open, setOpen] = useState(false);
   const [side, setSide] = useState<Chime["kind"]>("short");
@@ -119,7 +119,7 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
   );
 }
 
-/** The chimes of one length, cut where the group changes. */
+/** The sounds of one kind, in sections by group. */
 function chimeSections(kind: Chime["kind"]): { group: string; chimes: Chime[] }[] {
   const sections: { group: string; chimes: Chime[] }[] = [];
   for (const chime of CHIMES.filter((known) => known.kind === kind)) {
@@ -130,7 +130,7 @@ function chimeSections(kind: Chime["kind"]): { group: string; chimes: Chime[] }[
   return sections;
 }
 
-/** The host plays; here only the mark of what sounds is kept. */
+/** Plays a sound. The host does the playing, and this only remembers which one it is. */
 function usePreview() {
   const [playing, setPlaying] = useState<string | null>(null);
   const play = (id: string) => void assistant.chimePreview(id).catch(() => {});
@@ -142,7 +142,7 @@ function usePreview() {
     return () => clearTimeout(timer);
   }, [playing]);
 
-  // A menu that goes with its screen takes its sound along.
+  // When the menu is removed together with its screen, its sound stops too.
   const sounding = useRef<string | null>(null);
   useEffect(() => {
     sounding.current = playing;

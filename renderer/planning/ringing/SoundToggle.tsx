@@ -3,12 +3,12 @@ import { ringsFor, withRingFor } from "../../../shared/ring.ts";
 import { changeData } from "../../lib/document-changes.ts";
 import { Sign } from "../../parts/Glyph.tsx";
 
-/** Whether a timer or alarm is heard by the person who is signed in. */
+/** The switch that decides whether the signed-in person hears a timer or alarm. */
 export function SoundToggle({ doc, me }: { doc: Document; me: string | null }) {
   if (!me) return null;
   const rings = ringsFor(doc.data, me);
   const toggle = () => {
-    // The switch shows what is stored: when it stays as it was, nothing was changed.
+    // The switch shows what is stored, so if this fails, it simply stays as it was.
     changeData(doc.id, (data) => withRingFor(data, me, !rings)).catch(() => {});
   };
   return (

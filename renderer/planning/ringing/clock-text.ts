@@ -1,4 +1,4 @@
-// Lengths, clock times and weekdays as the alarm and timer screen says them.
+// How the screen for alarms and timers writes durations, times and weekdays.
 
 import type { Document } from "../../../shared/documents.ts";
 import { timeMs } from "../../../shared/time.ts";
@@ -22,7 +22,7 @@ export const EVERYDAY = [0, 1, 2, 3, 4, 5, 6];
 
 const two = (n: number) => String(n).padStart(2, "0");
 
-/** "0:25:00"; a started second counts whole. */
+/** A duration such as "0:25:00", rounded up to full seconds. */
 export function formatHMS(ms: number): string {
   const total = Math.max(0, Math.ceil(ms / 1000)) || 0;
   return `${Math.floor(total / 3600)}:${two(Math.floor(total / 60) % 60)}:${two(total % 60)}`;
@@ -40,7 +40,7 @@ export function clamp(value: number, min: number, max: number): number {
   return Math.max(min, Math.min(max, value));
 }
 
-/** "7:30 AM" or "07:30", and the seconds where some are set. */
+/** A time such as "7:30 AM" or "07:30". Seconds are shown only if they aren't 0. */
 export function formatAlarmTime(
   h24: number,
   minute: number,
@@ -65,7 +65,7 @@ export function formatAlarmDays(days: readonly number[]): string {
     .join(" ");
 }
 
-/** When so much time has passed: "~7:05 PM". */
+/** The time after this duration, such as "~7:05 PM". */
 export function endsHint(ms: number, use24h: boolean, nowMs: number = Date.now()): string {
   const end = new Date(nowMs + ms);
   const { hour, ampm } = to12(end.getHours());

@@ -1,5 +1,5 @@
-// What stands in the fields for the next timer or alarm. The hour field holds what the user
-// sees: a length for a timer, and for an alarm an hour of the 12- or 24-hour clock.
+// The values in the fields for a timer or alarm. The hour is stored as the user sees it: for a
+// timer it is a duration, and for an alarm an hour of the 12- or 24-hour clock.
 
 import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -16,7 +16,7 @@ export interface Composer {
   label: string;
   silent: boolean;
   days: number[];
-  /** For every clock time of the screen. */
+  /** Whether this screen uses the 24-hour clock. */
   use24h: boolean;
   editingAlarmId: string | null;
 }
@@ -64,7 +64,7 @@ export function timerLengthMs({ hour, minute, second }: Composer): number {
   return (hour * 3600 + minute * 60 + second) * 1000;
 }
 
-/** The time that the alarm would be set to. */
+/** The time for which the alarm would be set. */
 export function alarmTime(composer: Composer): Pick<AlarmData, "hour" | "minute" | "second"> {
   const { hour, minute, second, ampm, use24h } = composer;
   return {
@@ -100,12 +100,12 @@ export function withAlarm(composer: Composer, { id, title, data }: Document<Alar
   return { ...withHour(next, hour), minute, second, days };
 }
 
-/** As it is typed: 18 is six in the evening, on either clock. */
+/** Sets the hour that was typed. 18 always means six in the evening, even on the 12-hour clock. */
 export function withTypedHour(composer: Composer, hour: number): Composer {
   return hour > 12 ? withHour(composer, hour) : { ...composer, hour };
 }
 
-/** Takes an hour of the 24-hour clock, or a timer's hours. */
+/** Sets an hour of the 24-hour clock, or the hours of a timer. */
 function withHour(composer: Composer, hour: number): Composer {
   return composer.mode === "timer" || composer.use24h
     ? { ...composer, hour }

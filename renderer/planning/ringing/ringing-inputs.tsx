@@ -10,21 +10,23 @@ interface WheelInputProps {
   onChange: (value: number) => void;
 }
 
-/** One large number under its name. */
+/** A field with one large number and its label. */
 export function WheelInput({ label, autoFocus, value, min, max, onChange }: WheelInputProps) {
   const id = useId();
-  // What is typed takes the place of the number: a 6 behind the 7 would be a 76.
+  // Selects the number, so that typing replaces it. Otherwise a 6 typed after the 7 would make 76.
   const select = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
     const shown = field.value;
     requestAnimationFrame(() => {
-      // Selecting takes the focus, and quick fingers have typed or gone on by now.
+      // Selecting also moves the focus. By now the user may have typed something or gone to the
+      // next field.
       if (document.activeElement === field && field.value === shown) field.select();
     });
   };
   const edit = (text: string) => {
     const digits = text.replace(/\D/g, "");
     const typed = value === 0 && digits.length > 1 ? digits.replace(/^0/, "") : digits;
-    // Also where 1 is the least: the 0 of "05" is on its way, and would be a 1 before the 5.
+    // A 0 is allowed while typing, even if the least value is 1. Otherwise the 0 of "05" would
+    // become 1 before the 5 is typed.
     onChange(Number(typed) === 0 ? 0 : clamp(Number(typed), min, max));
   };
   return (

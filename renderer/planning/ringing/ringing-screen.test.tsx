@@ -79,7 +79,7 @@ test("a timer needs a length, and then is there at once", async () => {
 test("an hour typed with a leading zero is that hour", async () => {
   const page = await open();
   await page.click("Alarm");
-  // Over the 7 that stands there, key by key.
+  // The keys replace the 7 that is in the field.
   for (const text of ["0", "05"]) await page.type(".wheel input", text);
   expect(page.text()).toContain("Fires at 5:30 AM");
 });
@@ -188,7 +188,7 @@ test.each(["Timer", "Alarm"])(
     await page.click(kind);
     if (kind === "Timer") await page.click("25 min");
     const form = page.root.querySelector("form")!;
-    // The host has not answered in between.
+    // The host hasn't answered in between.
     act(() => form.requestSubmit());
     await page.settle(() => form.requestSubmit());
     expect(page.bridge.docs.size).toBe(1);

@@ -20,7 +20,7 @@ interface SharedTagsProps {
   shared: readonly SharedTag[];
   onChanged: () => void;
   todos: readonly Todo[];
-  /** In the order in which they are offered. */
+  /** The tags in the order in which they are offered. */
   knownTags: readonly string[];
 }
 
@@ -29,7 +29,7 @@ export function useSharedTags(): { shared: readonly SharedTag[]; refresh: () => 
   return { shared: useMemo(() => sharedTagsOf(docs), [docs]), refresh };
 }
 
-/** Tags whose to-dos other people see too. */
+/** Tags whose to-dos are shared with other people. */
 export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsProps) {
   const [picking, setPicking] = useState(false);
   const [openTag, setOpenTag] = useState<string | null>(null);

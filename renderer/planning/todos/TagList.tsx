@@ -11,7 +11,7 @@ interface TagListProps {
   onOrder: (order: string[]) => Promise<void>;
 }
 
-/** The user's own order of tags: to-dos are sorted by it first. */
+/** The tags in the user's own order. To-dos are sorted by this order first. */
 export function TagList({ tags, order, chosen, onChoose, onOrder }: TagListProps) {
   const draft = useDragDraft(order, (list) => list.join("\n"));
   const shown = draft.layout;

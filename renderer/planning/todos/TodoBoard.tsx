@@ -1,5 +1,5 @@
-// To-dos as cards in columns. By priority they can be dragged; by tag and by day the
-// columns follow from what the to-dos say.
+// To-dos as cards in columns. In the columns by priority, cards can be dragged. The columns by tag
+// and by day can't be changed that way.
 
 import { useMemo, useRef, type ReactNode } from "react";
 import type { DayKey } from "../../../shared/time.ts";
@@ -71,7 +71,7 @@ function tagColumns({ open, tagOrder }: BoardProps): Column[] {
   const untagged = sorted.filter((todo) => todo.tags.length === 0);
   return [
     ...tags,
-    // No tag can be called this.
+    // The key is empty, because no real tag can be.
     { key: "", label: "Untagged", color: "var(--tok-neutral)", todos: untagged },
   ].filter(({ todos }) => todos.length > 0);
 }
@@ -110,7 +110,7 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
           const slot = column.findIndex((other) => sortsAfter(other, dragged, tagOrder));
           return moveInGroups(groups, id, key, slot < 0 ? column.length : slot);
         }
-        // Within a column only the hand's order can change, and only among equals.
+        // Within a column, a card can only move among cards that are equal in everything else.
         const to = column.findIndex((todo) => todo.id === row?.id);
         const mayPass = (other: Todo) => tiedInPriority(dragged, other, tagOrder);
         const next = movedTowards(column, from, to, row?.givesWay, mayPass);
@@ -134,8 +134,8 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
     },
   });
 
-  // Those that can be dropped on are always there, and none goes during a drag: the others
-  // would move under the hand.
+  // Columns into which cards can be dropped are always shown, and none disappears during a drag,
+  // since the others would then move.
   const columns = PRIO_KEYS.filter(
     (key) => key !== "none" || groups[key].length > 0 || base[key].length > 0,
   ).map((key) => ({ key, ...PRIO[key], todos: groups[key] }));
@@ -166,12 +166,13 @@ interface ColumnsProps extends BoardProps {
   card: (todo: Todo) => ReactNode;
 }
 
-/** The columns as they are, and what is done, if anything, in one of its own at the end. */
+/** The given columns, with one at the end for completed to-dos. */
 function Columns(props: ColumnsProps) {
   const { columns, done, areaOf, card } = props;
   const doneCards = useMemo(() => done.toSorted(byCompleted), [done]);
   const doneColumn = { key: "done", label: "Done", color: "var(--ok)", todos: doneCards };
-  // Without room beside the others it would take half the board to say that nothing is done.
+  // If there is no completed to-do, that column isn't shown. It would take up half of a narrow
+  // board for nothing.
   const all = doneCards.length ? [...columns, doneColumn] : columns;
   return (
     <div className="board">

@@ -13,7 +13,7 @@ const TOP_TAGS = 5;
 
 export interface TagCount {
   tag: string;
-  /** Open to-dos that carry it. */
+  /** How many open to-dos have this tag. */
   count: number;
   color: string;
 }
@@ -21,12 +21,12 @@ export interface TagCount {
 interface TodoDashboardProps extends TodoActions {
   open: readonly Todo[];
   done: readonly Todo[];
-  /** Most used first. */
+  /** The tags that are used most come first. */
   tags: readonly TagCount[];
   todayKey: DayKey;
 }
 
-/** How the queue fares, and what comes next. */
+/** Shows how many to-dos are open, done and late, and what comes next. */
 export function TodoDashboard(props: TodoDashboardProps) {
   const { open, done, tags, todayKey, ...actions } = props;
   const readOnlyIds = useContext(ReadOnlyTodos);
@@ -132,7 +132,10 @@ function Bars({ rows }: { rows: readonly { label: string; count: number; color: 
   );
 }
 
-/** On time is by the end of the day for a whole day, and within a day of the moment for a time. */
+/**
+ * The share of to-dos that were completed on time. One that is due on a day has until its end, and
+ * one with a time has another day.
+ */
 function onTimeRate(done: readonly Todo[]): string {
   const nowMs = Date.now();
   const judged = done.flatMap((todo) => {

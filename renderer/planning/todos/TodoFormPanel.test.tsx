@@ -34,7 +34,7 @@ test("a tag that is still being typed when the window closes is kept with the re
   const { type, settle, storedTags } = await openForm();
   document.querySelector<HTMLInputElement>(newTag)!.focus();
   await type(newTag, "home");
-  // The browser leaves React no time to draw in between.
+  // Done at once, since a closing window doesn't draw again either.
   await settle(sendUnsaved);
   expect(storedTags()).toEqual(["home"]);
 });

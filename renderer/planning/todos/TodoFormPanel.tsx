@@ -59,13 +59,13 @@ const PRIORITIES = HIGHEST_FIRST.map((value) => ({
   label: PRIO[value].label,
 }));
 
-/** The draft of a to-do that is not made yet. */
+/** The name of the draft for a new to-do. */
 export const NEW_TODO = "todo";
 
 interface TodoFormPanelProps {
-  /** Whole, as it was opened; nothing for a new one. */
+  /** The complete to-do as it was opened; null for a new one. */
   editing: Document<TodoData> | null;
-  /** Shared with this account to be read. */
+  /** The to-do is shared with this account for reading only. */
   isReadOnly: boolean;
   knownTags: readonly string[];
   onClose: () => void;
@@ -115,7 +115,7 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
             value={state.dueDay}
             onChange={(event) => {
               const dueDay = event.target.value;
-              // A series that is there already keeps its days.
+              // If the to-do already repeated before, it keeps its days.
               if (opened.freq !== "none") set({ dueDay });
               else setState((known) => withDueDayOf(known, dueDay));
             }}
@@ -187,21 +187,22 @@ async function writeEdited(
   state: TodoFormState,
   opened: TodoFormState,
 ): Promise<void> {
-  // Saved as it was opened, there is nothing to take back.
+  // If nothing was changed, there is nothing to take back.
   const isAsOpened = (form: TodoFormState) => JSON.stringify(form) === JSON.stringify(opened);
   if (isAsOpened(state)) return;
   const { title, notes, tags, priority } = state;
   const handedOn = { ...opened, title, notes, tags, priority };
   const { steps, isDone } = await writeChanges(editing, state, opened);
   try {
-    // Ticked elsewhere while the form was open: the next one was made without these changes.
+    // The to-do was completed elsewhere while the form was open, so the next one of its series was
+    // created without these changes.
     if (!isDone || !isOpen(editing)) return;
     const next = await nextOf(editing);
     const renewed = hasOtherRepeat(state, opened)
       ? await assistant.todoRenewNext(editing.id, next?.id ?? null)
       : [];
     steps.push(...renewed);
-    // One that was made anew has the words already.
+    // If the next one was created again, it already has the new text.
     const isReplaced = renewed.some(({ after }) => after?.createdAt !== next?.createdAt);
     if (!next || isReplaced || isAsOpened(handedOn)) return;
     steps.push(...(await writeChanges(next, handedOn, opened)).steps);
@@ -221,7 +222,7 @@ async function nextOf(todo: Document<TodoData>): Promise<Document | undefined> {
   );
 }
 
-/** What was changed in the form, onto the to-do as it is stored now. */
+/** Applies the changes made in the form to the to-do as it is stored now. */
 async function writeChanges(
   editing: Document,
   state: TodoFormState,
@@ -234,7 +235,7 @@ async function writeChanges(
     ...(state.notes !== opened.notes && { body: state.notes, baseBody: opened.notes }),
   };
   const hasTexts = Object.keys(texts).length > 0;
-  // Both at once: a closing window sends nothing later.
+  // Both requests are sent at once, because a closing window sends nothing later.
   const changing = changeDocument(
     id,
     ({ data, tags }) => ({
@@ -247,7 +248,7 @@ async function writeChanges(
   );
   const writing = hasTexts && assistant.docsUpdate(id, texts);
   await Promise.allSettled([changing, writing]);
-  // Where both fail, the first says in words that somebody has deleted it.
+  // If both fail, the first error explains that somebody has deleted the to-do.
   const [step, saved] = [await changing, await writing];
   const before = { title: editing.title, body: opened.notes };
   const steps = [
@@ -421,7 +422,7 @@ function TagChoices({ known, chosen, onChosen }: TagChoicesProps) {
           onBlur={add}
           onKeyDown={(event) => {
             if (event.key !== "Enter") return;
-            // It belongs to the tag, not to the form.
+            // This key is for the tag field and must not submit the form.
             event.preventDefault();
             add();
           }}

@@ -33,7 +33,10 @@ interface TodoListProps extends TodoActions {
 
 type Line = { heading: string; count: number } | { todo: Todo };
 
-/** Open to-dos under their tags, then the done ones. Those alike in all else can change places. */
+/**
+ * The open to-dos by tag, followed by the completed ones. The user can change the order of to-dos
+ * that are equal in everything else.
+ */
 export function TodoList(props: TodoListProps) {
   const { open, done, status, todayKey, tagOrder, tagFilter, onReorder, ...actions } = props;
   const scroller = useRef<HTMLDivElement>(null);
@@ -77,7 +80,7 @@ export function TodoList(props: TodoListProps) {
       onStart: () => draft.start(todo.id),
       onEnd: draft.end,
       onStep(by) {
-        // From what is shown: the last step may not be stored yet.
+        // Uses the order on the screen, because the last move may not be stored yet.
         const from = placeIn(rows, todo.id);
         if (tied(todo, rows[from + by])) {
           void store(movedTowards(rows, from, from + by), todo.id);

@@ -1,4 +1,4 @@
-// One to-do as a row and as a card, with the small pieces both are made of.
+// A to-do as a row and as a card, and the parts that both have in common.
 
 import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
@@ -20,7 +20,7 @@ export interface DragActions {
   isDragged: boolean;
   onStart: () => void;
   onEnd: () => void;
-  /** The same without a pointer: one place up or down. */
+  /** Moves the to-do one place up or down, for users without a pointer. */
   onStep: (by: -1 | 1) => void;
 }
 
@@ -52,14 +52,17 @@ export function Grip({ drag, title }: { drag: DragActions; title: string }) {
   );
 }
 
-/** The row may go at the first press, and the second of a double click would meet the next. */
+/**
+ * The row may disappear after the first click, and the second click of a double click would hit the
+ * next row.
+ */
 export const isFirstPress = ({ detail }: MouseEvent) => detail < 2;
 
 interface TodoRowProps extends TodoActions {
   todo: Todo;
   todayKey: DayKey;
   showPriority?: boolean;
-  /** "held" keeps the room of a grip without one. */
+  /** With "held" there is no handle, but its space stays. */
   drag?: DragActions | "held" | undefined;
 }
 
@@ -123,7 +126,7 @@ interface TodoMarksProps {
   showPriority: boolean;
 }
 
-/** Priority, tags, repeat and due time. */
+/** The priority, tags, repeat and due date of a to-do. */
 export function TodoMarks({ todo, todayKey, showPriority }: TodoMarksProps) {
   const rule = recurOf(todo.data);
   const key = prioKeyOf(todo);

@@ -42,7 +42,7 @@ const GROUPINGS: { value: GroupBy; label: string }[] = [
 
 interface OpenForm {
   editing: Document<TodoData> | null;
-  /** Each opening is a form of its own, also while the one before slides out. */
+  /** Each opened form gets a new key, so it is a new one even while the last one slides out. */
   key: string;
 }
 
@@ -59,7 +59,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const isWorkspaceShared = useWorkspaceShared();
   const sharedTags = useSharedTags();
   const tagStore = useTagOrder();
-  /** An order just dropped; it counts until another one is stored. */
+  /** The order after a drag. It applies until another order is stored. */
   const [dropped, setDropped] = useState<{ order: string[]; over: string } | null>(null);
   const storedOrder = tagStore.saved.join("\n");
   if (dropped && dropped.over !== storedOrder) setDropped(null);
@@ -74,7 +74,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const hasDraft = useHasDraft(NEW_TODO);
   const opening = useLatestOnly();
   const [deleting, setDeleting] = useState<Todo | null>(null);
-  // The form hands the keyboard back as it goes, and would take it from a question asked earlier.
+  // When the form closes, it gives the focus back. A dialog that opened earlier would then lose it.
   const isFormGone = useDeferredValue(form === null);
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
@@ -91,7 +91,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
     const done = docs.filter((todo) => !isOpen(todo));
     return { open, done, tags, tagOrder: orderedTags(savedOrder, counts.keys()) };
   }, [docs, savedOrder]);
-  // The tag may have gone with its last to-do.
+  // The tag no longer exists if its last to-do was deleted.
   const tag = chosenTag !== null && tagOrder.includes(chosenTag) ? chosenTag : null;
   const filtered = useMemo(() => {
     const passes = (todo: Todo) =>
@@ -108,7 +108,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
     onEdit(todo: Todo) {
       const isLatest = opening.begin();
       assistant.docsList({ ids: [todo.id] }).then(([editing]) => {
-        // A new one may have been begun since.
+        // The user may have begun a new to-do in the meantime.
         if (editing && isLatest()) openForm(editing as unknown as Document<TodoData>);
       }, fail);
     },

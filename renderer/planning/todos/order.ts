@@ -1,6 +1,6 @@
-// The one order in which open to-dos are shown: by the user's order of tags, then by
-// priority, due time, the place given by hand, and age. So a drag can only change the place
-// among those that are alike in all the rest.
+// The order in which open to-dos are always shown: by the user's order of tags, then by priority,
+// due date, the place set by hand, and age. So dragging can only change the order of to-dos that
+// are equal in everything before.
 
 import type { DocumentHead } from "../../../shared/documents.ts";
 import { isDateOnly, localDateKey, readMs, timeMs, type DayKey } from "../../../shared/time.ts";
@@ -24,10 +24,13 @@ export function prioKeyOf({ data }: Todo): PrioKey {
   return PRIO_KEYS.find((key) => key === data.priority) ?? "none";
 }
 
-/** By the data, which is replaced and never changed: sorting asks for each many times over. */
+/**
+ * Due times by data object. Sorting needs each of them many times, and data is always replaced and
+ * never modified.
+ */
 const dueTimes = new WeakMap<TodoData, number>();
 
-/** Infinite without a readable due time, and so last. */
+/** The due time in milliseconds; infinite if there is none, so that the to-do comes last. */
 export function dueMs({ data }: Todo): number {
   const known = dueTimes.get(data);
   if (known !== undefined) return known;
@@ -36,18 +39,21 @@ export function dueMs({ data }: Todo): number {
   return ms;
 }
 
-/** The local day it is due. */
+/** The day on which the to-do is due. */
 export function dueKey(todo: Todo): DayKey | undefined {
   const ms = dueMs(todo);
   return ms === Infinity ? undefined : localDateKey(ms);
 }
 
-/** Empty for what is no text: guests and scripts write to-dos too, and may write anything. */
+/**
+ * The time, or an empty text if it isn't valid. Guests and scripts write to-dos too, and may write
+ * anything.
+ */
 export function timeText(time: unknown): string {
   return typeof time === "string" ? time : "";
 }
 
-/** Hours and minutes of a time; empty for a whole day. */
+/** The time of day; empty for a whole day. */
 export function timeOf(value: string | undefined): string {
   const ms = value && !isDateOnly(value) ? timeMs(value) : Number.NaN;
   if (Number.isNaN(ms)) return "";
@@ -56,12 +62,15 @@ export function timeOf(value: string | undefined): string {
   return `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
 }
 
-// Not by subtraction: two times that are both missing would give no number.
+// Subtracting wouldn't work if both are infinite.
 export function compare<Value extends string | number>(a: Value, b: Value): number {
   return a < b ? -1 : a > b ? 1 : 0;
 }
 
-/** The first place of any of the tags; after all others when it has none. */
+/**
+ * The position of the first of these tags in the user's order. A to-do without any of them comes
+ * last.
+ */
 export function tagRank(tags: readonly string[], order: readonly string[]): number {
   const places = tags.map((tag) => order.indexOf(tag)).filter((place) => place >= 0);
   return Math.min(order.length, ...places);
@@ -76,7 +85,7 @@ function handPlace({ data }: Todo): number {
 
 export const byManualThenCreated: Compare = (a, b) =>
   compare(handPlace(a), handPlace(b)) ||
-  // Without a place given by hand, the older one first.
+  // If neither was placed by hand, the older one comes first.
   (handPlace(a) === Infinity ? compare(a.createdAt, b.createdAt) : 0) ||
   compare(a.id, b.id);
 
@@ -90,7 +99,7 @@ export function displayOrderFor(tagOrder: readonly string[]): Compare {
   return (a, b) => rank(a) - rank(b) || byPriorityThenDue(a, b) || byManualThenCreated(a, b);
 }
 
-/** Latest completion first. */
+/** The one that was completed last comes first. */
 export const byCompleted: Compare = (a, b) =>
   compare(timeText(b.data.completedAt), timeText(a.data.completedAt)) || compare(a.id, b.id);
 
@@ -98,7 +107,7 @@ export function tiedInPriority(a: Todo, b: Todo, tagOrder: readonly string[]): b
   return tagRank(a.tags, tagOrder) === tagRank(b.tags, tagOrder) && dueMs(a) === dueMs(b);
 }
 
-/** The open to-dos in columns by priority. */
+/** The open to-dos by priority. */
 export type PrioGroups = Record<PrioKey, Todo[]>;
 
 export function groupByPriority(open: readonly Todo[], order: Compare): PrioGroups {
@@ -107,7 +116,7 @@ export function groupByPriority(open: readonly Todo[], order: Compare): PrioGrou
   return Object.fromEntries(groups) as PrioGroups;
 }
 
-/** Equal for equal arrangements. */
+/** A text that is the same for equal arrangements. */
 export function groupsKey(groups: PrioGroups): string {
   return PRIO_KEYS.map((key) => `${key}:${idsKey(groups[key])}`).join("|");
 }
@@ -116,7 +125,7 @@ export function idsKey(todos: readonly Todo[]): string {
   return todos.map(({ id }) => id).join(",");
 }
 
-/** The same groups when nothing moves, so that nothing is drawn again. */
+/** Moves a to-do. Returns the same object if nothing changes, so that nothing is drawn again. */
 export function moveInGroups(
   groups: PrioGroups,
   id: string,
@@ -132,7 +141,10 @@ export function moveInGroups(
   return groupsKey(next) === groupsKey(groups) ? groups : next;
 }
 
-/** Behind the to-do that it was dropped behind: others may have come or gone during the drag. */
+/**
+ * The place in the stored order, after the same to-do as on the screen. Others may have been added
+ * or removed during the drag.
+ */
 export function droppedPlace(shown: readonly Todo[], stored: readonly Todo[], id: string): number {
   const others = stored.map((todo) => todo.id).filter((other) => other !== id);
   const ids = shown.map((todo) => todo.id);
@@ -146,8 +158,8 @@ export interface Stamp {
 }
 
 /**
- * What a drop changes: the places within the groups that it touches are counted anew, and
- * those that fit already are left alone.
+ * Which places have to be stored after a drop. Within the affected groups the to-dos are numbered
+ * again, but those whose number still fits don't change.
  */
 export function planReorder(
   todos: readonly Todo[],

@@ -1,5 +1,5 @@
-// To-dos that others share with this account to be read. An edit would stay on this device
-// and look as if it counted, so the screens offer none.
+// To-dos that others share with this account for reading only. Changes to them would stay on this
+// device and only seem to work, so the screens don't allow any.
 
 import { createContext, useContext, useMemo } from "react";
 import { useSharedWithMe } from "../../account/people/shared-items.ts";

@@ -1,5 +1,5 @@
-// What the to-do screens do, each deed with the way to take it back. Changes start from
-// what is stored then: the assistant and other devices work on the same to-dos.
+// The changes that the to-do screens make, and how each is taken back. They start from what is
+// stored at that moment, because the assistant and other devices change the same to-dos.
 
 import { isOpen, recurOf, type TodoData } from "../../../shared/todos.ts";
 import { changeData } from "../../lib/document-changes.ts";
@@ -15,20 +15,23 @@ export function isRecurring({ data }: Pick<Todo, "data">): boolean {
   return recurOf(data) !== undefined && Boolean(data.seriesId);
 }
 
-/** The host brings the next of a repeating to-do, and takes it away again. */
+/**
+ * Completes or reopens a to-do. For a repeating one, the host creates the next, and removes it
+ * again when this is taken back.
+ */
 export const toggleDone = todosUndo.action(async (todo: Todo): Promise<void> => {
   const isDone = isOpen(todo);
   const steps = await assistant.todoSetDone(todo.id, isDone);
   todosUndo.pushSteps(`${isDone ? "Completed" : "Reopened"} “${todo.title}”`, steps);
 });
 
-/** A repeating to-do comes back on its next date. */
+/** Deletes one to-do. A repeating one comes back on its next date. */
 export const deleteOne = todosUndo.action(async ({ id, title }: Todo): Promise<void> => {
   const whose = await forEveryone(id);
   todosUndo.pushSteps(`Deleted “${title}”${whose}`, await assistant.todoDelete(id, "occurrence"));
 });
 
-/** Its done instances stay as history. */
+/** Deletes a whole series. Its completed to-dos stay as history. */
 export const deleteSeries = todosUndo.action(async ({ id, title }: Todo): Promise<void> => {
   const whose = await forEveryone(id);
   const steps = await assistant.todoDelete(id, "series");
@@ -54,7 +57,7 @@ export const reorderTodo = todosUndo.action(
         return { ...rest, ...(key !== "none" && { priority: key }), order };
       }),
     );
-    // Also what came before a failure can be taken back.
+    // If only a part of the changes failed, the others can be taken back.
     const steps = results.flatMap(
       (result) => (result.status === "fulfilled" && result.value?.step) || [],
     );
@@ -75,7 +78,10 @@ export const reorderTodo = todosUndo.action(
   },
 );
 
-/** A column of hundreds must not keep the host from whatever else is asked of it. */
+/**
+ * Works through the items a few at a time, so that hundreds of them don't block other requests to
+ * the host.
+ */
 async function someAtATime<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,

@@ -54,7 +54,7 @@ test("a repeat that can't be is asked about, unless it was left as it was", () =
 test("the weekday taken from the due day goes with it, one that was chosen stays", () => {
   const tuesdays = withFrequency({ ...todoFormInit(null), dueDay: TUESDAY }, "weekly");
   expect(tuesdays.weekdays).toEqual([2]);
-  // Without its last digits typed there is no date for a moment.
+  // While the last digits are missing, there is no date for a moment.
   const typed = withDueDayOf(withDueDayOf(tuesdays, ""), "2026-03-05");
   expect(make(typed)).toMatchObject({ due: "2026-03-05", recur: { weekdays: [4] } });
   expect(withDueDayOf({ ...tuesdays, weekdays: [1] }, "2026-03-05").weekdays).toEqual([1]);
@@ -84,7 +84,8 @@ test("a rule that nobody touched stays; its days of the month and year have fiel
   });
   const weekly = stored({ ...monthly, recur: { freq: "weekly", weekdays: [6] } });
   expect(edit(weekly, { dueDay: "2026-03-02" })).toEqual({ ...weekly, due: "2026-03-02" });
-  // Another end moves neither the days nor this time's own, which was put off to the Monday.
+  // Another end date changes neither the weekdays nor this to-do's own date, which was moved to
+  // Monday.
   const ends = { ends: "on", until: "2026-12-31" } as const;
   for (const todo of [monthly, { ...weekly, due: "2026-03-02" }]) {
     const recur = { ...todo.recur!, until: ends.until };

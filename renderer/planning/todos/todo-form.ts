@@ -1,4 +1,4 @@
-// What the to-do form holds, and which rule and due time it stores.
+// The values in the to-do form, and how they become a due date and a repeat rule.
 
 import { dayParts, monthDayKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -26,16 +26,16 @@ import { timeOf, timeText } from "./order.ts";
 export interface TodoFormState {
   title: string;
   dueDay: DayKey;
-  /** Empty for the whole day. */
+  /** Empty if the to-do is due on the whole day. */
   time: string;
   priority: Priority;
   freq: Freq | "none";
   interval: string;
   /** 0 is Sunday. */
   weekdays: readonly number[];
-  /** Of a monthly or yearly repeat; 31 is the last one. */
+  /** For a monthly or yearly repeat. 31 means the last day of the month. */
   monthDay: string;
-  /** Of a yearly repeat, from 1. */
+  /** For a yearly repeat, from 1. */
   month: string;
   ends: "never" | "on" | "after";
   until: DayKey;
@@ -79,8 +79,8 @@ export function withFrequency(state: TodoFormState, freq: Freq | "none"): TodoFo
 }
 
 /**
- * The days that a new repeat took from the due day go with it: else the to-do would be due on the
- * old ones after the day that was asked for.
+ * The form with another due date. If the days of a new repeat came from the due date, they change
+ * too. Otherwise the to-do would repeat on the old days.
  */
 export function withDueDayOf(state: TodoFormState, dueDay: DayKey): TodoFormState {
   const follows =
@@ -111,7 +111,7 @@ function draftRule(state: TodoFormState): RecurRule | undefined {
     ...(interval !== 1 && { interval }),
     ...(freq === "weekly" && weekdays.length && { weekdays: [...weekdays].sort((a, b) => a - b) }),
     ...((freq === "monthly" || freq === "yearly") && { monthDay: Number(state.monthDay) }),
-    // The month of a yearly one is that of its first day.
+    // For a yearly repeat, the month comes from its first day.
     ...(freq === "yearly" && { anchor: monthDayKey(2000, Number(month) - 1, 1) }),
     ...(ends === "on" && until && { until }),
     ...(ends === "after" && { count: Math.max(1, Number(state.count) || 1) }),
@@ -128,7 +128,9 @@ export function hasOtherRepeat(state: TodoFormState, opened: TodoFormState): boo
   return JSON.stringify(draftRule(state)) !== JSON.stringify(draftRule(opened));
 }
 
-/** What has to be put right before the repeat can be saved. One left as it was is never asked about. */
+/**
+ * What the user has to correct in the repeat before saving. An unchanged repeat is always accepted.
+ */
 export function repeatProblem(
   state: TodoFormState,
   opened: TodoFormState | null,
@@ -149,7 +151,7 @@ export function repeatProblem(
   return undefined;
 }
 
-/** The day and time of the form as it is stored; a repeat or a time alone begins today. */
+/** The due date to store. If there is only a repeat or a time, the to-do begins today. */
 function dueOf(state: TodoFormState, today: DayKey): string | undefined {
   const day = state.dueDay || (state.freq !== "none" || state.time ? today : "");
   if (!day) return undefined;
@@ -159,8 +161,8 @@ function dueOf(state: TodoFormState, today: DayKey): string | undefined {
 }
 
 /**
- * The stored data with what the user changed in the form. Whatever they left alone stays
- * as it is now: a to-do that was completed meanwhile is not opened again by a new title.
+ * The stored data with the user's changes. All other fields stay as they are now, so changing the
+ * title doesn't reopen a to-do that was completed in the meantime.
  */
 export function todoDataFrom(
   state: TodoFormState,
@@ -174,7 +176,7 @@ export function todoDataFrom(
 
   if (changed("priority") || !stored.priority) {
     next.priority = state.priority;
-    // Elsewhere in another group, the place given by hand says nothing.
+    // The to-do moves to another group, so its place in the old one means nothing.
     if (stored.priority !== state.priority) delete next.order;
   }
   const hasNewDue = changed("dueDay") || changed("time");

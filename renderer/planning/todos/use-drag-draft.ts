@@ -1,9 +1,8 @@
-// A drag on screen before it is stored: the arrangement under the hand is shown until the
-// documents that are read again match it, so that nothing jumps back and forth.
-//
-// What is dragged is dropped on the area around the rows, never on a row: those change places
-// under the hand, and the browser has nowhere to drop on when the page takes the row under the
-// pointer out and puts it back.
+// Shows the new order of rows during a drag and until it is stored and read again, so that nothing
+// jumps back.
+// A row is dropped on the area around the rows and never on another row. The rows change places
+// during the drag, and when the page moves the row under the pointer, the browser loses track of
+// it.
 
 import { useEffect, useRef, useState, type DragEvent } from "react";
 
@@ -11,14 +10,14 @@ const SETTLE_MS = 800;
 
 interface Drag<Layout> {
   layout: Layout;
-  /** Empty once it was dropped. */
+  /** Empty after the drop. */
   id: string | null;
 }
 
 interface DropPlace<Layout> {
-  /** The arrangement when it is dropped on that row; without one the area is empty. */
+  /** The order if the row were dropped on `row`. If that is undefined, the area has no rows. */
   layoutAt: (row: PointedRow | undefined, draggedId: string) => Layout;
-  /** Nothing when the arrangement is as it was. */
+  /** Stores the new order. Returns undefined if nothing has changed. */
   store: (layout: Layout, draggedId: string) => Promise<void> | undefined;
 }
 
@@ -41,8 +40,8 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
     };
   }, [settling]);
 
-  // The browser tells a row that left the page nothing of the end of its drag. But it
-  // reports the pointer only while nothing is dragged.
+  // If the dragged row disappears from the page, the browser doesn't report the end of the drag.
+  // But it only reports pointer movements when nothing is being dragged.
   const isDragged = drag !== null && drag.id !== null;
   useEffect(() => {
     if (!isDragged) return;
@@ -53,7 +52,7 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
 
   const preview = (layout: Layout) =>
     setDrag((known) => (known?.id && known.layout !== layout ? { ...known, layout } : known));
-  /** Keeps showing what was dropped until it is written and read again. */
+  /** Shows the new order until it is stored and read again. */
   const drop = (layout: Layout, written: Promise<void> = Promise.resolve()) => {
     writing.current = written.catch(() => {});
     setDrag((known) => known && { layout, id: null });
@@ -64,7 +63,7 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
     draggedId: drag?.id ?? null,
     isShown: drag !== null,
     start: (id: string) => setDrag({ layout: base, id }),
-    /** Also comes after a drop, and changes nothing then. */
+    /** This is also called after a drop and then does nothing. */
     end: () => setDrag((known) => (known?.id ? null : known)),
     area({ layoutAt, store }: DropPlace<Layout>) {
       const id = drag?.id;
@@ -78,7 +77,10 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
   };
 }
 
-/** For the element around rows that carry `data-flip`, each in a box that does not slide. */
+/**
+ * The handlers for the element around the rows. Each row needs `data-flip` and a parent that isn't
+ * animated.
+ */
 export function dropArea(
   draggedId: string | null | undefined,
   onRow: (row: PointedRow | undefined, isDropped: boolean) => void,
@@ -97,11 +99,11 @@ export function dropArea(
 
 export interface PointedRow {
   id: string;
-  /** Whether the dragged row, coming from above or below, already takes its place. */
+  /** Whether the dragged row has been moved far enough to take this row's place. */
   givesWay: (isFromAbove: boolean) => boolean;
 }
 
-/** The row at this height, or the nearest. */
+/** The row at this height, or the nearest one. */
 function pointedRow(area: HTMLElement, y: number, draggedId: string): PointedRow | undefined {
   const rows = [...area.querySelectorAll<HTMLElement>("[data-flip]")].map((row) => ({
     id: row.dataset.flip ?? "",
@@ -112,8 +114,8 @@ function pointedRow(area: HTMLElement, y: number, draggedId: string): PointedRow
   if (!row) return undefined;
   const { top, bottom, height } = row.box;
   const dragged = rows.find(({ id }) => id === draggedId)?.box.height ?? height;
-  // Once they have changed places the pointer must not lie over this row again, or rows of
-  // unequal height would swap for ever.
+  // After the two rows have changed places, the pointer must not be over this row again. Otherwise
+  // rows of different height would keep changing places.
   const middle = (top + bottom) / 2;
   return {
     id: row.id,
@@ -122,7 +124,7 @@ function pointedRow(area: HTMLElement, y: number, draggedId: string): PointedRow
   };
 }
 
-/** The list with one of its rows moved towards another, as far as it may go. */
+/** The list with one row moved towards another, as far as it is allowed to go. */
 export function movedTowards<Row>(
   rows: readonly Row[],
   from: number,

@@ -13,7 +13,7 @@ const LOGO_DOMAINS: Readonly<Record<string, string>> = {
 
 interface CatalogueCardProps {
   entry: McpCatalogEntry;
-  /** The same calendar, connected on another device of the account. */
+  /** Given if the same calendar is connected on another device of the account. */
   elsewhere: PendingCalendar | undefined;
   isBusy: boolean;
   isKeyOpen: boolean;
@@ -32,7 +32,7 @@ export function CatalogueCard(props: CatalogueCardProps) {
   const add = async () => {
     if (!template) return;
     const config = template;
-    // What was typed stays for another try.
+    // After a failure, what was typed stays for another attempt.
     if (!(await run(() => assistant.mcpAdd({ config, ...(isKeyOpen && { secret }) })))) return;
     setSecret("");
     onKeyOpen(false);
@@ -42,7 +42,7 @@ export function CatalogueCard(props: CatalogueCardProps) {
     manual: { label: "Set up manually", run: props.onSetUp },
     connect: { label: isBusy ? "Working…" : "Connect", run: () => void add() },
     askKey: { label: "Add", run: () => onKeyOpen(true) },
-    // Adding it runs a program on this computer, so the user sees which one.
+    // Adding this connection runs a program on this computer, so the user is shown which one.
     add: {
       label: isBusy ? "Working…" : "Add",
       run: () => (command ? setAsking(true) : void add()),
@@ -111,7 +111,7 @@ function nextStep({ oauthFlow, template, needsApiKey }: McpCatalogEntry, isKeyOp
   return needsApiKey && !isKeyOpen ? "askKey" : "add";
 }
 
-/** The service's own mark, or its first letter. */
+/** The logo of the service, or its first letter. */
 function AppLogo({ entry }: { entry: McpCatalogEntry }) {
   const [hasFailed, setFailed] = useState(false);
   const domain = LOGO_DOMAINS[entry.key];

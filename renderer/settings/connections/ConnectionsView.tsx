@@ -11,7 +11,7 @@ import { CustomServer } from "./CustomServer.tsx";
 import { useConnections, type RunConnectionAction } from "./use-connections.ts";
 import "./connections.css";
 
-/** Outside servers whose tools the assistant may use, calendars first. */
+/** The outside servers whose tools the assistant may use, with calendars first. */
 export function ConnectionsView() {
   const state = useConnections();
   const { connections, catalogue, pending, isBusy, run } = state;
@@ -32,7 +32,7 @@ export function ConnectionsView() {
         <TitleGlyph id="connections" />
         <h1>Connections</h1>
       </header>
-      {/* Stays in sight, however far down the button stands. */}
+      {/* Outside the list, so that it is visible even if the button is far down. */}
       {state.error && <ErrorBanner message={state.error} onDismiss={state.dismissError} />}
       <div className="panel-body">
         <p className="panel-lead">
@@ -109,7 +109,7 @@ interface SavedConnectionProps {
 
 function SavedConnection({ connection, isNew, isBusy, run }: SavedConnectionProps) {
   const card = useRef<HTMLLIElement>(null);
-  // It was added far below, and tells here whether it works.
+  // The connection was added far down on the page. Scrolling here shows whether it works.
   useEffect(() => {
     if (isNew) card.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
   }, [isNew]);
@@ -154,7 +154,8 @@ function SavedConnection({ connection, isNew, isBusy, run }: SavedConnectionProp
         ) : (
           <Button
             small
-            // Whoever has closed the sign-in page gets it again.
+            // While connecting, the button still works: it opens the sign-in page again if the user
+            // has closed it.
             disabled={isBusy && status !== "connecting"}
             onClick={() => void run(() => assistant.mcpConnect(id))}
           >

@@ -17,7 +17,7 @@ interface CustomServerProps {
   onError: (message: string) => void;
 }
 
-/** It opens at the foot of a long page. */
+/** Scrolls to the form, since it opens at the bottom of a long page. */
 function reveal(form: HTMLFormElement | null): void {
   form?.scrollIntoView?.({ block: "nearest" });
   form?.querySelector("input")?.focus({ preventScroll: true });
@@ -39,7 +39,7 @@ export function CustomServer(props: CustomServerProps) {
     if (!config.id) return onError("An id is required.");
     const secret = form.authKind === "apiKey" && form.apiKey ? form.apiKey : undefined;
     const isAdded = await run(() => assistant.mcpAdd({ config, ...(secret && { secret }) }));
-    // What was typed stays for another try.
+    // After a failure, what was typed stays for another attempt.
     if (!isAdded) return;
     onForm(EMPTY_FORM);
     props.onAdded(config.id);

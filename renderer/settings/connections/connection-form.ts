@@ -1,4 +1,4 @@
-// A server that the user adds by hand, from what was typed to what is saved.
+// Turns what the user has typed about a server into a connection that can be saved.
 
 import type { McpServerConfig } from "../../../shared/connections.ts";
 
@@ -42,7 +42,7 @@ export function buildConfig(form: ConnectionForm): McpServerConfig {
   };
 }
 
-/** As a shell takes them apart: what stands in quotes is one. */
+/** Splits a command into words as a shell does. Text in quotes is one word. */
 function wordsOf(text: string): string[] {
   const words = text.match(/(?:"[^"]*"|'[^']*'|\S)+/g) ?? [];
   return words.map((word) => word.replace(/"([^"]*)"|'([^']*)'/g, "$1$2"));

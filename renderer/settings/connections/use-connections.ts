@@ -1,5 +1,5 @@
-// What the connections screen knows of the host, and the one way in which it asks for a
-// change: one at a time, each answered with the fresh list.
+// The list of connections, and the function for changing them. One change runs at a time, and each
+// returns the new list.
 
 import { useEffect, useState } from "react";
 import type {
@@ -11,7 +11,7 @@ import { useBridgeEvent } from "../../lib/bridge.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
 
-/** The user knows: it was their own doing. */
+/** With this message the user has cancelled themselves, so no error is shown. */
 const CANCELLED = "Google sign-in was cancelled.";
 
 export function useConnections() {
@@ -47,7 +47,7 @@ export function useConnections() {
   }, []);
   useBridgeEvent(["mcp-changed", "docs-changed"], read);
 
-  /** True when it worked. */
+  /** Returns whether it succeeded. */
   const run = async (request: () => Promise<ConnectionInfo[]>): Promise<boolean> => {
     setError(null);
     setRunning((count) => count + 1);
