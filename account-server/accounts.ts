@@ -100,7 +100,7 @@ export function accountRoutes(server: ServerContext, provider: IdentityProvider)
   ];
 }
 
-/** Deletes at once, or books the deletion and answers its date. */
+/** Deletes the account at once, or books the deletion and returns its date. */
 export function deleteAccount(server: ServerContext, account: string): string | undefined {
   if (server.deletionDays <= 0) {
     eraseAccount(server, account);
@@ -134,7 +134,7 @@ function eraseAccount(server: ServerContext, account: string): void {
 
 function accountFor(server: ServerContext, identity: Identity): string {
   const { store, now } = server;
-  // One whose day has come must not take anybody in for a last moment.
+  // An account whose day has come must not let anybody in at the last moment.
   eraseDueAccounts(server);
   const known = store.one<AccountRow>(
     "SELECT * FROM accounts WHERE issuer = ? AND subject = ?",

@@ -77,7 +77,8 @@ export function changeLogRoutes(server: ServerContext): Route[] {
     route("GET", "/v1/sync/changes", (call) => {
       const { owner, workspace } = partitionOf(call);
       const { shared, isMember } = requirePartition(server, call.account, owner, workspace);
-      // What is older than the sharing is the owner's alone, and sealed under its own key.
+      // What is older than the sharing belongs to the owner alone, and is sealed under the owner's
+      // key.
       const firstSeq = isMember && shared ? shared.shared_from_seq : 0;
       const rows = store.each<ChangeRow>(
         "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq > ? AND device <> ? ORDER BY seq LIMIT ?",
@@ -143,8 +144,9 @@ export function pruneLog(
 }
 
 /**
- * A record under an old key could be read by somebody who has gone; one under no key, by
- * nobody but its author. The refusal names the epoch that counts, none for a private log.
+ * Refuses records that others could not or should not read: under an old key, somebody who has gone
+ * could read them, and under no key only their author could. The refusal names the epoch that
+ * counts, none for a private log.
  */
 function requireCurrentEpoch(shared: SharedWorkspace | undefined, keyEpoch: unknown): void {
   const current = shared?.key_epoch ?? null;

@@ -14,7 +14,7 @@ export function clientSettings(url: string): Record<string, string> {
   };
 }
 
-/** For an address as people write it; undefined when that server runs elsewhere. */
+/** The same for an address as people write it; undefined when that server runs elsewhere. */
 export function localClientSettings(address: string): Record<string, string> | undefined {
   const url = URL.parse(address.includes("://") ? address : `http://${address}`);
   return url && ["127.0.0.1", "localhost"].includes(url.hostname)

@@ -124,7 +124,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
         grantee,
       );
       server.notify(call, { type: "share", change: "revoked", collection: id }, [grantee]);
-      // Of two devices that end the same grant, one renews the keys.
+      // Two devices may end the same grant. Only the one that is told `ended` renews the keys.
       return { ended };
     }),
 

@@ -100,8 +100,8 @@ export function consentPages(server: ServerContext, autoSignInAs?: string): Page
 }
 
 /**
- * One's own address comes first: whoever pressed another's by mistake would be in their account.
- * Two forms, or Enter in the field would press the first button.
+ * The user's own address comes first: pressing another one by mistake would lead into that account.
+ * There are two forms, because Enter in the field would press the first button.
  */
 function chooser({ store }: ServerContext, pageToken: string): string {
   const accounts = store.all<{ email: string }>(

@@ -87,7 +87,7 @@ export function callerOf({ store, now }: ServerContext, token: string): Caller |
   return { account: device.account, device: device.id };
 }
 
-/** Drops devices that nobody has heard of for as long as a session can last. */
+/** Drops devices that were not heard of for as long as a session can last. */
 export function dropSilentDevices(server: ServerContext): void {
   const silent = server.store.all<{ id: string }>(
     "SELECT id FROM devices WHERE coalesce(last_seen_at, enrolled_at) < ?",
@@ -109,7 +109,7 @@ export function deviceRoutes(server: ServerContext): Route[] {
           claim.device,
           isoTime(now()),
         );
-      // A later one is of the time before this server was put back from a backup.
+      // A later generation is from before this server was put back from a backup.
       if (!device || device.refresh_gen - claim.generation > 1) {
         throw new Refusal(401, "This device is signed out.", "signed_out");
       }
@@ -182,7 +182,7 @@ export function deviceRoutes(server: ServerContext): Route[] {
 
 function removeDevice(server: ServerContext, id: string): void {
   const { store } = server;
-  // Whoever it has let in, and who has not come yet, stays out with it.
+  // Devices that it has let in, and that have not come yet, stay out as well.
   store.run(
     `UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL
      WHERE status <> 'completed'

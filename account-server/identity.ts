@@ -1,5 +1,5 @@
-// Who signs in: an ID token of the identity provider, checked against the provider's own
-// key. Without settings this server is its own provider, by the consent page beside.
+// Checks who signs in: an ID token of the identity provider, against the provider's own key.
+// Without settings this server is its own provider, with the consent page in `consent.ts`.
 
 import {
   createHash,
@@ -15,7 +15,7 @@ import { MINUTE_MS, Refusal } from "./routes.ts";
 export const LOCAL_CLIENT_ID = "velmora-local";
 
 export interface IdentityProvider {
-  /** Stands for the provider in the accounts table, whatever address it answers at. */
+  /** Names the provider in the accounts table, whatever address it has. */
   name: string;
   issuers: () => string[];
   clientId: string;
@@ -25,7 +25,7 @@ export interface IdentityProvider {
 export interface Identity {
   issuer: string;
   subject: string;
-  /** Only when the provider has verified it. */
+  /** Present only when the provider has verified it. */
   email: string | null;
 }
 
@@ -43,7 +43,7 @@ const LOCAL_KEY_ID = "local";
 const TOLERANCE_MS = MINUTE_MS;
 const KEYS_TIMEOUT_MS = 10_000;
 
-/** This server's own provider. Its address may change with each start; its accounts may not. */
+/** This server's own provider. Its address may change with each start, its accounts may not. */
 export function localProvider(signingKey: string, url: () => string): IdentityProvider {
   const key = createPublicKey(signingKey);
   return {
@@ -68,7 +68,7 @@ export function outsideProvider({ issuers, jwks, clientId }: OutsideProvider): I
     issuers: () => issuers,
     clientId,
     async keyOf(kid) {
-      // Providers change their keys now and then, so an unknown one is asked for.
+      // Providers change their keys now and then, so the list is fetched again for an unknown one.
       if (!keys.has(kid)) keys = await fetchKeys(jwks);
       return keys.get(kid);
     },
@@ -128,7 +128,7 @@ export async function verifyIdToken(
   };
 }
 
-/** The claims of a token whose signature holds. The algorithm is ours to choose, not the token's. */
+/** The claims of a token whose signature is valid, by an algorithm that this server chooses. */
 async function readClaims(provider: IdentityProvider, token: string): Promise<Claims | undefined> {
   const parts = token.split(".");
   if (parts.length !== 3) return undefined;

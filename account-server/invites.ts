@@ -1,4 +1,4 @@
-// Invites from one account to another, and who does not want any. Inviting answers alike
+// Invites from one account to another, and blocked senders. The answer to an invite is the same
 // whether or not the address has an account here, or has blocked the sender.
 
 import { randomUUID } from "node:crypto";
@@ -25,14 +25,14 @@ export interface InviteRow {
   id: string;
   from_account: string;
   target_email: string;
-  /** The address as it is compared. */
+  /** The address in the form in which it is compared. */
   target_key: string;
   payload: string;
   status: "pending" | "accepted" | "declined" | "cancelled" | "expired";
   to_account: string | null;
   /** The acceptor's workspace that takes what is shared. */
   into_workspace: string | null;
-  /** Has done its work, or cannot do it any more. */
+  /** 1 when the invite has been used, or can't be used any more. */
   spent: number;
   created_at: string;
   expires_at: string;
@@ -200,14 +200,14 @@ export function inviteRoutes(server: ServerContext): Route[] {
   ];
 }
 
-/** With its true state: an invite that has lapsed is not pending any more. */
+/** The invite with its true state: one that has lapsed is no longer pending. */
 export function inviteOf(server: ServerContext, id: string): InviteRow | undefined {
   return invitesWhere(server, "id = ?", id)[0];
 }
 
 /**
- * An accepted invite waits for its acceptor's public key, which the owner cannot look up.
- * Those who still wait are told when it comes.
+ * An accepted invite waits for the public key of the account that accepted it, which the owner
+ * cannot look up. Owners who still wait are told when the key comes.
  */
 export function announceSharingKey(server: ServerContext, caller: Caller): void {
   const waiting = invitesWhere(server, "to_account = ?", caller.account).filter(

@@ -5,7 +5,7 @@ import { createHash } from "node:crypto";
 const PAGE_RECORDS = 500;
 const PAGE_BYTES = 8 * 1024 * 1024;
 
-/** At least one record, else no more than a page holds. Ask for `recordLimit` rows. */
+/** The first records that fit into a page, and at least one. Ask for `recordLimit` rows. */
 export function pageOf<Row extends { data: Uint8Array }>(rows: Iterable<Row>): Row[] {
   const page: Row[] = [];
   let bytes = 0;

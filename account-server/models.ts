@@ -54,7 +54,7 @@ export async function completeChat(
       "no_model",
     );
   }
-  // Without it a streamed answer tells nothing of its cost.
+  // Without this, a streamed answer says nothing about its cost.
   const usage = request.stream === true ? { stream_options: { include_usage: true } } : {};
   const gone = new AbortController();
   response.on("close", () => gone.abort());

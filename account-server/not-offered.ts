@@ -1,5 +1,5 @@
-// What the application may ask of a big server and one on the user's own machine has no
-// use for: phones, reports, web search. Accepted or refused, never an unknown address.
+// Requests of the application that only a large server has a use for: phones, reports, web search.
+// They are accepted or refused, but never an unknown address.
 
 import { randomUUID } from "node:crypto";
 import {

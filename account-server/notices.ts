@@ -18,7 +18,7 @@ export class NoticeHub {
   readonly #open = new Map<WebSocket, Caller & { heard: boolean }>();
   readonly #pings = setInterval(() => this.#ping(), PING_MS);
 
-  /** Opens the socket for the caller its subprotocol names. */
+  /** Opens the socket for the caller whose token is in its subprotocol. */
   accept(
     request: IncomingMessage,
     socket: Duplex,
@@ -42,7 +42,7 @@ export class NoticeHub {
     });
   }
 
-  /** Tells the accounts' connected devices, but for the one it came from. */
+  /** Tells all connected devices of these accounts, except the one that the notice came from. */
   send({ account, device }: Caller, notice: Notice, accounts = [account]): void {
     const text = JSON.stringify({ ...notice, from: device });
     for (const [client, to] of this.#open) {

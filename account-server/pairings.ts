@@ -37,7 +37,7 @@ interface PairingRow {
 export function pairingRoutes(server: ServerContext): Route[] {
   const { store, now } = server;
 
-  /** A lapsed pairing says so for a day. */
+  /** A lapsed pairing can still be asked about for a day. */
   const pairingOf = (id: string): PairingRow => {
     const row = store.one<PairingRow>("SELECT * FROM pairings WHERE id = ?", id);
     if (!row || row.expires_at < isoTime(now() - DAY_MS)) throw notFound();
@@ -86,7 +86,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/auth/pairings/:id/approve", ({ account, device, params, body }) => {
       const sealedPayload = textOf(body, "sealedPayload");
       if (ownPairing(params.id!, account).status !== "redeemed") throw conflict();
-      // More time, so that an approval in the last second can still be collected.
+      // The approval gets more time, so that one in the last second can still be fetched.
       store.run(
         "UPDATE pairings SET status = 'approved', sealed_payload = ?, grant_token = ?, expires_at = ? WHERE id = ?",
         sealedPayload,

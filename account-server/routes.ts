@@ -88,7 +88,7 @@ export class Refusal extends Error {
   }
 }
 
-/** One answer for what does not exist and what is not the caller's. */
+/** The same answer for what does not exist and for what belongs to somebody else. */
 export function notFound(): Refusal {
   return new Refusal(404, "There is no such thing on this account.", "not_found");
 }

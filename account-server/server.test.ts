@@ -99,7 +99,7 @@ describe("sessions", () => {
     for (const { transport } of [left, removed]) {
       await expect(transport.me()).rejects.toThrow("Session expired; sign in again");
     }
-    // Who has logged out still holds the key, and stays on the list.
+    // A device that has logged out still holds the key, and stays on the list.
     expect((await silent.transport.listDevices()).map((device) => device.refreshExpiresAt)).toEqual(
       [null, expect.any(String)],
     );

@@ -44,7 +44,7 @@ export interface AccountServerOptions extends ModelOptions {
   deletionDays?: number;
   /** The consent page signs this address in without asking. */
   autoSignInAs?: string;
-  /** Whose identities count, in place of this server's own consent page. */
+  /** An outside provider of identities, in place of this server's own consent page. */
   provider?: OutsideProvider;
   /** The largest request that is taken. */
   maxBodyBytes?: number;
@@ -55,8 +55,8 @@ export interface AccountServerOptions extends ModelOptions {
 }
 
 /**
- * A refusal before anything is done; no answer at all; an answer that breaks off; or one
- * that is lost although the request was carried out.
+ * How a request can go wrong: refused before anything is done, not answered at all, broken off
+ * within the answer, or carried out with the answer lost.
  */
 export type Fault = { status: number } | "stall" | "stall body" | "lose answer";
 
@@ -77,7 +77,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
   const store = openStore(join(dataDir, "account-server.db"));
   const hub = new NoticeHub();
   const http = createServer((request, response) => void serve(request, response));
-  // Closed after a few seconds, a connection may end just as a busy device writes into it.
+  // If connections closed after a few seconds, one might end just as a busy device writes into it.
   http.keepAliveTimeout = MINUTE_MS;
   const url = () => `http://127.0.0.1:${(http.address() as AddressInfo).port}`;
 
@@ -92,7 +92,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       afterCommit.push(() => hub.send(from, notice, accounts)),
     disconnect: (device) => afterCommit.push(() => hub.disconnect(device)),
   };
-  /** Everything a request changes is kept together, and told only once it is. */
+  /** Everything that a request changes is kept together. Others are told only after that. */
   const commit = <T>(work: () => T): T => {
     afterCommit = [];
     const result = store.transaction(work);
@@ -184,7 +184,8 @@ export async function startAccountServer(options: AccountServerOptions): Promise
   }
 
   http.on("upgrade", (request: IncomingMessage, socket, head: Buffer) => {
-    // Nobody else listens any more: a caller who hangs up now would end the whole server.
+    // Nobody else listens to this socket any more. Without this, a caller who hangs up now would
+    // end the whole server.
     socket.on("error", () => socket.destroy());
     const isOurs = request.url === "/v1/sync/socket";
     if (!isOurs || !LOOPBACK_HOST.test(request.headers.host ?? "")) return void socket.destroy();
@@ -263,7 +264,7 @@ async function readJsonBody(
 }
 
 async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
-  // Said before the reading starts, so that the answer still arrives.
+  // This is checked before the reading starts, so that the answer still arrives.
   if (Number(request.headers["content-length"]) > maxBytes) throw tooLarge();
   const pieces: Buffer[] = [];
   let length = 0;

@@ -96,7 +96,7 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       }
       const earlier = sharedWorkspaceOf(server, account, workspace);
       if (earlier?.status !== "active") {
-        // Old records go on naming the epochs before.
+        // Old records still name the epochs before.
         const epoch = (earlier?.key_epoch ?? 0) + 1;
         store.run(
           "INSERT INTO shared_workspaces VALUES (?, ?, 'active', ?, ?) ON CONFLICT DO UPDATE SET status = 'active', key_epoch = excluded.key_epoch, shared_from_seq = excluded.shared_from_seq",
@@ -185,7 +185,7 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       const stint = liveStints(server, row).find((live) => live.invite === invite.id);
       if (!stint) throw new Refusal(409, "This invite does not wait for keys.", "settled");
       if (stint.status === "active") return;
-      // The owner may have lost the keys of earlier times of sharing.
+      // The owner may have lost the keys from earlier times of sharing.
       const isComplete = wraps.some(({ epoch }) => epoch === row.key_epoch);
       if (!isComplete) throw rotated(row);
 
@@ -195,7 +195,7 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       tell(call, row, "admitted", activeMembers(server, row));
     }),
 
-    // One step for both, so that of two devices that see somebody go only one makes the key.
+    // Both happen in one step, so that only one of two devices that see somebody go makes the key.
     route("POST", "/v1/shared-workspaces/:owner/:workspace/rotate", (call) => {
       const row = ownedActive(call);
       const remove = textsOf(call.body, "remove");
@@ -208,7 +208,7 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       const staying = [row.owner, ...before.filter((account) => !remove.includes(account))];
       const named = new Set(wraps.map(({ member }) => member));
       const isForAll = named.size === staying.length && staying.every((one) => named.has(one));
-      // Those in between were used before this server was put back from a backup.
+      // Epochs in between were used before this server was put back from a backup.
       const isNext = Number.isSafeInteger(epoch) && (epoch as number) > row.key_epoch;
       if (!isNext || !isForAll) throw rotated(row);
 
@@ -247,7 +247,7 @@ function unshare(server: ServerContext, caller: Caller, row: SharedWorkspace): v
   const { owner, workspace } = row;
   const live = liveStints(server, row);
   for (const stint of live) endStint(server, stint, "removed", row.key_epoch);
-  // Only those who go in a present sharing make the owner change its key.
+  // Only people who leave while it is shared make the owner change the key.
   store.run(
     "UPDATE stints SET removed_epoch = NULL WHERE owner = ? AND workspace = ?",
     owner,
@@ -267,7 +267,7 @@ function unshare(server: ServerContext, caller: Caller, row: SharedWorkspace): v
   server.notify(caller, notice, [owner, ...live.map(({ account }) => account)]);
 }
 
-/** An account with another key is a stranger to all that it shared and had: only invites lead back. */
+/** Ends all sharing of an account that gets another key. Only new invites lead back. */
 export function endAllSharing(server: ServerContext, caller: Caller): void {
   const { store } = server;
   const { account } = caller;
@@ -298,7 +298,8 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
     account,
   );
   tell("revoked", gave);
-  // Accepted, and not let in yet: nobody may seal to the new key on the word of that.
+  // Accepted invites that nobody acted on yet end as well: they must not make anybody seal to the
+  // new key.
   store.run(
     "UPDATE invites SET status = 'declined' WHERE to_account = ? AND status = 'accepted' AND spent = 0",
     account,
@@ -309,7 +310,7 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
   );
 }
 
-/** An account that goes leaves the workspaces of others, whose owners then change the key. */
+/** An account that is deleted leaves the workspaces of others, whose owners then change the key. */
 function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
   const stints = server.store.all<Stint>(
     "SELECT * FROM stints WHERE account = ? AND status IN ('invited', 'active')",
@@ -324,7 +325,7 @@ function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
   }
 }
 
-/** Who never got the keys takes none along, and the owner must not let them in any more. */
+/** Ends a membership. Somebody who never got the keys takes none along, and can't be let in. */
 function endStint(
   { store }: ServerContext,
   stint: Stint,
@@ -346,7 +347,7 @@ function endStint(
   );
 }
 
-/** Everybody who held a key of this sharing and is not a member now, each once. */
+/** Everybody who has held a key of this sharing and is no member now, each once. */
 function departedOf(
   { store }: ServerContext,
   { owner, workspace }: SharedWorkspace,

@@ -1,5 +1,5 @@
-// Who may reach what of another account. Whoever may not gets the answer for something
-// that does not exist.
+// Checks what an account may reach of another one. A refusal looks the same as for something that
+// does not exist.
 
 import { notFound, type ServerContext } from "./routes.ts";
 

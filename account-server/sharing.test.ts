@@ -28,7 +28,7 @@ const textsOf = (page: { changes: { data: Uint8Array }[] }) =>
 const idOf = ({ session }: TestDevice) => session.accountId;
 const refusal = (status: number) => expect.objectContaining({ status }) as unknown;
 
-/** Invites Ben and lets him accept. */
+/** Invites Ben, who accepts. */
 async function invited(payload: object, guest = ben, email = "ben@home.example"): Promise<string> {
   const { id } = await ada.transport.createInvite(email, payload);
   await guest.transport.acceptInvite(id, "garden");
@@ -275,7 +275,7 @@ test("those it concerns are told, and a blocked sender reaches nobody", async ()
   const payload = { kind: "workspace", workspace: "home" };
   await ada.transport.createInvite("eve@home.example", payload);
   const inviteId = await invited(payload);
-  // The owner can hand over the keys only now.
+  // Only now can the owner hand over the keys.
   await ben.transport.publishSharingKey("ab".repeat(32));
   const keys = [{ epoch: 1, wrappedKey: bytes("key") }];
   await ada.transport.addWorkspaceMember(idOf(ada), "home", inviteId, keys);

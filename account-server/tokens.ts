@@ -44,7 +44,7 @@ function open(secret: string, kind: string, token: string): string[] | undefined
   return found === kind ? parts : undefined;
 }
 
-/** Takes as long for a near miss as for any other. */
+/** Compares two texts. A near miss takes as long as any other. */
 export function sameText(one: string, other: string): boolean {
   const [a, b] = [Buffer.from(one), Buffer.from(other)];
   return a.length === b.length && timingSafeEqual(a, b);

@@ -16,7 +16,7 @@ import {
   type SignedInCall,
 } from "./routes.ts";
 
-/** Longer than a device waits, so that it can say what happened in its own words. */
+/** This is longer than a device waits, so that the device itself can say what happened. */
 const LIFE_MS = 15 * MINUTE_MS;
 
 interface TransferRow {
@@ -55,7 +55,7 @@ export function transferRoutes(server: ServerContext): Route[] {
   };
   const keepAlive = ({ id }: TransferRow) =>
     store.run("UPDATE transfers SET expires_at = ? WHERE id = ?", isoTime(now() + LIFE_MS), id);
-  /** A request to one device is that device's alone; it hears of it another way. */
+  /** A request to one device is told to no other. That device hears of it another way. */
   const announce = (call: Caller, { id, target, workspace }: TransferRow) => {
     if (!target) server.notify(call, { type: "relay-request", transferId: id, workspace });
   };

@@ -20,14 +20,14 @@ test("what was missed while the line was down comes when it is back, however rec
   await advance(2_000);
   expect(round).toHaveBeenCalledTimes(2);
 
-  // One just before the line went has not seen what came after.
+  // A round just before the line went down has not seen what came after.
   await rounds.syncAll();
   line(false);
   line(true);
   await advance(2_000);
   expect(round).toHaveBeenCalledTimes(4);
 
-  // One since it came back has.
+  // A round since the line came back has seen it.
   line(false);
   line(true);
   await rounds.syncAll();

@@ -37,12 +37,12 @@ const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
 const LIST_NOT_READ =
   "Your list of workspaces could not be read from the server, so nothing was restored. Try again in a moment.";
-/** What a copy can wait for the server's latest; it holds what is here in any case. */
+/** How long an export waits for the latest from the server. It has what is here in any case. */
 const CATCH_UP_LIMIT_MS = 20_000;
 /** The host opens the account's workspace right after a sign-in. */
 export const OPENING_LIMIT_MS = 30_000;
 
-/** The sender may have lost the line just then: what it has not read must not count as read. */
+/** The sending device may have been offline: what it has not read must not count as read. */
 const FROM_A_DEVICE = { keepGap: true };
 
 export interface InstalledCopy {
@@ -54,7 +54,7 @@ export interface InstalledCopy {
 }
 
 export interface RestoredBackup extends InstalledCopy {
-  /** Titles of what the file has and this account has deleted or emptied since. */
+  /** Titles of what the file has, and this account has deleted or emptied since. */
   missing?: string[];
 }
 
@@ -77,8 +77,8 @@ export class Snapshots {
   }
 
   /**
-   * No passphrase: only a device that holds the account's key can open it. An empty one: a
-   * file that anybody can read.
+   * Without a passphrase, only a device that holds the account's key can open the file. With an
+   * empty one, anybody can.
    */
   async exportSyncSnapshot(passphrase?: string): Promise<Uint8Array> {
     const { engines, session } = this.#account;
@@ -87,15 +87,15 @@ export class Snapshots {
     this.#requireRead();
     const protection = protectionFor(passphrase);
     const payload = this.accountSnapshotPayload({ readable: passphrase === "" });
-    // What is shared is sealed to a key that follows from this one: without it, whoever lost
-    // every device would be out of all of it. Never in a file that anybody can read.
+    // What is shared is sealed to a key that follows from this one. Without it, a user who has lost
+    // every device would lose access to all of that. A file that anybody can read never has it.
     if (protection.kind === "passphrase") payload.vaultKey = session.vaultKeyHex;
     return protectSnapshot(payload, protection, fromHex(session.vaultKeyHex));
   }
 
   /**
-   * Without `carried` a workspace that cannot be read here fails it; with it, its body comes
-   * from there, or is left out.
+   * Fails when a workspace cannot be read here, unless `carried` is given. Then its body comes from
+   * there, or is left out.
    */
   accountSnapshotPayload({
     readable = false,
@@ -134,7 +134,7 @@ export class Snapshots {
     };
   }
 
-  /** Locked ones, joins that nobody let in yet, and those never opened on this device. */
+  /** Workspaces that are locked, still wait for their owner, or were never opened here. */
   unreadableWorkspaces(): string[] {
     const { engines } = this.#account;
     const ids = (this.#account.registry()?.list() ?? []).map(({ id }) => id);
@@ -151,7 +151,7 @@ export class Snapshots {
     await settledWithin(rounds.syncAll(), CATCH_UP_LIMIT_MS);
   }
 
-  /** What a backup file has, and this account has deleted or emptied since, is written anew. */
+  /** Writes anew what a backup file has and this account has deleted or emptied since. */
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
     const content = await this.#placed(this.#read(bytes, passphrase));
@@ -200,11 +200,12 @@ export class Snapshots {
       return { ...installed, docs, missing: gaps.map(({ backup }) => backup.title) };
     }
 
-    // Stored at the very end: a restore that is cut short leaves a device without a key,
-    // which offers the restore again, and not an account that looks empty.
+    // The key is stored at the very end. A restore that is cut off then leaves a device without a
+    // key, which offers the restore again, and not an account that looks empty.
     const isKeyNew = content.vaultKey === undefined;
     const giveKeyUp = tryKey(session, vaultKeyHex, { isNew: isKeyNew });
-    // First the list: what has a password must not open without, nor lie here in the clear.
+    // The list comes first: a workspace with a password must not open without it, nor lie here
+    // unencrypted.
     account.restoring = "list";
     account.usedLast = content.workspaces.at(-1)?.partition;
     try {
@@ -219,7 +220,8 @@ export class Snapshots {
       const installed = await this.#installBackup(content);
       await account.persistSession();
       account.restoring = undefined;
-      // Not before: published and then given up, the key would shut the account's devices out.
+      // This comes last: if the key were published and then given up, it would shut out the
+      // account's devices.
       await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
       this.#startEngines();
@@ -252,7 +254,7 @@ export class Snapshots {
       let { id } = entry;
       while (!registry?.get(id)) {
         const data = list?.engine.dataOfDeleted(id);
-        // One that this device never heard of may have been given a password on another.
+        // A workspace that this device never heard of may have got a password on another one.
         if (!data && list?.engine.status().lastError !== null) throw new Error(LIST_NOT_READ);
         if (!data?.encrypted || isDeepStrictEqual(lockIn(data), lockIn(entry))) break;
         id = successorOf(id);
@@ -271,7 +273,7 @@ export class Snapshots {
   /** A copy that another device of the account sent for one workspace. */
   async importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
     const content = this.#open(bytes);
-    // The server hands them out, and the next workspace may be shared.
+    // The server hands out the copies, and this workspace may be shared while the copy's is not.
     if (content.single && content.single.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
@@ -317,7 +319,8 @@ export class Snapshots {
       const target = into ?? account.binding?.workspaceId;
       if (!target) throw new Error(NOT_READY_TO_IMPORT);
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
-      // A position in a log that nobody names would leave this one unread up to there.
+      // The copy's position may be that of another log, and would leave this one unread up to
+      // there.
       const isFromThisPartition = into !== undefined;
       const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
       if (!installed) {
@@ -396,7 +399,7 @@ export class Snapshots {
   #open(bytes: Uint8Array): SnapshotContent {
     const { session } = this.#account;
     if (!session?.vaultKeyHex) throw new Error(NOT_READY_TO_IMPORT);
-    // Only a device of the account can have sealed it; the server could write one that is readable.
+    // Only a device of the account can have sealed the copy. The server could write a readable one.
     if (snapshotProtectionOf(bytes) !== "vault") {
       throw new SnapshotError("decrypt", "This copy did not come from one of your devices.");
     }
@@ -409,7 +412,7 @@ export class Snapshots {
     { isKeyNew, isKeyBack = false }: { isKeyNew: boolean; isKeyBack?: boolean },
   ): Promise<void> {
     const registry = this.#account.registry();
-    // With its key, the account's list opens again, and knows better than the backup.
+    // With the account's earlier key its list opens again, and is newer than the backup.
     const addMissing = isKeyBack ? await this.additionsToList() : undefined;
     if (isKeyBack && this.#account.engines.registry?.engine.status().lastError !== null) {
       throw new Error(LIST_NOT_READ);
@@ -436,7 +439,7 @@ export class Snapshots {
       single: single && withoutForeignKeys(single, vaultKey),
     };
     const installed = await this.installSnapshot(content, { isFile: true });
-    // The list was written behind its engine's back.
+    // The list was written without its engine, which now has to look at it.
     account.engines.registry?.engine.start();
     await account.rounds.syncAll();
     return installed;
@@ -459,7 +462,7 @@ function lockIn({ encrypted, kdf, verifier }: DocumentData | SyncedWorkspace): u
   return [encrypted, kdf, verifier];
 }
 
-/** The same on every device and each time, so that importing twice makes one workspace. */
+/** The id is the same on every device and each time, so importing twice makes one workspace. */
 function successorOf(workspaceId: string): string {
   return createHash("sha256").update(workspaceId).digest("hex").slice(0, 32);
 }

@@ -14,9 +14,9 @@ export interface TimerRelayBody {
   timerId: string;
   label: string;
   status: "running" | "paused" | "ringing" | "ended";
-  /** While it runs; milliseconds since 1970. */
+  /** Set while the timer runs, in milliseconds since 1970. */
   endsAt?: number;
-  /** While it rings. */
+  /** Set while the timer rings. */
   endedAt?: number;
   remainingMs: number;
   durationMs: number;
@@ -27,7 +27,7 @@ export interface TimerRelayBody {
 
 export interface TimerPartition {
   workspace: string;
-  /** When the workspace is another account's. */
+  /** Set when the workspace belongs to another account. */
   owner?: string;
 }
 
@@ -52,7 +52,7 @@ export class TimerRelay {
     this.#options = options;
   }
 
-  /** A local edit; several in a row are told as one. */
+  /** Reports a local edit. Several in a row are reported as one. */
   changed(partition: TimerPartition, store: TimerStore, { id }: Pick<DocumentChange, "id">): void {
     const { delayMs = DEFAULT_DELAY_MS, timers = systemTimers } = this.#options;
     const key = [partition.owner ?? "", partition.workspace, id].join("|");
@@ -77,7 +77,7 @@ export class TimerRelay {
     const report = (error: unknown) => onError(`timer-relay:${id}`, error);
     try {
       const document = store.get(id);
-      // Made and deleted before anybody heard of it.
+      // The timer was made and deleted before anybody heard of it.
       if (!document && !this.#said.has(key)) return;
       const body = timerRelayBody(document, id, now());
       if (!body) return;
@@ -137,7 +137,7 @@ function audienceOf(data: Document["data"]): Pick<TimerRelayBody, "heard" | "sil
   };
 }
 
-/** The time left of a running timer changes by itself. */
+/** What the server was told, without the time left of a running timer: that changes by itself. */
 function fingerprintOf(body: TimerRelayBody): string {
   return JSON.stringify(body.status === "running" ? { ...body, remainingMs: undefined } : body);
 }

@@ -18,42 +18,42 @@ import type {
 } from "../sharing/workspace-partitions.ts";
 
 export interface AccountManagerOptions {
-  /** Read at each use. */
+  /** The address is read at each use. */
   serverUrl: () => string;
   /** Holds the session and the kept vault keys. */
   credentials: KeyStore;
   /** Holds the install id, which outlives every sign-out; the same store when absent. */
   installCredentials?: CredentialStore;
-  /** Null: no connection for the server's notices is ever opened. */
+  /** With null, no connection for the server's notices is ever opened. */
   syncIntervalMs?: number | null;
   /**
-   * Anything about the account changed: read `status` again. Resolves once what it has is open,
-   * or waits for a password.
+   * Called when anything about the account has changed: read `status` again. Resolves once what the
+   * account has is open, or waits for a password.
    */
   onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
   /**
-   * Asks the person before something ends that can't be taken back; absent, all is agreed to. The
-   * signal says that the question no longer arises.
+   * Asks the user before something ends that can't be taken back. Without this, everything is
+   * agreed to. The signal says that the question no longer arises.
    */
   confirm?: (question: ActionRequest, signal?: AbortSignal) => Promise<boolean>;
-  /** A key has come to this device: what `confirm` is still asking was about a time without it. */
+  /** Called when a key has come to this device: questions from the time without it can go. */
   onKey?: () => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
   /** The connection for notices was made or lost. */
   onRealtimeChange?: (connected: boolean) => void;
-  /** The closed workspaces that can be written into now. Opens nothing: ask it as often as you like. */
+  /** The closed workspaces that can be written into now. Opens nothing: ask it at any time. */
   backgroundPartitions?: () => BackgroundPartition[];
   /** The closed workspaces whose changes can only be parked. */
   bufferedPartitions?: () => BufferedPartition[];
   /** Gives a workspace that came from another device its files; false when its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
-  /** Where "forget key" is carried through; without it only the keys go. */
+  /** Where "forget key" is carried out. Without this, only the keys are deleted. */
   forgotten?: { begin(accountId: string): void; deleteKeys(): Promise<void> };
   /**
-   * Tells the server of timers, their names in the clear, for the lock screens of phones. Off
-   * until there are any.
+   * Tells the server of timers, with readable names, for the lock screens of phones. Off until
+   * there are any.
    */
   relayTimers?: boolean;
   /** The user's own key store and cloud, where the platform has them. */
@@ -83,23 +83,23 @@ export interface AccountSession {
   accountId: string;
   /** The account server where the account is. */
   server?: string;
-  /** New at every sign-in. */
+  /** Each sign-in gives a new one. */
   deviceId: string;
   phone: string | null;
   email: string | null;
   /** Which identity the e-mail came from. */
   emailDoor?: "google" | "apple";
   tokens: SessionTokens;
-  /** The server will not have this session any more. */
+  /** The server no longer accepts this session. */
   hasEnded?: true;
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;
   /** The key was made on this device: nothing older in any log is under it. */
   isKeyNew?: true;
-  /** The user put this key in the place of the account's earlier one; the server is yet to hear. */
+  /** The user has replaced the account's key with this one, and the server does not know yet. */
   replacesKey?: true;
-  /** Another key was the account's before, and what was shared under it has ended. */
+  /** The account had another key before. What was shared under that one has ended. */
   hasReplacedKey?: true;
   /** How far this computer's clock was ahead of the server's; absent while it is right. */
   clockAheadMs?: number;
@@ -112,7 +112,7 @@ export interface SessionIdentity {
   email: string | null;
   emailDoor?: "google" | "apple";
   devicePrivateKeyPem: string;
-  /** Handed over with the sign-in itself. */
+  /** Present when the key came with the sign-in itself. */
   vaultKeyHex?: string;
 }
 
@@ -121,7 +121,7 @@ export interface AccountScope {
   accountId: string;
   workspaceRegistry: WorkspaceRegistryBacking;
   registrySyncDb: () => string | SqlDriver;
-  /** Erased accounts whose workspaces these were. */
+  /** Erased accounts of the same user, to which these workspaces belonged. */
   earlierAccounts?: string[];
 }
 

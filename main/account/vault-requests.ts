@@ -31,7 +31,7 @@ import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
 const POLL_MS = 1_000;
 const REQUEST_TIMEOUT_MS = 5 * 60_000;
-/** The asking device shows its key by itself, unless it was closed. */
+/** The asking device shows its key by itself, unless the application was closed. */
 const SHOWN_KEY_TIMEOUT_MS = 20_000;
 const BOOTSTRAP_TIMEOUT_MS = 2 * 60_000;
 
@@ -58,7 +58,7 @@ export class VaultKeyRequests {
 
   // On the device without the key
 
-  /** Only with `replace` does a device ask that has a key: the user wants another one's. */
+  /** A device that has a key asks only with `replace`: the user wants another one's. */
   async requestVaultKey({ replace = false } = {}): Promise<VaultKeyRequestHandle> {
     const account = this.#account;
     const own = account.session?.vaultKeyHex;
@@ -68,7 +68,7 @@ export class VaultKeyRequests {
     const request = await account.requireTransport().requestVaultKey(promise);
     account.keyRequestId = request.requestId;
     const coming = this.#takeKey(keyPair);
-    // Whoever waits for the key hears of it.
+    // Callers of `awaitVaultKey` get the failure.
     coming.catch(() => {});
     this.#asked = { keyPair, coming };
     return request;
@@ -84,7 +84,7 @@ export class VaultKeyRequests {
     const account = this.#account;
     const { session } = account;
     const before = session?.vaultKeyHex;
-    // By a backup or a kept key: a second one would split the account's data.
+    // The key may come from a backup or be a kept one. A second key would split the account's data.
     const cameAnotherWay = () => account.session === session && session?.vaultKeyHex !== before;
     let received: ReceivedKey;
     try {
@@ -137,7 +137,7 @@ export class VaultKeyRequests {
     }
   }
 
-  /** What another device says to the request that this one has made last. */
+  /** Waits for another device's answer to the latest request of this one. */
   async #answer(): Promise<{ sealedPayload: string; approvedByDevice?: string }> {
     const account = this.#account;
     const { keyRequestId: requestId, session, now, timers } = account;
@@ -162,7 +162,7 @@ export class VaultKeyRequests {
     return answer;
   }
 
-  /** The same question on both devices: whoever is at one of them looks at the other. */
+  /** Both devices ask the same question, so that the user compares them. */
   async #isTheirs(name: string, code: string, signal?: AbortSignal): Promise<boolean> {
     const { confirm } = this.#account.options;
     const question = {
@@ -175,18 +175,19 @@ export class VaultKeyRequests {
   }
 
   /**
-   * Never fails: the key is here by now, and a copy can be asked for at any time. Nobody waits for
-   * a password: the other device answers now, and a locked workspace keeps its copy beside it.
+   * Gets a first copy. Never fails: the key is here by now, and a copy can be asked for at any
+   * time. It does not wait for a password: the other device answers now, and a locked workspace
+   * keeps its copy until it opens.
    */
   async #bootstrapAfterHandoff(sender: string, shares: string[]): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
       await this.#account.firstWorkspace(OPENING_LIMIT_MS);
-      // First the list: the log of a workspace that it does not name yet is not read.
+      // The list comes first: the log of a workspace that it does not name yet is not read.
       await engines.registry?.round();
       await sharedWorkspacesOf(this.#account)?.takeUpShares(shares);
       await rounds.syncAll();
-      // Always: what others once shared is in no log of the account's own.
+      // A copy is always needed: what others once shared is in no log of the account's own.
       const { id } = await this.#copies.requestFullSync(sender);
       await this.#copies.awaitRelayBootstrap(id, { timeoutMs: BOOTSTRAP_TIMEOUT_MS });
     } catch (error) {
@@ -214,7 +215,8 @@ export class VaultKeyRequests {
     if (!request) return { ok: false, message: "That request is no longer waiting." };
     const { deviceId, deviceName, publicKey: promise } = request;
     await askBeforeUsingKey(account, session.vaultKeyHex);
-    // Whoever hands over their key keeps it: else two devices could just exchange theirs.
+    // A device that hands over its key keeps that one. Otherwise two devices could just exchange
+    // theirs.
     withdrawKeyRequest(account);
 
     const keyPair = generatePairingKeyPair();
@@ -251,10 +253,10 @@ export class VaultKeyRequests {
     if (!answer.ok) return answer;
     await makeKeyTheAccounts(account);
     account.devicesWithoutKey.delete(deviceId);
-    // Not another device's: a pairing would go on waiting for the request that was answered here.
+    // Only this device's request counts: a pairing that is under way waits for its own.
     const isFromThem = ({ id, requesterDeviceId }: RelayTransfer) =>
       !known.has(id) && requesterDeviceId === deviceId;
-    // As long as its user may take to confirm this device.
+    // This waits as long as the other device's user may take to confirm this one.
     this.#copies
       .serveNextRelayRequest(isFromThem, { pollMs: POLL_MS, timeoutMs: REQUEST_TIMEOUT_MS })
       .catch((error: unknown) => onError("vault-key hand-off serve", error));

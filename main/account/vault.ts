@@ -13,7 +13,7 @@ import type { AccountContext } from "./context.ts";
 import { keepVaultKey, keptVaultKeysOf } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
-/** The key was made on this device: nothing older in any log is under it. */
+/** The key was made on this device, so nothing older in any log is sealed under it. */
 export function isKeyNew({ session }: AccountContext): boolean {
   return session?.isKeyNew === true;
 }
@@ -61,7 +61,7 @@ export async function isSharing(transport: SyncTransport): Promise<boolean> {
   ]);
   if (workspaces.some(isTiedToKey) || received.length > 0) return true;
   if (invites.some(({ status }) => status === "pending")) return true;
-  // A device without the key knows its own shared folders only by whom they were offered to.
+  // A device without the key knows its own shared folders only by the invites to them.
   const folders = invites.flatMap(({ status, payload }) => {
     const { collectionId } = recordOf(payload);
     return status === "accepted" && typeof collectionId === "string" ? [collectionId] : [];
@@ -80,8 +80,8 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
 }
 
 /**
- * Begins to use a key that comes with a backup, or is made for one. Nothing of it is stored before
- * the backup is in. Hands back the way to give it up.
+ * Begins to use a key that comes with a backup, or is made for one. It is stored only when the
+ * backup is in. Returns the way to give it up.
  */
 export function tryKey(
   session: AccountSession,
@@ -108,12 +108,12 @@ export async function storeReceivedKey(
   const key = vaultKeyHex.toLowerCase();
   const before = session.vaultKeyHex;
   const isOther = before !== undefined && before !== key;
-  // What was sealed under it is in the account's logs, and in backups.
+  // The account's logs and backups still hold what was sealed under this key.
   if (isOther) await keepVaultKey(account.options.credentials, session, before);
   delete session.isKeyNew;
   delete session.replacesKey;
   await account.storeVaultKey(session, key);
-  // What runs would go on sealing under the old one.
+  // Running engines would go on sealing under the old key.
   if (isOther) account.stopSyncing();
 }
 
@@ -153,7 +153,7 @@ export async function adoptKeptVaultKey(
   return true;
 }
 
-/** The key came another way: an answer that is still to come would bring a second one. */
+/** The key came another way. An answer to the request would bring a second one. */
 export function withdrawKeyRequest(account: AccountContext): void {
   const { keyRequestId, transport, onError } = account;
   account.keyRequestId = undefined;
@@ -167,14 +167,14 @@ export function isVaultKey(text: string): boolean {
   return /^[0-9a-f]{64}$/i.test(text);
 }
 
-/** Publishes the key that others seal to; whoever signs in here again proves theirs by it. */
+/** Publishes the key that others seal to. It also shows which kept key is the account's. */
 export function backfillSharingKey(account: AccountContext): Promise<void> {
-  // One at a time, so that a sign-out can wait for the one under way.
+  // These run one at a time, so that a sign-out can wait for the one under way.
   account.sharingBackfill = account.sharingBackfill.then(() => publishSharingKey(account));
   return account.sharingBackfill;
 }
 
-/** While the server is yet to hear that this device's key takes the place of the account's. */
+/** Tells the server of a key that replaces the account's, if it does not know yet. */
 export async function publishNewKey(account: AccountContext): Promise<void> {
   if (account.session?.replacesKey) await backfillSharingKey(account);
 }
@@ -185,12 +185,12 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
   try {
     const ours = publishedKeyOf(session.vaultKeyHex);
     const { publicKey } = await transport.getSharingKey();
-    // Whoever holds an earlier key than the account's must not take its place: that would end
-    // all sharing, each time one of the two starts.
+    // A device with an earlier key than the account's must not publish it: that would end all
+    // sharing, each time one of the two starts.
     const mayPublish = publicKey === null || session.replacesKey === true;
     if (publicKey !== ours && mayPublish) {
       if (publicKey !== null) {
-        // Before: afterwards nothing tells that there was another.
+        // This is noted first: afterwards nothing shows that there was another key.
         session.hasReplacedKey = true;
         await account.persistSession();
       }
@@ -216,7 +216,7 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
 export async function makeKeyTheAccounts(account: AccountContext): Promise<void> {
   if (!account.session?.vaultKeyHex) return;
   account.session.replacesKey = true;
-  // Owed across a kill.
+  // This is stored, so that it is done even if the process ends.
   await account.persistSession().catch((error: unknown) => account.onError("replace key", error));
   await backfillSharingKey(account);
 }

@@ -17,7 +17,7 @@ export function toBase64(bytes: Uint8Array): string {
   return view(bytes).toString("base64");
 }
 
-/** Takes the text with or without its padding. */
+/** Accepts the text with or without its padding. */
 export function fromBase64(text: string): Uint8Array {
   let end = text.length;
   while (end > 0 && text[end - 1] === "=") end--;

@@ -33,7 +33,7 @@ export const generateDocumentKey = (): Uint8Array => random(KEY_BYTES);
 export const generateCollectionKey = (): Uint8Array => random(KEY_BYTES);
 export const generateSalt = (length = 16): Uint8Array => random(length);
 
-/** Blocks the thread for about a tenth of a second: that is what slows a guesser down. */
+/** Blocks the thread for a tenth of a second, which slows down anybody who guesses passwords. */
 export function deriveKeyFromPassword(
   password: string,
   salt: Uint8Array,

@@ -21,7 +21,7 @@ const PAIRING_VERSION = 1;
 const PAIRING_INVITE_PREFIX = "velmora://pair#";
 const SEAL_LABEL = utf8Encode("assistant/pairing/seal/v2");
 
-// The same on every device, and the first one on the server as well.
+// These labels are the same on every device. The server also knows the first one.
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
@@ -30,7 +30,7 @@ const CONFIRMATION_SALT = utf8Encode("assistant/pairing/confirm/v1");
 export interface PairingKeyPair {
   privateKey: Uint8Array;
   publicKey: Uint8Array;
-  /** As it travels. */
+  /** The public key in the form in which it is sent. */
   publicKeyB64: string;
 }
 
@@ -39,7 +39,7 @@ export interface PairingPayload {
   vaultKeyHex: string;
   /** The workspace that is open where the key comes from: the new device begins with it. */
   usedLast?: string;
-  /** The workspaces that the account shares under this key: a device with another can't know. */
+  /** The workspaces that the account shares under this key. Other devices may not know them. */
   shares?: string[];
 }
 
@@ -53,13 +53,13 @@ export function generatePairingSecret(): string {
   return toBase64Url(randomBytes(SECRET_BYTES));
 }
 
-/** What the new device shows the server. The secret stays between the devices: the code follows from it. */
+/** What the new device shows the server. The secret stays between the devices. */
 export function redeemTokenOf(secret: string): string {
   const bytes = hkdfSync("sha256", fromBase64Url(secret), REDEEM_SALT, REDEEM_INFO, 32);
   return toBase64Url(new Uint8Array(bytes));
 }
 
-/** What the server may know of a token before it is used. */
+/** The hash by which the server recognises the token before it is used. */
 export function redeemTokenHash(secret: string): string {
   return createHash("sha256").update(`${REDEEM_LABEL}|${secret}`).digest("hex");
 }
@@ -87,14 +87,14 @@ export function decodePairingPublicKey(text: string): Uint8Array {
   return bytes.slice(SPKI_X25519_PREFIX.length);
 }
 
-/** The secret of two devices that have no link: each has the other's public key. */
+/** The secret of two devices without a link, each of which has the other's public key. */
 export function secretBetween({ privateKey }: PairingKeyPair, theirPublicKeyB64: string): string {
   return toBase64Url(sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64)));
 }
 
 /**
- * Binds a device to its public key before it shows it. Whoever knew the key earlier could look for
- * one of their own that gives the same code.
+ * Binds a device to its public key before it shows that. Somebody who knew the key earlier could
+ * look for one of their own that gives the same code.
  */
 export function promiseOf(publicKeyB64: string): string {
   return createHash("sha256").update(publicKeyB64).digest("hex");
@@ -133,7 +133,7 @@ export function unsealPairingPayload(
   }
   const { v, vaultKeyHex, usedLast, shares } = membersOf(JSON.parse(utf8Decode(opened)));
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
-  // It becomes the account's key on this device for good: half a key must not.
+  // This becomes the account's key on this device for good, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
     throw new Error("pairing payload missing vaultKeyHex");
   }
@@ -162,7 +162,7 @@ export function encodePairingInvite({ id, secret, serverUrl }: PairingInvite): s
   return PAIRING_INVITE_PREFIX + toBase64Url(utf8Encode(payload));
 }
 
-/** Takes the link as people paste it: with quotes or brackets around, or without its start. */
+/** Accepts a link as people paste it: in quotes or brackets, or without its beginning. */
 export function decodePairingInvite(input: string): PairingInvite {
   const link = withoutQuotes(input.trim());
   const payload = link.slice(link.lastIndexOf("#") + 1).trim();
@@ -179,7 +179,7 @@ export function decodePairingInvite(input: string): PairingInvite {
   return { id, secret: s, serverUrl: u };
 }
 
-/** Encrypted, or on this very machine. */
+/** Whether the address is encrypted, or on this very machine. */
 export function isAcceptableServerUrl(url: string): boolean {
   return (
     /^https:\/\/[^\s/?#@]+(?:$|[/?#])/i.test(url.trim()) ||

@@ -27,7 +27,7 @@ export function wrapKeyForRecipient(
   return sealBox(plaintext, recipientPublicKey, ephemeralSecret, randomBytes(GCM_IV_BYTES), label);
 }
 
-/** Callers seal through wrapKeyForRecipient, which draws a fresh secret for every box. */
+/** Callers use `wrapKeyForRecipient`, which makes a fresh secret for every box. */
 export function sealBox(
   plaintext: Uint8Array,
   recipientPublicKey: Uint8Array,
@@ -73,7 +73,7 @@ function deriveSealedBoxKey(
   return hkdf(secret, joinBytes(label, ephemeralPublicKey, recipientPublicKey));
 }
 
-/** What the holders of two key pairs know, each from its own and the other's public half. */
+/** The secret of two key pairs, made from one side's private and the other's public half. */
 export function sharedSecret(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
   return diffieHellman({
     privateKey: x25519PrivateKey(privateKey),

@@ -52,7 +52,7 @@ test("every write gives a document another version, whoever wrote and whatever t
   store.delete(id);
   expect([...store.contentVersions()].flat()).toHaveLength(1);
 
-  // A file from before there were versions.
+  // This file is from before there were versions.
   database.exec("DELETE FROM document_stamps");
   expect([...new DocumentStore(database).contentVersions()].flat()).toHaveLength(1);
 });
@@ -208,7 +208,7 @@ describe("the change feed", () => {
         throw new Error("no");
       });
     expect(failing).toThrow("no");
-    // Nor does what failed come along with the next good write.
+    // What failed does not come along with the next good write either.
     const { id } = note("D");
     expect(heard.slice(2)).toEqual([{ id, docType: "note", kind: "create", origin: "device" }]);
     expect(store.list()).toHaveLength(3);

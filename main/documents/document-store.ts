@@ -36,7 +36,7 @@ export interface StoreSearchOptions {
 
 interface FinishedCall {
   taskId: string;
-  /** Absent where a call is never made again. */
+  /** Absent for a call that is never repeated. */
   place?: { reply: number; index: number };
 }
 
@@ -49,16 +49,16 @@ export interface BodyWrite {
   bodyBefore: () => string;
 }
 
-/** Gives the text to write. */
+/** Returns the text to write. */
 export type BodyCheck = (write: BodyWrite) => string;
 
 export interface DocumentStoreOptions {
   now?: Clock;
 }
 
-// Each write leaves a stamp that no other write ever had, whoever wrote: the database sees
-// to it itself. So a document whose stamp is known need not be read to know its content.
-// Tags are only written together with their document.
+// Each write leaves a stamp that no other write ever had. The database makes it by itself, whoever
+// writes. So a document with a known stamp need not be read again. Tags are only written together
+// with their document.
 const STAMPS = `
   CREATE TABLE IF NOT EXISTS document_stamps (
     document_id TEXT PRIMARY KEY,
@@ -77,8 +77,9 @@ const STAMPS = `
     WHERE NOT EXISTS (SELECT 1 FROM document_stamps);
 `;
 
-// A missing document may also never have been in this file, as when it was put back from a
-// backup. Only what stands here was deleted, and may be deleted on other devices too.
+// Lists the documents that were deleted. Others may be missing because they were never in this
+// file, as after it was put back from a backup. Only listed ones may be deleted on other devices
+// too.
 const DELETIONS = `
   CREATE TABLE IF NOT EXISTS document_deletions (document_id TEXT PRIMARY KEY) WITHOUT ROWID;
   CREATE TRIGGER IF NOT EXISTS note_deleted AFTER DELETE ON documents BEGIN
@@ -91,7 +92,7 @@ const DELETIONS = `
 
 const MARKS = `CREATE TABLE IF NOT EXISTS commit_marks (mark TEXT PRIMARY KEY) WITHOUT ROWID;`;
 
-// What tool calls have answered, of the last reply of each conversation that changed anything.
+// Answers of tool calls: for each conversation, those of its last reply that changed anything.
 const FINISHED_CALLS = `
   CREATE TABLE IF NOT EXISTS finished_calls (
     task_id TEXT NOT NULL,
@@ -102,8 +103,8 @@ const FINISHED_CALLS = `
   ) WITHOUT ROWID;
 `;
 
-// What each conversation knows of the notes it has read. The user writes on, perhaps for days,
-// before the model composes a new text from it: what came in meanwhile is brought into that.
+// What each conversation knows of the notes it has read. The user may write on for days before the
+// model makes a new text from one. That text is then merged with what came in meanwhile.
 const READ_BODIES = `
   CREATE TABLE IF NOT EXISTS read_bodies (
     place INTEGER PRIMARY KEY,
@@ -116,7 +117,7 @@ const READ_BODIES = `
     DELETE FROM read_bodies WHERE document_id = old.id;
   END;
 `;
-/** A search can read several at once. */
+/** A search can read several documents at once. */
 const MOST_READ_BODIES = 300;
 
 const SCHEMA = `
@@ -214,8 +215,8 @@ export class DocumentStore implements SyncableStore {
     } catch {
       // The store works in any journal mode.
     }
-    // What is announced here is noted by others in files of their own: after a power cut
-    // this one must not have fallen behind theirs.
+    // Others note in their own files what is announced here. After a power cut, this file must not
+    // be behind theirs.
     this.#database.exec("PRAGMA synchronous = FULL;");
     this.#database.exec("PRAGMA foreign_keys = ON;");
     this.#database.exec(SCHEMA);
@@ -231,12 +232,12 @@ export class DocumentStore implements SyncableStore {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** The witness hears of each change just before it is committed: what it writes is kept with it. */
+  /** The witness hears of each change before it is committed: what it writes is kept with it. */
   beforeCommit(witness: (change: DocumentChange) => void): void {
     this.#witnesses.add(witness);
   }
 
-  /** Writes inside belong together: they are kept, and announced, all or none. */
+  /** Writes in here belong together: all of them are kept and announced, or none. */
   transaction<T>(work: () => T, origin = this.#origin): T {
     const announcedFrom = this.#unannounced.length;
     const originBefore = this.#origin;
@@ -264,8 +265,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The check sees each text that the work is about to write, and can change or refuse it. It ends
-   * when the work returns, and leaves out what listeners write: those are other people's texts.
+   * The check sees each text that `work` is about to write, and can change or refuse it. Texts that
+   * listeners write are left out, since they are other people's.
    */
   checkingBodies<T>(check: BodyCheck | undefined, work: () => T): T {
     const checkBefore = this.#checkBody;
@@ -278,9 +279,9 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The work of one tool call. Its conversation is stored elsewhere: cut off before it has
-   * the result, it makes the call again. What changed documents is not done a second time
-   * then, and answers as it did. Work that goes on after it has returned is not remembered.
+   * Does the work of one tool call only once. A conversation that was cut off before it had the
+   * result makes the call again. If the call had changed documents, it gets the same answer then,
+   * and changes nothing. Work that goes on after it has returned is not remembered.
    */
   oncePerCall<T>({ taskId, place }: FinishedCall, work: () => T): T {
     if (!place) return work();
@@ -305,8 +306,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The text as a task has read or written it; undefined when it has done neither. Of a script's
-   * several readings, the one that `written` was made of.
+   * The text as a task has read or written it; undefined when it has done neither. A script may
+   * have several readings: it gets the one that `written` was made from.
    */
   readBody(taskId: string, id: string, written?: string): string | undefined {
     const held = this.#heldReads.get(taskId);
@@ -317,7 +318,7 @@ export class DocumentStore implements SyncableStore {
     return row?.body;
   }
 
-  /** With `source`, the task has written the text itself, from that reading. */
+  /** Notes what a task has read or, with `source`, has written itself from that reading. */
   rememberRead(taskId: string, id: string, body: string, source?: string): void {
     const held = this.#heldReads.get(taskId);
     if (held) return held.remember(id, body, source);
@@ -346,7 +347,7 @@ export class DocumentStore implements SyncableStore {
     return work().finally(() => this.#heldReads.delete(taskId));
   }
 
-  /** Lets go of what only a conversation needs that is no longer there. */
+  /** Forgets what is kept for conversations that are gone. */
   forgetTasks(isGone: (taskId: string) => boolean): void {
     for (const table of ["read_bodies", "finished_calls"]) {
       const rows = this.#database.prepare(`SELECT DISTINCT task_id FROM ${table}`).all();
@@ -361,7 +362,7 @@ export class DocumentStore implements SyncableStore {
     return row.id;
   }
 
-  /** Set in a transaction, a mark says ever after that this one was committed. */
+  /** Sets a mark in a transaction. It shows from then on that the transaction was committed. */
   setMark(mark: string): void {
     this.#run("INSERT OR IGNORE INTO commit_marks VALUES (?)", mark);
   }
@@ -427,14 +428,14 @@ export class DocumentStore implements SyncableStore {
     return row && this.#documentOf(row);
   }
 
-  /** For texts with large new pictures, which would hold everybody up if written at once. */
+  /** Stores large new pictures before their text is written, in steps, so that nobody waits. */
   keepPictures(body: string): Promise<void> {
     return this.#pictures.keepAhead(body);
   }
 
   update(id: string, patch: DocumentPatch): Document {
     return this.transaction(() => {
-      // A long text takes its time to be read, and the new one is at hand.
+      // Reading a long text takes time, and the new one is at hand.
       const old = this.#row(id, patch.body === undefined ? COLUMNS : COLUMNS_WITHOUT_BODY);
       if (!old) throw new Error(`document not found: ${id}`);
       let { body } = patch;
@@ -495,18 +496,18 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
-  /** False as well when the document was never here. */
+  /** Whether the document was deleted here. False when it never was in this file. */
   wasDeleted(id: string): boolean {
     const sql = "SELECT 1 FROM document_deletions WHERE document_id = ?";
     return this.#database.prepare(sql).get(id) !== undefined;
   }
 
-  /** The document has only left this device, and may come back. */
+  /** Forgets a deletion: the document has only left this device, and may come back. */
   forgetDeletion(id: string): void {
     this.#run("DELETE FROM document_deletions WHERE document_id = ?", id);
   }
 
-  /** Latest edit first. */
+  /** Returns documents, the latest edit first. */
   list(query: DocumentQuery = {}): Document[] {
     const conditions: string[] = [];
     const values: SqlValue[] = [];
@@ -515,7 +516,7 @@ export class DocumentStore implements SyncableStore {
       conditions.push(condition);
       values.push(value);
     };
-    // The index by type serves the order; with a title or tag it would be the slow way.
+    // The index by type gives this order. With a title, tag or ids, it would be slower.
     const isNarrow = [query.title, query.tag, query.ids].some((value) => value !== undefined);
     where(isNarrow ? "+type = ?" : "type = ?", query.type);
     where("space = ?", query.space);
@@ -675,8 +676,8 @@ export class DocumentStore implements SyncableStore {
     }
   }
 
-  // A document and its full-text row share their rowid, since finding the latter by
-  // its unindexed doc_id reads the whole table. Files written otherwise still work.
+  // A document and its full-text row have the same rowid, since finding that row by its unindexed
+  // doc_id would read the whole table. Files that were written otherwise still work.
   #addFullText(rowid: number | bigint, document: Document, bodyText: string): void {
     const values = [
       document.id,
@@ -741,7 +742,7 @@ export class DocumentStore implements SyncableStore {
   }
 }
 
-/** Who hears it is set on its own: a writer that knows nothing of that must not reset it. */
+/** Keeps who hears a timer or an alarm. A writer that knows nothing of that must not reset it. */
 function withAudienceKept(old: Row, data: DocumentData): DocumentData {
   if (!rulesOf(old.type).rings) return data;
   const kept = Object.entries(JSON.parse(old.data_json) as DocumentData).filter(

@@ -56,7 +56,7 @@ for (const tangle of tangles) {
   test(`a text made to keep the parser busy is read in no time: ${JSON.stringify(tangle)}`, () => {
     const start = cpuTimeMs();
     expect(readMarkdown(`${tangle.repeat(100_000)} needle`).text).toContain("needle");
-    // Each took minutes.
+    // Each of these once took minutes.
     expect(cpuTimeMs() - start).toBeLessThan(5000);
   });
 }

@@ -47,8 +47,8 @@ function readPassage(markdown: string): Passage {
 // inline markup, indented code, quotes, numbered items, rulers.
 const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
 
-// Marks that never close take the parser time that grows with their square. A passage of so
-// many was not written to be read, or is code; its words are found all the same.
+// Marks that never close take the parser time that grows with the square of their number. A passage
+// with so many is code, or was not written to be read. Its words are found all the same.
 const MOST_LINKS = 3000;
 const MOST_MARKS = 5000;
 
@@ -81,7 +81,7 @@ const LINKS = new Set(["Link", "Image"]);
 
 function parsePassage(markdown: string): Passage {
   const text: string[] = [];
-  // A wiki link lies within one run of text: a line break ends the run, as it ends a link.
+  // A wiki link lies within one run of text. A line break ends both.
   const runs: string[] = [];
   let at = 0;
   let codeEnd = 0;
@@ -118,7 +118,7 @@ function parsePassage(markdown: string): Passage {
       } else if (name === "Entity") {
         replace(from, to, decodeEntity(markdown.slice(from, to)));
       } else if (name === "LinkMark" || name === "URL") {
-        // "[[Plan]]" parses as a link too, one that leads nowhere: its brackets are text.
+        // "[[Plan]]" is also parsed as a link, but one that leads nowhere. Its brackets are text.
         const parent = node.node.parent;
         const isLink = parent && LINKS.has(parent.name) && parent.getChild("URL");
         if (isLink || (name === "LinkMark" && parent?.name === "Autolink")) replace(from, to, "");
@@ -137,7 +137,7 @@ function parsePassage(markdown: string): Passage {
   return { text: withoutBlanks(text.join("")), links };
 }
 
-// Marks leave their blanks behind; snippets would show them.
+// Drops the blanks that removed marks leave behind, because snippets would show them.
 function withoutBlanks(text: string): string {
   return text
     .split("\n")
@@ -155,7 +155,7 @@ function decodeEntity(entity: string): string {
 
 const LONG_BODY = 50_000;
 
-// The passages of the long note written last: an open note is saved again and again.
+// The passages of the long note that was written last, since an open note is saved again and again.
 let recentPassages = new Map<string, Passage>();
 
 function readLongBody(passages: string[]): Passage[] {
@@ -168,9 +168,9 @@ function readLongBody(passages: string[]): Passage[] {
   });
 }
 
-// After a blank line, a line that starts with a letter or a heading's "#" ends every
-// list, quote, table and indented code, so what follows parses alike on its own. Lists and
-// paragraphs that go on and on are cut between lines: the parser would take far longer.
+// Cuts a note into passages that can be parsed alone. After a blank line, a line that starts with a
+// letter or a heading's "#" ends every list, quote, table and indented code. Very long lists and
+// paragraphs are cut between lines: the parser would take far longer otherwise.
 function passagesOf(markdown: string): string[] {
   const passages: string[] = [];
   let start = 0;
@@ -200,7 +200,7 @@ function passagesOf(markdown: string): string[] {
   return passages;
 }
 
-/** Nobody who looks for a place means the events whose time zone is called after it. */
+/** The time zone of an event is not searched: somebody who looks for a city does not mean that. */
 const ZONE = "recurZone";
 
 /** Every value of a data object at its leaves, in key order. */

@@ -1,5 +1,6 @@
-// Which hooks of plugins still have to hear of which changes. A call is written by the same
-// commit as its change, so neither a kill nor a quick end can come between the two.
+// Which changes the hooks of plugins still have to hear of. A call is written by the same commit as
+// its change, so neither a crash nor a quick end can come between the two. A place is never used
+// twice: a hook may write long after its call has gone.
 
 import type { DocumentChange } from "../../shared/documents.ts";
 import type { SqlDriver } from "../store/sqlite.ts";

@@ -19,12 +19,12 @@ const SEVEN = new Date(2026, 4, 4, 7).getTime();
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** One account's documents, on computers whose clocks are ahead by these. */
+/** One account's documents, on computers whose clocks are ahead by these times. */
 function account(...aheadMs: number[]) {
   const stored = new DocumentStore(":memory:");
   return aheadMs.map((ms) => {
     const store = onOwnClock(stored, () => ms);
-    /** What the computer does, with what its own clock says, when it is `atMs`. */
+    /** Does something at `atMs`, and passes what this computer's clock says then. */
     const at = <T>(atMs: number, act: (nowMs: number) => T): T => {
       vi.setSystemTime(atMs + ms);
       return act(Date.now());

@@ -1,7 +1,6 @@
-// Timers and alarms ring at one moment on every device, and a card of Home goes at one. Clocks
-// differ, so these instants are stored by the clock that the account's devices share, the
-// server's, and whoever reads them through here finds them by this computer's own. Only sync
-// sees what is stored.
+// Timers and alarms ring at one moment on every device, and a card of Home disappears at one. But
+// clocks differ. So these times are stored by the account's shared clock, which is the server's,
+// and are read through here by this computer's own. Only sync sees what is stored.
 
 import {
   AFTER_RING_MS,
@@ -20,7 +19,7 @@ const INSTANTS: Record<string, readonly string[]> = {
   spotlight: ["expiresAt"],
 };
 
-/** `aheadMs` is how far this computer's clock is ahead: nothing, for most of them. */
+/** `aheadMs` says how far this computer's clock is ahead. For most computers that is nothing. */
 export function onOwnClock(store: DocumentStore, aheadMs: () => number): DocumentStore {
   const read = (document: Document): Document => {
     const ms = aheadMs();
@@ -51,15 +50,15 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
 }
 
 /**
- * This computer's clock was put right, or is wrong by something else now. The alarms that were
- * set by it go along: else seven o'clock would stay the seven of a clock that is nowhere any more.
+ * Moves the alarms that were set by this computer's clock, when that was put right or is wrong by
+ * something else. Otherwise "seven o'clock" would go by a clock that no longer exists.
  */
 export function moveAlarmsWithClock(stored: DocumentStore, lastMs: number, aheadMs: number): void {
   for (const { id, data } of stored.list({ type: "alarm" })) {
     const { clockAheadMs, ...rest } = data;
-    // Measured to the millisecond, it tells this computer from the others.
+    // This is measured to the millisecond, so it tells this computer from the others.
     if (clockAheadMs !== lastMs) continue;
-    // A time that is over stays: another device may have written the next one meanwhile.
+    // A time that is over stays as it is: another device may have written the next one meanwhile.
     const isOver = timeMs(rest.nextFireAt) + Math.max(lastMs, aheadMs) <= Date.now();
     const moves = rest.status === "enabled" && !isOver;
     const moved = moves ? shifted("alarm", rest, lastMs - aheadMs) : rest;
@@ -78,8 +77,9 @@ function shifted(type: string, data: DocumentData, byMs: number): DocumentData {
 }
 
 /**
- * "Seven o'clock" is that of the computer where it was set or switched on, on every day after
- * as well: a device that is two hours ahead and ends a ring must not wake everybody at five.
+ * "Seven o'clock" is meant by the clock of the computer where the alarm was set or switched on, on
+ * every later day as well. A device whose clock is two hours ahead and ends a ring must not wake
+ * everybody at five.
  */
 function storedAlarm(
   data: AlarmData & { clockAheadMs?: number },

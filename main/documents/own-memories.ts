@@ -1,6 +1,6 @@
-// In a shared workspace everybody has all memories, but "the user is allergic to nuts" is true of
-// the one who told it. So a memory is stored with the account, and nobody else meets it: not on
-// their screens, not in a search, and least of all their assistant.
+// In a shared workspace, everybody has all memories, but "the user is allergic to nuts" is true
+// only of the person who said it. So each memory is stored with its account, and nobody else sees
+// it: not on their screens, not in a search, and least of all through their assistant.
 
 import type { Document } from "../../shared/documents.ts";
 import { MEMORY_TYPE } from "../../shared/memory.ts";
@@ -9,11 +9,11 @@ import { withMethods } from "./with-methods.ts";
 
 export interface MemoryOwner {
   currentAccount: () => string | null;
-  /** With nobody else there, a memory that names nobody is the user's own too. */
+  /** In a private workspace, a memory that names nobody is the user's own as well. */
   isShared: () => boolean;
 }
 
-/** The store without what others have told their assistants. */
+/** The store without what other people have told their assistants. */
 export function withOwnMemories(
   store: DocumentStore,
   { currentAccount, isShared }: MemoryOwner,
@@ -36,7 +36,7 @@ export function withOwnMemories(
       return store.create(account ? { ...input, data: { ...input.data, account } } : input);
     },
     update(id, patch) {
-      // Whoever corrects a memory writes all its data anew.
+      // A correction writes all data of a memory anew, so the account is added again.
       const account = patch.data && get(id)?.type === MEMORY_TYPE && currentAccount();
       return store.update(id, account ? { ...patch, data: { ...patch.data, account } } : patch);
     },

@@ -9,7 +9,7 @@ const noteWith = (words: string, letters = LETTERS) =>
 
 let database: SqlDriver;
 let store: DocumentStore;
-/** Letters that went into the database. */
+/** How many letters went into the database. */
 let written: number;
 
 beforeEach(() => {
@@ -64,7 +64,7 @@ test("a picture is kept for as long as a note has it", () => {
       throw new Error("full");
     });
   expect(failing).toThrow("full");
-  // Known from before, and yet not in the file.
+  // The picture was known before, and is missing in the file all the same.
   store.update(id, { body: noteWith("b", `${LETTERS}new`) });
   expect(new DocumentStore(database).get(id)?.body).toBe(noteWith("b", `${LETTERS}new`));
   expect(kept()).toBe(2);

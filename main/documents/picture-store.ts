@@ -22,7 +22,7 @@ const SCHEMA = `
   END;
 `;
 
-/** What no text holds any more. Its letters are let go of at the next start: undoing may ask for them. */
+/** Pictures in no text. They are deleted at the next start only, since undoing may need them. */
 const UNUSED = `
   DELETE FROM pictures WHERE id NOT IN (
     SELECT json_extract(value, '$[1]') FROM document_pictures, json_each(places)
@@ -39,7 +39,7 @@ export interface StoredBody {
 type Place = [at: number, id: string];
 
 interface Picture {
-  /** Of its parts. */
+  /** The ids of its parts. */
   ids: string[];
   data: string;
 }
@@ -48,7 +48,7 @@ const MOST_KNOWN = 6;
 
 export class PictureStore {
   readonly #database: SqlDriver;
-  /** Those used last. */
+  /** The pictures that were used last. */
   #known: Picture[] = [];
 
   constructor(database: SqlDriver) {
@@ -60,7 +60,7 @@ export class PictureStore {
   /** Keeps the pictures of the text, within the transaction that writes it. */
   takeOut(text: string): StoredBody {
     const pieces = piecesOf(text);
-    // As the database would give it back.
+    // This is the text as the database would return it.
     if (pieces.length === 1) return { body: text.toWellFormed(), places: null };
     const places: Place[] = [];
     let body = "";
@@ -71,14 +71,14 @@ export class PictureStore {
     return { body: body.toWellFormed(), places: JSON.stringify(places) };
   }
 
-  /** Keeps them before the text is written, and lets others have their turn meanwhile. */
+  /** Stores the pictures before their text is written, in steps, so that others get their turn. */
   async keepAhead(text: string): Promise<void> {
     for (const [at, piece] of piecesOf(text).entries()) {
       if (at % 2) for (const _ of this.#keep(piece)) await nextTurn();
     }
   }
 
-  /** Belongs behind every write of a body. */
+  /** To be called after every write of a body. */
   notePlaces(documentId: string, { places }: StoredBody): void {
     if (places === null) return;
     this.#database
@@ -97,10 +97,10 @@ export class PictureStore {
     return joinPieces([...pieces, body.slice(done)]);
   }
 
-  /** Answers the parts, each once it is kept. */
+  /** Stores a picture, and gives the id of each part once that is kept. */
   *#keep(data: string): Generator<string> {
     const known = this.#known.find((one) => one.data === data);
-    // Known here, it may still be gone from the file, as when its transaction failed.
+    // A known picture may be missing in the file, as after its transaction failed.
     if (known?.ids.every((id) => this.#isKept(id))) return yield* known.ids;
     const ids: string[] = [];
     for (const letters of partsOfText(data)) {

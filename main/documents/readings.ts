@@ -1,12 +1,12 @@
-// The texts that one run of a script has in hand. It may work for long on what it has read while
-// the user goes on writing, and it may read again and still go on with the older text. What it
-// writes is merged from the reading that it was made of, or the user's words would be lost, or
-// stand there twice. The readings of a document differ only by what others have written.
+// The texts that one run of a script has read. It may work on them for long while the user goes on
+// writing, and may read again and still go on with the older text. So what it writes is merged from
+// the reading that it was made from. Otherwise the user's words would be lost, or be there twice.
+// The readings of one document differ only by what others have written.
 
 import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 
-/** Of one document: the first, and the latest. */
+/** Readings kept for one document: the first and the latest ones. */
 const MOST_READINGS = 4;
 
 export class Readings {
@@ -15,12 +15,12 @@ export class Readings {
   readonly #written = new Set<string>();
   readonly #caller: Readings | undefined;
 
-  /** With those of the run that has called this one. */
+  /** `caller` has the readings of the run that has started this one. */
   constructor(caller?: Readings) {
     this.#caller = caller;
   }
 
-  /** By whichever tool: what the next reading has more is the script's own, and not the user's. */
+  /** Notes a write by any tool: what the next reading has more is not the user's. */
   noteWrite(id: string): void {
     this.#written.add(id);
     this.#caller?.noteWrite(id);
@@ -30,7 +30,7 @@ export class Readings {
   remember(id: string, text: string, source?: string): void {
     if (this.#written.delete(id) && source === undefined) this.#texts.delete(id);
     const others = (this.#texts.get(id) ?? []).map((other) =>
-      // The script's own change goes into them all: its next text may take the place of that.
+      // The script's own change goes into all readings, since its next text may be made from any.
       source === undefined ? other : other === source ? text : mergeKeepingAll(source, other, text),
     );
     const texts = [...new Set([text, ...others])];
@@ -47,7 +47,7 @@ export class Readings {
   }
 }
 
-/** Blanks and line breaks are in whatever anybody adds, and tell nothing. */
+/** Blanks and line breaks are in every text, so they tell nothing. */
 function wordsOf(text: string): string[] {
   return (text.toLowerCase().match(WORDS) ?? []).filter((word) => word.trim());
 }

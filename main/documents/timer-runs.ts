@@ -1,6 +1,7 @@
-// The timers of plugins that have had their first run on this device. A plugin's document lists
-// them too, for the device that takes over; but whoever shares the workspace can strike one out
-// there, and would have it run again with this user's rights, as often as they like.
+// The timers of plugins that have had their first run on this device. The plugin's document lists
+// them too, for a device that takes over. But anybody in the workspace could remove one there, and
+// make it run again with this user's rights, as often as they like. These notes outlast the
+// document: it can be brought back, and is still allowed then.
 
 import type { SqlDriver } from "../store/sqlite.ts";
 

@@ -1,5 +1,6 @@
-// What others share with this account to be read can be changed here, and nobody else would ever
-// see it. The screens offer no such change; the assistant and scripts are told why there is none.
+// What others share with this account for reading only could be changed here, and nobody else would
+// ever see it. The screens offer no such change. The assistant and scripts are told why there is
+// none.
 
 import type { DocumentStore } from "./document-store.ts";
 import { withMethods } from "./with-methods.ts";

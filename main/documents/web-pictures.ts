@@ -1,12 +1,13 @@
-// A web picture in a note is a request that whoever opens the note sends, and its address can
-// hold anything. So a script brings no picture into a note from a host that it may not reach, and
-// the assistant none at all once a stranger may have told it to: a plain link stands there.
+// A web picture in a note makes everybody who opens the note send a request, and its address can
+// hold anything. So a script can't bring in a picture from a host that it may not reach. The
+// assistant can't bring in any, once it has read something that a stranger may have written. A
+// plain link takes the picture's place.
 //
 // Whole texts are compared, before and after, as an address can be put together over several
-// writes. They are not parsed: that takes too long, and the page and the editor each read them
-// in their own way. Whatever could be a picture counts as one, in code too, where a later
-// write could bring it out; and what can't be read plainly passes only if it was there before.
-// What sync makes of two writes on two devices does not come by here.
+// writes. They are not parsed: that takes too long, and the page and the editor each read them in
+// their own way. Whatever could be a picture counts as one, in code too, where a later write could
+// bring it out. What can't be read plainly passes only if it was there before. What sync merges
+// from two devices is not checked here.
 
 import { piecesOf } from "../../shared/long-addresses.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";
@@ -33,7 +34,8 @@ export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed): stri
   });
   if (isHarmless()) return text;
 
-  // Pictures by reference, tags and diagrams, which only what was written now can have made.
+  // The rest are pictures by reference, tags and diagrams. Only what was written now can have made
+  // them.
   const start = commonLength(before, text);
   const rest = text.slice(start);
   const end = rest.length - commonEnd(before.slice(start), rest);
@@ -87,18 +89,18 @@ interface Source {
 
 const PLAIN_HOST = /^https?:\/\/[\p{L}\d.:[\]-]+(?=[/?#]|$)/iu;
 
-/** Written into the note itself, or with no way to name a host. */
+/** Whether the source is in the note itself, or can't name a host. */
 function staysHere({ text, kind }: Source): boolean {
   if (kind !== "address") return kind === "harmless";
   return /^data:/i.test(text) || !/[:&\\]|^[^!-~]*\/(?!\w)/.test(text);
 }
 
 function* sourcesIn(body: string): Generator<Source> {
-  // Of the millions of letters of a pasted picture, only those around a "=" could mean something.
+  // A pasted picture has millions of letters. Only those around a "=" could mean something.
   const note = piecesOf(body)
     .map((piece, at) => (at % 2 && !piece.slice(0, -2).includes("=") ? piece.slice(-20) : piece))
     .join("");
-  // Stretches may overlap; where they do so without end, reading them would hold everybody up.
+  // Stretches may overlap. If they did so without end, reading them would take too long.
   let lettersLeft = 4 * note.length + 100_000;
   for (const sources of [inMarkdown, inTags, inDiagrams]) {
     for (const source of sources(note)) {
@@ -112,10 +114,10 @@ function* sourcesIn(body: string): Generator<Source> {
   }
 }
 
-/** Nothing in it can make it end elsewhere, or take its address from elsewhere. */
+/** A picture in which nothing can change where it ends, or where its address comes from. */
 const PLAIN_PICTURE = /!\[[^[\]\\`<$\r\n]*\]\(([^\0- \x7f()<>\\|]*)(?: "[^"\\|\r\n]*")?\)/y;
 const PLAIN_PICTURES = new RegExp(PLAIN_PICTURE, "g");
-/** On the next line it may stand behind the marks of a quote. */
+/** The address of a picture. On the next line, it may come after the marks of a quote. */
 const DESTINATION = /[ \t\r\n>]*(?:<([^>\\\r\n]*)>|(<[^\r\n]*)|([^ \t\r\n]*))/y;
 
 function* inMarkdown(note: string): Generator<Source> {
@@ -139,7 +141,7 @@ function destinationAt(note: string, at: number): Source {
   return { text: bracketed ?? tangled ?? bare!, kind: tangled ? "unclear" : "address" };
 }
 
-/** Of what a note may bring along: pictures, the paints of drawings, and diagrams. */
+/** Attributes that can fetch something: those of pictures, the paints of drawings, and diagrams. */
 const ATTRIBUTE =
   /(?<=[\s/"'>])(src(?:set)?|class(?:name)?|fill|stroke|marker-?[a-z]+)[\s>]*=[\s>]*/gi;
 const VALUE = /"([^"]*)|'([^']*)|([^ \t\r\n>]*)/y;
@@ -164,22 +166,23 @@ function* inTags(note: string): Generator<Source> {
   }
 }
 
-/** Entities can spell any name. */
+/** Entities can spell any name, so they count as well. */
 const NAMES_DIAGRAM = /mermaid|&/i;
 
-/** They only look like escapes and tags. */
+/** These only look like escapes and tags. */
 const BREAKS_AND_COLOURS = /(?<=[^\s/>])\\n|<br ?\/?>|(?<=(?:fill|stroke|color):)#[\da-f]+;/gi;
 /** The start of an address; escapes that could spell one; comments and tags that could cut one. */
 const COULD_NAME_HOST =
   /\/[\s>]*\/|h[\s>]*t[\s>]*t[\s>]*p[\s>s]*:|\\|&#|[&#]\w+;|\ufb02\xb0|%%|(?<!<)<[a-z!?/]/i;
 
-/** Diagrams fetch in too many ways to tell them apart, but in none without an address. */
+/** Diagrams can fetch in too many ways to tell them apart, but never without an address. */
 function* inDiagrams(note: string): Generator<Source> {
   const lines = `${note.replace(/\r\n?/g, "\n")}\n`;
   for (const { 0: line, 1: fence, index } of lines.matchAll(/(`{3,}|~{3,})[^\n]*/g)) {
     if (!NAMES_DIAGRAM.test(line)) continue;
     const before = lines.slice(lines.lastIndexOf("\n", index) + 1, index);
-    // Only the same fence at the same depth is sure to end it; a footnote hides its depth.
+    // Only the same fence at the same depth is sure to end a diagram. In a footnote the depth is
+    // not known.
     const closing = `\n${before.replace(/[^\t>]/g, " ")}${fence}\n`;
     const end = before.includes("[") ? -1 : lines.indexOf(closing, index);
     const text = lines.slice(index + line.length, end < 0 ? undefined : end);

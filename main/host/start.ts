@@ -67,7 +67,7 @@ export interface HostOptions {
 }
 
 const AFTER_FIRST_SCREEN_MS = 2000;
-/** A page that takes in a picture may answer only after this, and still has unsaved text. */
+/** A page that takes in a large picture may need this long to send its unsaved text. */
 const BUSY_PAGE_MS = 3000;
 
 /** Starts the application in this shell; resolves when the signed-in account is open. */

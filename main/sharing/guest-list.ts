@@ -33,7 +33,7 @@ export class GuestList {
     return invitedAt === removedAt ? undefined : invitedAt > removedAt;
   }
 
-  /** Before a member of the workspace gets its keys: from then on only this key stands for them. */
+  /** To be called before a member gets the keys. From then on, only this key stands for them. */
   letIn(publicKey: Uint8Array): void {
     this.#note("in", toHex(publicKey));
   }

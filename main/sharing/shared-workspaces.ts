@@ -923,7 +923,7 @@ export class SharedWorkspaces {
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
-  /** One that this account's key did not make: an earlier one did, or somebody who can sign in. */
+  /** Whether another key than this account's has sealed the newest workspace key. */
   async #isUnderOtherKey(id: string): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);

@@ -14,7 +14,7 @@ test("long values lie in parts for as long as a row has them", async () => {
   const [short, long, longer, unused] = [10, 600_000, 900_000, 700_000].map((n) => randomBytes(n));
   await values.keepAhead("a", [short!, long!, longer!]);
   const insert = database.prepare("INSERT INTO states (state) VALUES (?)");
-  // The last was not kept ahead a second time.
+  // The last value was not kept ahead a second time.
   for (const value of [short!, long!, longer!, long!]) insert.run(values.stored("a", value));
 
   const stored = all("SELECT state FROM states").map((row): StoredBytes => row.state!);

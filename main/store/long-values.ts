@@ -1,6 +1,6 @@
-// Bytes by the megabyte, such as what a note with a picture leaves for sync. Whoever wrote or
-// read them in one step would keep everybody waiting, so they lie in parts, in a table of
-// their own; the column that they belong into names them.
+// Values of many megabytes, such as what a note with a picture leaves for sync. Reading or writing
+// one in a single step would keep everybody waiting. So they are kept in parts, in a table of their
+// own, and their column only names them.
 
 import { randomUUID } from "node:crypto";
 import { nextTurn } from "../lib/async.ts";
@@ -14,10 +14,10 @@ const PART_BYTES = 250_000;
 
 export class LongValues {
   readonly #database: SqlDriver;
-  /** Written, and not yet in their column: by whom they are for. */
+  /** Values that are written, but not yet in their column, by owner. */
   readonly #ahead = new Map<string, Map<Uint8Array, string>>();
 
-  /** For these columns, each the only one of its table. */
+  /** `columns` names one column for each table. */
   constructor(database: SqlDriver, columns: Record<string, string>) {
     this.#database = database;
     const places = Object.entries(columns);
@@ -37,8 +37,8 @@ export class LongValues {
   }
 
   /**
-   * Writes long ones before the transaction that they belong to, in turns. What this owner never
-   * came to use of the ones before goes.
+   * Writes long values in steps before the transaction that they belong to. Those that this owner
+   * wrote before and never used are deleted.
    */
   async keepAhead(owner: string, values: Uint8Array[]): Promise<void> {
     this.#drop(owner);
@@ -57,7 +57,7 @@ export class LongValues {
     }
   }
 
-  /** What to write into the column. */
+  /** Returns what to write into the column. */
   stored(owner: string, value: Uint8Array): StoredBytes {
     const names = this.#ahead.get(owner);
     const name = names?.get(value);
@@ -69,7 +69,7 @@ export class LongValues {
     return typeof stored === "string" ? Buffer.concat([...this.#partsOf(stored)]) : stored;
   }
 
-  /** Where every thread can read them; undefined when they went meanwhile. */
+  /** Reads a value for use in any thread; undefined when it was deleted meanwhile. */
   async readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
     if (typeof stored !== "string") return stored;
     const size = "SELECT sum(length(part)) AS bytes FROM long_values WHERE name = ?";
@@ -102,7 +102,7 @@ export class LongValues {
   }
 }
 
-/** SQL for how many bytes a column stands for. */
+/** SQL for the size in bytes of the value in a column. */
 export function sizeOf(column: string): string {
   return `iif(typeof(${column}) = 'text',
     (SELECT sum(length(part)) FROM long_values WHERE name = ${column}), length(${column}))`;

@@ -22,7 +22,7 @@ export interface SqlDriver {
   exec(sql: string): void;
   /** The same text gives the same statement; don't keep an iteration open across calls. */
   prepare(sql: string): SqlStatement;
-  /** Takes the write lock first; nested ones are undone alone when they throw. */
+  /** Takes the write lock first. A nested transaction that throws is undone alone. */
   transaction<T>(work: () => T): T;
   /** True while a transaction is open: announce changes after it. */
   readonly inTransaction: boolean;
@@ -66,7 +66,7 @@ export function openStore<Store>(
   }
 }
 
-/** The file is no database any more, or is under another key. */
+/** Whether the file is no longer a database, or is under another key. */
 export function isDamage(error: unknown): boolean {
   const { code } = (error ?? {}) as { code?: unknown };
   return typeof code === "string" && /^SQLITE_(CORRUPT|NOTADB)/.test(code);

@@ -135,12 +135,13 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
   const [all, base, one, other] = pieces.map((set) =>
     counted(wordsIn([...set.difference(same)].join("\n"))),
   ) as [Counts, Counts, Counts, Counts];
-  // Of a word that stands there twice, each may have changed another one.
+  // If a word is there twice, each side may have changed another one of the two.
   const isWanted = (word: string) =>
     (one.get(word) ?? 0) + (other.get(word) ?? 0) > (base.get(word) ?? 0);
-  // Of a word that both have changed, the letters of both are in the new one.
+  // If both have changed a word, the new one has the letters of both.
   const joined = [...all.keys()].filter((word) => !one.has(word) && !other.has(word));
-  // Where lines are joined, the last word of one and the first of the next look like a new one.
+  // Where two lines were joined, the last word of one and the first of the next look like a new
+  // one.
   const isOfTwo = (word: string) =>
     [...word].some((_, at) => base.has(word.slice(0, at)) && base.has(word.slice(at)));
   const missing = [...new Set([...one.keys(), ...other.keys()])].filter(
