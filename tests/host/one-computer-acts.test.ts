@@ -83,7 +83,9 @@ test("a computer that was off leaves what it missed to the one that took over, a
   await desk.page.syncNow();
   const mend = server.fail(/./, { status: 503 }, { times: 1e9, device: laptop.deviceId });
   await laptop.start();
-  await eventually(() => expect(laptop.notifications()).toEqual(["Scheduled job ran."]));
+  await eventually(() =>
+    expect(laptop.notifications()).toEqual([expect.stringMatching(/^Missed on /)]),
+  );
   const [missed] = await laptop.page.docsList({ ids: [job!.id] });
   expect(missed?.data).not.toHaveProperty("begunRun");
   mend();

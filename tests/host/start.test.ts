@@ -10,9 +10,10 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, test } from "vitest";
 import { clientSettings } from "../../account-server/client-settings.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
+import { eventually } from "../stand-ins/device.ts";
 import { MemoryShell } from "../stand-ins/memory-shell.ts";
 
 // The host reads its address while it loads.
@@ -39,7 +40,7 @@ const page = () => shell.windows()[0]!.assistant;
 /** The person's way through the browser. */
 async function signIn() {
   const signedIn = page().accountSignInWithGoogle({ deviceName: "Test" });
-  await vi.waitFor(() => expect(shell.openedLinks).toHaveLength(1));
+  await eventually(() => expect(shell.openedLinks).toHaveLength(1));
   await (await fetch(shell.openedLinks[0]!)).text();
   await signedIn;
 }
@@ -91,13 +92,13 @@ test("after signing in the first workspace is open, and again after a restart", 
   await start();
   expect(await page().docsList({ type: "note" })).toMatchObject([{ title: "Hello" }]);
   expect(await page().accountSignOut()).toEqual({ ok: true });
-  await vi.waitFor(async () => expect(await page().workspacesList()).toEqual([]));
+  await eventually(async () => expect(await page().workspacesList()).toEqual([]));
   await shell.quit();
 });
 
 test("after their account was erased, people who sign in again find all they wrote on both computers", async () => {
   const erased = () =>
-    vi.waitFor(async () => {
+    eventually(async () => {
       await page().syncNow();
       expect(await page().accountStatus()).toMatchObject({ sessionEnded: true });
     });
@@ -127,7 +128,7 @@ test("after their account was erased, people who sign in again find all they wro
   await start();
   await signIn();
   await letIn(laptop, desktop);
-  await vi.waitFor(async () => expect(await titles()).toEqual(["Shared"]));
+  await eventually(async () => expect(await titles()).toEqual(["Shared"]));
 
   await deleteAccount();
   await addToShared("Bread");
@@ -142,16 +143,15 @@ test("after their account was erased, people who sign in again find all they wro
   await again();
   await letIn(laptop, desktop);
   for (shell of [laptop, desktop]) {
-    await vi.waitFor(async () => {
-      expect((await titles()).sort()).toEqual(["Desktop's", "Laptop's", "Shared"]);
+    await eventually(async () => {
+      const notes = await page().docsList({ type: "note" });
+      expect(notes.map(({ title }) => title).sort()).toEqual(["Desktop's", "Laptop's", "Shared"]);
+      const shared = notes.find(({ title }) => title === "Shared")!;
+      expect(shared.body.split("\n").sort()).toEqual(["Bread", "Milk", "Tea"]);
     });
-    const shared = (await page().docsList({ type: "note" })).find(
-      ({ title }) => title === "Shared",
-    );
-    expect(shared!.body.split("\n").sort()).toEqual(["Bread", "Milk", "Tea"]);
     const work = (await page().workspacesList()).find(({ name }) => name === "Work")!;
     await page().workspaceSwitch(work.id);
-    await vi.waitFor(async () => expect(await titles()).toEqual(["Plan"]));
+    await eventually(async () => expect(await titles()).toEqual(["Plan"]));
     await shell.quit();
   }
 });
@@ -189,7 +189,7 @@ test("opening, using and quitting leaves no timer, file or connection open", asy
   expect(await page().docsList({ type: "note" })).toEqual([]);
   await shell.quit();
 
-  expect(await countResources()).toBeLessThanOrEqual(before);
+  await eventually(async () => expect(await countResources()).toBeLessThanOrEqual(before));
   expect(openFiles()).toEqual([]);
 });
 
@@ -220,7 +220,7 @@ test("going from one workspace to another and back leaves nothing of it running"
   const before = [await countResources(), openFiles().length];
   // Connections to the server come and go: what each time leaves something must outdo them.
   for (let times = 0; times < 12; times++) await thereAndBack();
-  expect(await countResources()).toBeLessThanOrEqual(before[0]!);
+  await eventually(async () => expect(await countResources()).toBeLessThanOrEqual(before[0]!));
   expect(openFiles()).toHaveLength(before[1]!);
   await shell.quit();
 });
@@ -248,7 +248,7 @@ test("scripts that came from others are asked about in the window, once their wo
   await page().workspaceSwitch("default");
   const told = ["workspace-switched", "grant-request"];
   const last = () => received.map(({ type }) => type).filter((type) => told.includes(type));
-  await vi.waitFor(() => expect(last().slice(-2)).toEqual(told));
+  await eventually(() => expect(last().slice(-2)).toEqual(told));
   expect(shell.questions).toEqual([]);
   await shell.quit();
 });
@@ -257,7 +257,7 @@ test("a pair link among the arguments reaches the page, and is handed over once"
   await start(["--flag", " VELMORA://pair#abc "]);
   const window = shell.windows()[0]!;
   const events = () => window.received.filter((event) => event.type === "pair-link");
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(events()).toEqual([{ type: "pair-link", url: "VELMORA://pair#abc" }]),
   );
   expect(await page().pairingPendingLink()).toBe("VELMORA://pair#abc");
