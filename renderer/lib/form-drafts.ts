@@ -155,10 +155,14 @@ export function useFormDraft<Draft extends object>(
       show(changed);
       keep();
     },
-    /** Undoes the last change. */
-    undo: () => {
-      show(earlier.current.pop() ?? latest.current);
-      keep();
+    /** Undoes the last change. Returns the draft from before it, or undefined if there was none. */
+    undo: (): Draft | undefined => {
+      const before = earlier.current.pop();
+      if (before) {
+        show(before);
+        keep();
+      }
+      return before;
     },
     /** Keeps the draft after all, because saving has failed. */
     keep,

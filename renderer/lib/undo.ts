@@ -138,17 +138,29 @@ const emptied = new WeakSet<EventTarget>();
 const NOT_WRITTEN = ["checkbox", "radio", "date", "time", "range", "color"];
 
 function isWriting(field: Element | null): boolean {
-  // After a form was saved, its field keeps the focus while the form slides out.
-  if (!(field instanceof HTMLElement) || field.closest("[data-closing]")) return false;
+  // A form undoes typing together with its other changes. After it was saved, its field keeps the
+  // focus while the form slides out.
+  if (!(field instanceof HTMLElement) || field.closest(".side-panel")) return false;
   if (!field.matches("input, textarea")) return field.isContentEditable;
   const { type, value } = field as HTMLInputElement;
   return !NOT_WRITTEN.includes(type) && (value !== "" || emptied.has(field));
 }
 
-function onInput({ target }: Event): void {
-  const field = target as HTMLInputElement;
-  if (field.value === "") emptied.add(field);
-  else emptied.delete(field);
+function onInput(event: Event): void {
+  const { value } = event.target as HTMLInputElement;
+  const isUndo = (event as InputEvent).inputType === "historyUndo";
+  if (value === "" && !isUndo) emptied.add(event.target!);
+  else emptied.delete(event.target!);
+}
+
+/** Otherwise the browser would undo the last typing in any other field, and move the focus there. */
+function onBeforeInput(event: InputEvent): void {
+  const { inputType, target } = event;
+  if (!inputType.startsWith("history") || target === document.activeElement) return;
+  event.preventDefault();
+  event.stopPropagation();
+  // From the title of a note its text can be undone, unless something lies over the note.
+  if (inputType === "historyUndo" && (target as HTMLElement).isContentEditable) layers.at(-1)?.();
 }
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -156,10 +168,11 @@ function onKeyDown(event: KeyboardEvent): void {
   if (event.shiftKey || event.altKey || isWriting(document.activeElement)) return;
   const top = layers.at(-1);
   if (!top) return;
-  // Otherwise the browser would undo the last typing in any other field.
   event.preventDefault();
   top();
 }
 
+// In the capture phase, because dialogs and menus stop keys from getting any further.
 globalThis.addEventListener?.("input", onInput, true);
-globalThis.addEventListener?.("keydown", onKeyDown);
+globalThis.addEventListener?.("beforeinput", onBeforeInput, true);
+globalThis.addEventListener?.("keydown", onKeyDown, true);

@@ -16,6 +16,7 @@ import { takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
+import { wayBack } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useStore } from "../lib/store.ts";
@@ -100,7 +101,11 @@ export function NotePane({
   }, [draft, mode]);
 
   // Outside its fields the browser would take back the title, as what it saw typed last.
-  useUndoKey(() => editor.current?.undo());
+  useUndoKey(() => {
+    const goBack = wayBack();
+    editor.current?.undo();
+    goBack();
+  });
 
   const attach = useCallback(
     (handle: PMEditorHandle | NoteEditorHandle | null) => {

@@ -7,6 +7,7 @@ import {
   type MouseEvent,
   type ReactNode,
 } from "react";
+import { flushSync } from "react-dom";
 import { wayBack } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
 
@@ -15,7 +16,7 @@ interface SidePanelProps {
   label: string;
   /** Called when the panel has slid out and can be removed. */
   onClose: () => void;
-  /** Called for the undo key, unless the user is typing in a field. */
+  /** Called for the undo key, also while the user is typing in a field. */
   onUndo: () => void;
   /** The content. The function that it gets closes the panel. */
   children: (close: () => void) => ReactNode;
@@ -30,7 +31,7 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
   const panel = useRef<HTMLDivElement>(null);
   const onGone = useEffectEvent(onClose);
   const close = () => setClosing(true);
-  useUndoKey(onUndo, !closing);
+  useUndoKey(() => keepCaret(onUndo), !closing);
 
   // The dark layer keeps the pointer away from what is below, and this does the same for the
   // keyboard. It ends before the focus goes back there.
@@ -96,4 +97,20 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
       </div>
     </div>
   );
+}
+
+/** Puts the caret where the change was. Otherwise the browser moves it to the end of the text. */
+function keepCaret(change: () => void): void {
+  const field = document.activeElement as HTMLInputElement;
+  const before = field.value;
+  flushSync(change);
+  const after = field.value;
+  // Date and number fields have no caret.
+  if (after === before || typeof field.selectionStart !== "number") return;
+  let start = 0;
+  while (after[start] === before[start]) start++;
+  const most = Math.min(after.length, before.length) - start;
+  let rest = 0;
+  while (rest < most && after.at(-1 - rest) === before.at(-1 - rest)) rest++;
+  field.setSelectionRange(after.length - rest, after.length - rest);
 }

@@ -75,8 +75,15 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
     };
   }, []);
 
+  // While a year is typed, the date field reports years such as 20 and 202. Undo skips them.
+  const isPassing = (state: State) => times.some((time) => hasHalfYear(String(state[time])));
+  const undo = (): void => {
+    const before = draft.undo();
+    if (before && isPassing(before)) undo();
+  };
+
   return (
-    <SidePanel label={heading} onUndo={draft.undo} onClose={onClose}>
+    <SidePanel label={heading} onUndo={undo} onClose={onClose}>
       {(close) => {
         const giveUp = () => {
           draft.forget();

@@ -64,6 +64,24 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
     expect(await titles(type)).toEqual(["Birthday"]);
   }
 
+  // What was typed elsewhere stays, also where a menu or a form that nobody has typed in yet lies on top.
+  await go("To-dos");
+  const message = page.getByLabel("Message the assistant");
+  await message.click();
+  await keyboard.type("Hello");
+  await page.getByRole("checkbox", { name: "Birthday" }).click();
+  await page.getByTitle("Family", { exact: true }).click();
+  await page.getByRole("dialog", { name: "Workspaces" }).waitFor();
+  await undo();
+  await says("Taken back: Completed “Birthday”");
+  await keyboard.press("Escape");
+  await page.locator("[data-flip]", { hasText: "Birthday" }).getByText("Birthday").click();
+  await title.waitFor();
+  await undo();
+  await button("Cancel").click();
+  await closed();
+  expect(await message.inputValue()).toBe("Hello");
+
   await go("Lists");
   await button("+ New").first().click();
   for (const text of ["Trip", "Tent", "Map"]) {
@@ -74,9 +92,13 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   await undo();
   await says("Taken back: Added “Map”");
   await keyboard.type("Stove");
+  const stove = page.getByLabel("Add item");
+  while (await stove.inputValue()) {
+    await page.getByRole("checkbox", { name: "Tent" }).waitFor();
+    await undo();
+  }
   await undo();
-  expect(await page.getByLabel("Add item").inputValue()).not.toBe("Stove");
-  await page.getByRole("checkbox", { name: "Tent" }).waitFor();
+  await says("Taken back: Added “Tent”");
 
   await go("Alarm / Timer");
   await page.getByRole("radio", { name: "Alarm", exact: true }).click();

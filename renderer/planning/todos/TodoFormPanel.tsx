@@ -150,6 +150,8 @@ export function TodoFormPanel(props: TodoFormPanelProps) {
           known={[...knownTags, ...opened.tags]}
           chosen={state.tags}
           onChosen={(tags) => set({ tags })}
+          text={state.newTag}
+          onText={(newTag) => set({ newTag })}
         />
         <Field label="Notes">
           {(control) => (
@@ -383,15 +385,18 @@ interface TagChoicesProps {
   known: readonly string[];
   chosen: readonly string[];
   onChosen: (tags: string[]) => void;
+  /** The new one. */
+  text: string;
+  onText: (text: string) => void;
 }
 
-function TagChoices({ known, chosen, onChosen }: TagChoicesProps) {
-  const [text, setText] = useState("");
+function TagChoices({ known, chosen, onChosen, text, onText }: TagChoicesProps) {
   const all = [...new Set([...known, ...chosen])].sort();
   const add = () => {
     const tag = text.trim().toLowerCase();
+    // A change of its own, so that undo can remove the tag without bringing back the text.
+    if (text) onText("");
     if (tag && !chosen.includes(tag)) onChosen([...chosen, tag]);
-    setText("");
   };
   return (
     <div className="field" role="group" aria-label="Tags">
@@ -418,7 +423,7 @@ function TagChoices({ known, chosen, onChosen }: TagChoicesProps) {
           aria-label="New tag"
           placeholder="+ add"
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => onText(event.target.value)}
           onBlur={add}
           onKeyDown={(event) => {
             if (event.key !== "Enter") return;

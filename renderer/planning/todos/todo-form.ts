@@ -41,6 +41,8 @@ export interface TodoFormState {
   until: DayKey;
   count: string;
   tags: readonly string[];
+  /** A tag that is still being typed. */
+  newTag: string;
   notes: string;
 }
 
@@ -62,6 +64,7 @@ export function todoFormInit(editing: Document<TodoData> | null): TodoFormState 
     until: rule?.until ?? "",
     count: String(rule?.count ?? 10),
     tags: editing?.tags ?? [],
+    newTag: "",
     notes: editing?.body ?? "",
   };
 }
