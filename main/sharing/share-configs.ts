@@ -1,7 +1,7 @@
-// Who an item is shared with, as the documents say it: a folder or a list carries it itself,
-// for a tag there is a document of its own. It travels with the item to everybody who has it,
-// and whoever may edit the item may edit this too. So it says what to show, and never by
-// itself what somebody may have.
+// The list of people that an item is shared with. It is kept in the documents: a folder or a list
+// has it itself, and for a tag there is a document of its own. It travels with the item to
+// everybody who has it, and whoever may edit the item may edit this too. So it says what to show,
+// and never by itself what somebody may have.
 
 import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../shared/documents.ts";

@@ -388,7 +388,7 @@ function faultOf(
 
 /** Notes that this collection brought the document; false when the device had it from no share. */
 function isReceived(engine: EngineContext, docId: string, id: string): boolean {
-  // Whoever once had a repeating to-do knows the ids of all that will follow it.
+  // Somebody who once had a repeating to-do knows the ids of all that follow it.
   if (isHeldAsOwn(engine, docId) || isHeldAsOwn(engine, seriesIdIn(docId))) return false;
   noteReceived(engine, docId, id);
   return true;

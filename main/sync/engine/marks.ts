@@ -93,7 +93,7 @@ type Listed<Name extends string> = Name extends "memo:"
 
 export type Mark = Listed<keyof typeof MARKS>;
 
-/** Kept for those who share: through `keepMemo`, `memo` and `memos` of an engine. */
+/** Notes that sharing keeps across a crash, through `keepMemo`, `memo` and `memos` of an engine. */
 export type Memo =
   // In a workspace's database, by collection. All belong to sharing-manager.ts.
   /**

@@ -111,7 +111,7 @@ export async function applySnapshotPayload(
   return { docs: payload.docs.length, upToSeq: payload.upToSeq };
 }
 
-/** One at a time: all at once, a whole partition would fill the memory. */
+/** The documents one by one: all at once, a whole partition would fill the memory. */
 function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
   for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
 }

@@ -366,7 +366,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
-  // Whoever once had it may have put its id into a to-do of theirs.
+  // Somebody who once had the series may have put its id into a to-do of their own.
   if (isHeldAsOwn(engine, seriesId)) return;
   for (const { collection_id: id } of received) {
     const others = database.all<{ doc_id: string }>(
