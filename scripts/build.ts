@@ -14,7 +14,9 @@ const SOURCES = [...INTERFACE, "main/shell/page", "package-lock.json", "scripts/
 export async function buildIfChanged(): Promise<boolean> {
   const state = stateOf(SOURCES);
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === state) return false;
+  const lastBuild = statSync(STAMP, { throwIfNoEntry: false });
   await Promise.all([buildInterface(), buildPageScript()]);
+  removeOldFiles(join(ROOT, "build/renderer/assets"), lastBuild?.mtimeMs ?? Date.now());
   // Taken before the build: a file saved meanwhile is built next time.
   writeFileSync(STAMP, state);
   return true;
@@ -41,15 +43,16 @@ async function buildInterface(): Promise<void> {
     if (NODE_ENV === undefined) delete process.env.NODE_ENV;
     else process.env.NODE_ENV = NODE_ENV;
   }
-  removeOldFiles(join(ROOT, "build/renderer/assets"));
 }
 
-/** Windows that are open load files of the build before; after two weeks none is. */
-function removeOldFiles(folder: string): void {
-  const limitMs = Date.now() - 14 * 24 * 3_600_000;
+/** Open windows load files of the last build, however old it is, or of one shortly before it. */
+export function removeOldFiles(folder: string, lastBuildMs: number): void {
+  const limitMs = lastBuildMs - 14 * 24 * 3_600_000;
   for (const name of readdirSync(folder)) {
     const file = join(folder, name);
-    if (statSync(file).mtimeMs < limitMs) rmSync(file, { force: true });
+    // Another start may build at the same time, and take the same files away.
+    const stats = statSync(file, { throwIfNoEntry: false });
+    if (stats && stats.mtimeMs < limitMs) rmSync(file, { force: true });
   }
 }
 
