@@ -44,7 +44,8 @@ if (isDevelopment) {
   await buildPageScript();
   const server = await createServer({
     configFile: join(ROOT, "vite.config.ts"),
-    server: { host: "127.0.0.1" },
+    // The tips are in a sandboxed frame, whose origin is "null".
+    server: { host: "127.0.0.1", cors: { origin: "null" } },
   });
   await server.listen();
   endings.push(() => server.close());
