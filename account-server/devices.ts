@@ -102,13 +102,19 @@ export function deviceRoutes(server: ServerContext): Route[] {
   return [
     openRoute("POST", "/v1/auth/refresh", ({ body }) => {
       const claim = readRefreshToken(store.secret, textOf(body, "refreshToken"));
-      const device =
-        claim &&
-        store.one<DeviceRow>(
-          "SELECT * FROM devices WHERE id = ? AND refresh_expires_at > ?",
-          claim.device,
-          isoTime(now()),
+      // Another server had this address. Whoever signed in again here would get a new account.
+      if (!claim) {
+        throw new Refusal(
+          421,
+          "This is not the account server you signed in at. Start that one instead. If it is gone for good, sign out and in again.",
+          "another_server",
         );
+      }
+      const device = store.one<DeviceRow>(
+        "SELECT * FROM devices WHERE id = ? AND refresh_expires_at > ?",
+        claim.device,
+        isoTime(now()),
+      );
       // A later generation is from before this server was put back from a backup.
       if (!device || device.refresh_gen - claim.generation > 1) {
         throw new Refusal(401, "This device is signed out.", "signed_out");

@@ -5,8 +5,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { startLocalServer } from "../../scripts/local-server.ts";
-import { newProfile, openApplication, startServer } from "./application.ts";
+import { eraseAccount, openApplication, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -36,20 +35,12 @@ test("a damaged workspace says so and opens once its file is back; a lost one sa
   await app.page.getByText("so it opened empty").waitFor();
   await app.screenshot("workspace-lost");
 
-  // A server that knows nothing of this device any more.
-  await server.close();
-  const folder = newProfile();
-  writeFileSync(join(folder, "port"), new URL(server.url).port);
-  const forgetful = await startLocalServer(folder, {
-    ACCOUNT_SERVER_SIGN_IN_AS: "ada@example.org",
-  });
-  expect(forgetful.url).toBe(server.url);
-  await app.page.evaluate(() => assistant.accountHasVaultElsewhere().catch(() => false));
+  await eraseAccount(server.url, "ada@example.org");
   await app.page.getByText("You are no longer signed in on this computer.").waitFor();
   await app.screenshot("session-ended");
   await app.page.getByRole("button", { name: "Sign in again" }).click();
   await app.page.getByText(/^Continue /).waitFor();
   await app.close();
-  await forgetful.close();
+  await server.close();
   expect(app.output()).not.toContain("unheard failure");
 });

@@ -85,6 +85,8 @@ export abstract class SignedInCalls {
       this.#options.onEnded?.();
       throw new SyncApiError(401, "Session expired; sign in again");
     }
+    // Not the server that began this session, which goes on once that one is back.
+    if (response.status === 421) throw new SyncApiError(421, await errorMessage(response));
     const tokens = response.ok
       ? await answerOf<SessionTokens>(response, isSessionTokens).catch(() => undefined)
       : undefined;

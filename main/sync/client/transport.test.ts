@@ -61,6 +61,14 @@ test("three requests with an old token share one renewal, saved before and after
   expect(lines().filter((line) => line.includes("refresh"))).toHaveLength(2);
 });
 
+test("another account server at the same address ends no session, and says what it is", async () => {
+  const onEnded = vi.fn();
+  const transport = new SyncTransport({ baseUrl, tokens: tokens("foreign"), onEnded });
+  answers["/v1/auth/refresh"] = { status: 421, body: { error: { message: "Not your server." } } };
+  await expect(transport.me()).rejects.toThrow("Not your server.");
+  expect(onEnded).not.toHaveBeenCalled();
+});
+
 test("a network's own sign-in page is no answer, and ends no session", async () => {
   const onEnded = vi.fn();
   let status = 200;
