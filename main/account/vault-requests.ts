@@ -167,7 +167,7 @@ export class VaultKeyRequests {
     const { confirm } = this.#account.options;
     const question = {
       title: `Is “${name}” yours?`,
-      text: "Whoever uses it can then read everything you write. Say yes only if it shows this same code:",
+      text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",
       code,
       action: "Yes, it is mine",
     };

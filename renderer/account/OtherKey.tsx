@@ -69,7 +69,8 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
     >
       {isAsking ? (
         <p role="status">
-          Now press “Send the key” on {other}. Both computers then ask you to compare a code.
+          Now press “Send the key” on {other}. Then say yes on both computers if they show the same
+          code.
         </p>
       ) : (
         <>

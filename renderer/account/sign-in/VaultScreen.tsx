@@ -171,8 +171,8 @@ function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreen
       return (
         <div className="card auth-asking" role="status">
           <p>
-            Press “Send the key” on one of your other computers. Both then ask you to compare a
-            code.
+            Press “Send the key” on one of your other computers. Then say yes on both if they show
+            the same code.
           </p>
         </div>
       );
