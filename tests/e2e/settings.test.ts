@@ -49,7 +49,7 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
   await page.getByLabel("Base URL").fill(gone.url);
   await app.screenshot("settings-add-server");
   await page.getByRole("button", { name: "Add", exact: true }).click();
-  await page.getByLabel("Active server & route").selectOption({ label: "Home · 0 routes" });
+  await page.getByLabel("Active server & route").selectOption({ label: "Home · error" });
   await bothSay(/^Nothing answers at/, "wrong-address");
 
   await row.getByRole("button", { name: "Edit" }).click();

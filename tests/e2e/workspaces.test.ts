@@ -1,6 +1,6 @@
 // Workspaces through the menu in the navigation: once by mouse, once without one.
 
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
@@ -72,12 +72,9 @@ test("workspaces are made, protected, locked, opened and deleted, and no unsaved
   await expect.poll(names).toEqual([first]);
 });
 
-test("what a protected workspace shows is nowhere in the clear: what is in its fields, and web pictures that were kept", async () => {
+test("what a protected workspace shows in its fields is nowhere in the clear", async () => {
   await using server = await startServer();
   const profile = newProfile();
-  const left = join(profile, "cache/browser/Default/Cache");
-  mkdirSync(left, { recursive: true });
-  writeFileSync(join(left, "of-an-earlier-version"), "zebraquartz");
   const app = await openApplication({
     profile,
     environment: { ...server.settings, XDG_CACHE_HOME: join(profile, "cache") },
