@@ -1,5 +1,5 @@
-// A note's markdown as text. The editor owns the text while it is shown: a new `value`
-// does not reach it, changes from elsewhere come in through `applyExternal`.
+// The source editor, which shows a note's markdown as text. It manages the text itself while it is
+// open: a new `value` has no effect, and changes from elsewhere arrive through `applyExternal`.
 
 import {
   defaultKeymap,
@@ -40,7 +40,10 @@ export interface NoteEditorHandle {
   undo(): void;
   redo(): void;
   typeAtEnd(words: string): void;
-  /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
+  /**
+   * Merges a change from elsewhere. Returns whether the text still contains edits that were made
+   * here.
+   */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   isComposing(): boolean;
   place(): Place | undefined;
@@ -53,7 +56,7 @@ interface NoteEditorProps {
   onChange: (text: string) => void;
   onHistory: (canUndo: boolean, canRedo: boolean) => void;
   onSave: () => void;
-  /** The caret has moved. */
+  /** Called when the cursor has moved. */
   onMoved?: () => void;
   ref?: Ref<NoteEditorHandle>;
 }
@@ -69,7 +72,7 @@ export function NoteEditor({ docId, value, ref, ...callbacks }: NoteEditorProps)
   const addresses = useContext(NoteAddresses);
   const shorten = useEffectEvent((text: string) => addresses.shorten(text));
 
-  // A new note gets a new editor, with a history of its own.
+  // Each note gets a new editor, so that its undo history is its own.
   useEffect(() => {
     const editor = new EditorView({
       parent: host.current!,
@@ -83,7 +86,8 @@ export function NoteEditor({ docId, value, ref, ...callbacks }: NoteEditorProps)
         ]),
         EDITING,
         EditorView.clipboardInputFilter.of((text) => shorten(text)),
-        // What is too much for a page would be too much for its colours as well.
+        // If a text is too complicated for the formatted page, it is also too complicated to be
+        // coloured.
         isTooDeep(startText()) ? [] : LANGUAGE,
         EditorView.updateListener.of(({ docChanged, selectionSet, state }) => {
           if (docChanged) changed(state.doc.toString());
@@ -152,7 +156,7 @@ function goTo(view: EditorView, { at, below }: Place, isWriting: boolean): void 
   if (isWriting) view.focus();
 }
 
-/** Only the part that differs, so that the view keeps its place. */
+/** Only the part that differs, so that the view doesn't jump. */
 function changeBetween(before: string, after: string): ChangeSpec {
   const span = textSpan(before, after);
   return span
@@ -171,16 +175,16 @@ function takeIn(
   if (!merged) return current !== incoming;
 
   const changes = view.state.changes(merged.changes);
-  // The next letter belongs behind the one before it, whatever was added there.
+  // Keeps the cursor after the last typed letter, whatever others have added there.
   const { from, to, head, empty } = view.state.selection.main;
   const line = view.state.doc.lineAt(to);
   let end = changes.mapPos(to, to > line.from ? -1 : 1);
-  // Somebody goes on with a word where the caret was put: the next one belongs behind it.
+  // If somebody has continued the word before the cursor, the cursor moves to the end of that word.
   if (empty && to === line.to && !view.state.field(editedAt)) {
     const now = changes.apply(view.state.doc);
     end += firstWordLength(now.sliceString(end, now.lineAt(end).to));
   }
-  // What is written in front of selected words must not be replaced with them.
+  // Text that others have added before the selected words must not become selected too.
   const start = Math.min(changes.mapPos(from, 1), end);
   const change = {
     changes,
@@ -189,7 +193,8 @@ function takeIn(
   const own = origin === "device" ? undefined : withOwnLine(view.state.update(change));
   view.dispatch({
     ...(own ?? change),
-    // What the assistant did here is a step of its own to undo; what others type is none.
+    // A change by the assistant can be undone as one step. Changes by other people can't be undone
+    // here.
     annotations:
       origin === "device" ? isolateHistory.of("full") : Transaction.addToHistory.of(false),
   });
@@ -208,7 +213,7 @@ const highlightStyle = HighlightStyle.define([
   { tag: [tags.link, tags.url], color: "var(--tok-teal)" },
   { tag: tags.monospace, color: "var(--ok)" },
   { tag: [tags.quote, tags.meta], color: "var(--text-dim)" },
-  // Only the marks of a list: `tags.list` is all of its text.
+  // Colours only the marks of a list. `tags.list` would colour all of its text.
   { tag: tags.processingInstruction, color: "var(--tok-purple)" },
 ]);
 
@@ -234,7 +239,7 @@ const LANGUAGE = markdown({
       {
         name: "LongText",
         before: "Escape",
-        // A paragraph is read in one go, however long that takes.
+        // A paragraph is parsed in one go, however long that takes.
         parse: ({ offset, end }) => (end - offset > PORTION_LENGTH ? end : -1),
       },
     ],
@@ -245,7 +250,7 @@ const EDITING: Extension = [
   sourceHistory,
   editedAt,
   longLines,
-  // Tab nests list items, as on the live page; after Escape it leaves the text.
+  // As in the live editor, Tab indents list items. After Escape it leaves the text.
   keymap.of([...defaultKeymap, indentWithTab]),
   EditorView.lineWrapping,
   EditorView.contentAttributes.of({ "aria-label": "Note source", spellcheck: "true" }),

@@ -1,4 +1,4 @@
-// The open note: its title, the toolbar, and its body in one of three editors.
+// The open note: its title, the toolbar, and its text in one of three editors.
 
 import {
   useCallback,
@@ -47,18 +47,18 @@ const PREVIEW_DELAY_MS = 200;
 
 interface NotePaneProps {
   draft: NoteDraft;
-  /** As the notebook lists it; a new note is on its way there. */
+  /** The note as the list contains it. A new note may not be in the list yet. */
   note: DocumentHead | undefined;
-  /** Just made here: the first words typed name it. */
+  /** The note was just created, so its first words become its title. */
   isNew: boolean;
-  /** Shared with this account to be read only. */
+  /** The note is shared with this account for reading only. */
   isReadOnly: boolean;
-  /** In a folder that somebody else shares. */
+  /** The note is in a folder that somebody else shares. */
   liesInReceived: boolean;
   mode: Mode;
   onMode: (mode: Mode) => void;
   onDeleted: () => void;
-  /** Somebody else has deleted the note. */
+  /** Called when somebody else has deleted the note. */
   onGone: () => void;
   onOpenWikiLink: (target: string) => void;
 }
@@ -94,13 +94,14 @@ export function NotePane({
   const [moves, countMove] = useReducer((count: number) => count + 1, 0);
   const isOpen = useRef(false);
   useEffect(() => {
-    // Whoever chooses the editor by keys goes on choosing.
+    // If the editor was chosen with the keyboard, the focus stays on the buttons.
     const isWriting = isOpen.current && !document.activeElement?.matches(":focus-visible");
     isOpen.current = true;
     draft.goBack(isWriting);
   }, [draft, mode]);
 
-  // Outside its fields the browser would take back the title, as what it saw typed last.
+  // Outside of the text fields, the browser would undo the last change of the title, as that was
+  // typed last.
   useUndoKey(() => {
     const goBack = wayBack();
     editor.current?.undo();
@@ -122,7 +123,7 @@ export function NotePane({
   const save = () => void draft.save();
   const switchMode = (next: Mode) => {
     if (next === mode) return;
-    // The next editor starts from the text of this one.
+    // The next editor starts with the text from this one.
     draft.changeEditor();
     setHistory({ canUndo: false, canRedo: false });
     onMode(next);
@@ -237,7 +238,7 @@ export function NotePane({
   );
 }
 
-/** Brings in what others write, and lets no text go unsaved. */
+/** Merges what others write, and makes sure that no text stays unsaved. */
 function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
   const catchUp = async () => {
     if (!(await draft.catchUp())) onGone();
@@ -247,11 +248,11 @@ function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
     if (draft.hear(changed)) void catchUp();
   });
 
-  // Of the effects of a screen that goes, this one runs before its editor is gone.
+  // Among the effects of a screen that is closed, this one runs while its editor still exists.
   useLayoutEffect(() => () => void draft.leave(), [draft]);
 
   useEffect(() => {
-    // The list that the note was opened from may be behind.
+    // The list from which the note was opened may be outdated.
     void catchUpFirst();
   }, [draft]);
 }
@@ -261,7 +262,7 @@ interface PageProps {
   onOpenWikiLink: (target: string) => void;
 }
 
-/** For whoever can't write in the note. */
+/** The note as a page, for users who may not edit it. */
 function ReadingPage({ ref, text, onOpenWikiLink }: PageProps & { ref: Ref<BodyEditor> }) {
   const page = useRef<HTMLDivElement>(null);
   useImperativeHandle(
@@ -273,7 +274,7 @@ function ReadingPage({ ref, text, onOpenWikiLink }: PageProps & { ref: Ref<BodyE
     }),
     [text],
   );
-  // Takes the focus of somebody who was writing: a button beside it would be pressed.
+  // It takes the focus if the user was writing. Otherwise the next key might press a button.
   return (
     <div ref={page} className="note-preview" role="document" aria-label="Note text" tabIndex={0}>
       <NoteMarkdown text={text} onOpenWikiLink={onOpenWikiLink} />
@@ -282,12 +283,12 @@ function ReadingPage({ ref, text, onOpenWikiLink }: PageProps & { ref: Ref<BodyE
 }
 
 interface PreviewProps extends PageProps {
-  /** How often the caret has moved in the text beside it. */
+  /** Counts the movements of the cursor in the text beside the preview. */
   moves: number;
   placeOf: () => Place | undefined;
 }
 
-/** Into another person's folder only that person can add. */
+/** Tells the user that only the owner can add notes to this folder. */
 function OnlyYours({ docId }: { docId: string }) {
   const { answer } = useHostAnswer(() => assistant.shareCovers(docId), ["docs-changed"]);
   if (answer !== false) return null;
@@ -298,7 +299,10 @@ function OnlyYours({ docId }: { docId: string }) {
   );
 }
 
-/** Follows the caret at a distance: drawing the page takes longer than a keystroke. */
+/**
+ * The preview beside the source editor. It follows the cursor with a delay, because drawing the
+ * page takes longer than typing a letter.
+ */
 function Preview({ text, moves, placeOf, onOpenWikiLink }: PreviewProps) {
   const page = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState<{ text: string; place?: Place | undefined }>({ text });

@@ -1,4 +1,4 @@
-// The notebook beside the note: folders and notes to open, nest and order.
+// The notebook beside the open note. Folders and notes can be opened, moved and sorted here.
 
 import {
   useEffect,
@@ -39,7 +39,7 @@ interface NotebookTreeProps {
   notebook: Notebook;
   /** The open note. */
   draft: NoteDraft | null;
-  /** Where new items go; undefined is the root. */
+  /** The folder for new notes; undefined means the top level. */
   activeFolder: string | undefined;
   onActivate: (folderId: string | undefined) => void;
   onOpen: (note: DocumentHead) => void;
@@ -48,7 +48,7 @@ interface NotebookTreeProps {
 
 const ROW_HEIGHT = 30;
 
-/** Where a dragged item would land. */
+/** Where a dragged item would be placed. */
 type DropTarget = { at: "root" } | { at: "into" | "before"; id: string };
 
 export function NotebookTree(props: NotebookTreeProps) {
@@ -68,7 +68,7 @@ export function NotebookTree(props: NotebookTreeProps) {
   const { collapsed } = notebook;
   const lines = useMemo(() => treeLines(tree, collapsed), [tree, collapsed]);
   const scroller = useRef<HTMLDivElement>(null);
-  // A new note is listed a moment after it was opened.
+  // A new note appears in the list a moment after it was opened.
   const openLine = lines.findIndex(({ kind, doc }) => kind === "note" && doc.id === draft?.id);
   const isListed = openLine >= 0;
   const showOpen = useEffectEvent(() => showLine(scroller.current!, openLine));
@@ -380,7 +380,7 @@ function SharedMark({ sign, label }: { sign: "👁" | "🔗"; label: string }) {
   );
 }
 
-/** Tab comes to the first row and the open note; the arrow keys lead to the others. */
+/** The Tab key stops at the first row and the open note. The arrow keys reach the others. */
 interface RowProps extends ComponentProps<"div"> {
   level: number;
   mark: "before" | "into" | undefined;
@@ -399,7 +399,7 @@ function Row({ level, mark, ...rest }: RowProps) {
   );
 }
 
-/** The open note says so itself. */
+/** Names notes that couldn't be saved. The open note shows this itself. */
 function NotStored({ open }: { open: NoteDraft | null }) {
   const drafts = useStore(notStored);
   return drafts.map((draft) => {
@@ -410,7 +410,7 @@ function NotStored({ open }: { open: NoteDraft | null }) {
   });
 }
 
-/** The open note's row follows what is being typed. */
+/** The title in the open note's row, which changes while the user types. */
 function DraftTitle({ draft }: { draft: NoteDraft }) {
   const { title, dirty } = useStore(draft.state);
   return (
@@ -436,7 +436,7 @@ function RenameField({ level, title, onRename, onCancel }: RenameFieldProps) {
     },
     [goBack],
   );
-  // Removing the field takes the focus from it, which must not save what Escape gave up.
+  // Removing the field makes it lose the focus. After Escape, that must not save the name.
   const cancelled = useRef(false);
   const commit = (text: string) => {
     const next = text.trim();
@@ -541,7 +541,8 @@ function moveFocus(event: KeyboardEvent<HTMLElement>, lines: readonly TreeLine[]
     return !!found;
   };
   if (focus()) return;
-  // Of a long notebook only what is in sight is drawn.
+  // In a long notebook only the visible rows are drawn, so the row may have to be scrolled into
+  // view first.
   showLine(tree, next);
   requestAnimationFrame(focus);
 }

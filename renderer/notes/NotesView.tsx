@@ -25,7 +25,7 @@ import { useNotebook } from "./use-notebook.ts";
 import "./notes.css";
 
 interface NotesViewProps {
-  /** The note to begin with; else the one edited last. */
+  /** The note to open first. When absent, it is the one that was edited last. */
   initialNoteId?: string | null;
   /** Begins with a new note. */
   startsNew?: boolean;
@@ -38,25 +38,28 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
   const [gone, setGone] = useState<NoteDraft | null>(null);
   const [newId, setNewId] = useState<string | null>(null);
   const [chosenFolder, setActiveFolder] = useState<string | undefined>();
-  // It may have been deleted elsewhere.
+  // The folder may have been deleted elsewhere.
   const activeFolder =
     chosenFolder && notebook.folders.has(chosenFolder) ? chosenFolder : undefined;
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
-  /** Between two notes words wait for the next: they must not go into the one that was left. */
+  /**
+   * While another note is being opened, typed words are collected here. They must not go into the
+   * note that was left.
+   */
   const [typedAhead, setTypedAhead] = useState<TypedAhead | null>(null);
   const isOpening = typedAhead !== null;
   const aheadField = useRef<HTMLTextAreaElement>(null);
 
   const note = notes.find(({ id }) => id === draft?.id);
-  // The list may lack it: a new note, or one that its next save brings back.
+  // The open note may be missing in the list, if it is new or its next save will restore it.
   const open = draft === gone ? null : draft;
 
   const openId = open?.id ?? null;
   useEffect(() => publishSelection("notes", openId), [openId]);
   useEffect(() => registerDraftSaver(saveDrafts), []);
 
-  /** What is left saves itself, however long that takes. */
+  /** Opens another note. The one before saves itself, however long that takes. */
   const goTo = async (head: DocumentHead, folderId: string | undefined) => {
     const isLatest = opening.begin();
     const typed = createStore("");
@@ -67,7 +70,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     const isWriting = isLatest() && document.activeElement === aheadField.current;
     if (words && !isWriting) writable?.typeAtEnd(words);
     if (!isLatest()) return;
-    // The editor stands before the next key.
+    // The editor has to be there before the user presses the next key.
     flushSync(() => {
       setTypedAhead(null);
       if (!next) return;
@@ -83,7 +86,10 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     await goTo(note, parentIdOf(note));
   };
 
-  /** A double-click means one note, and leaves the focus in its title, whatever lies there by then. */
+  /**
+   * A double click creates only one note. The focus stays in its title, whatever is under the
+   * pointer by then.
+   */
   const hasJustCreated = useRef(false);
   const skipSecondClick = (event: MouseEvent) => {
     if (event.detail < 2) hasJustCreated.current = false;
@@ -92,7 +98,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     event.stopPropagation();
   };
 
-  /** It is on screen before the host has answered: the next key may already be meant for it. */
+  /** The new note appears before the host has answered, because the user may already be typing. */
   const createNote = (folderId: string | undefined) => {
     const isLatest = opening.begin();
     const next = newDraft(async (input) => {
@@ -109,7 +115,8 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     setActiveFolder(folderId);
   };
 
-  // At once, without waiting for the list; or when the first note comes from elsewhere.
+  // Done at once without waiting for the list, and again when the first note arrives from
+  // elsewhere.
   const isEmpty = notes.length === 0;
   const openFirst = useEffectEvent(() => {
     if (draft) return;
@@ -119,7 +126,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
         if (found) setDraft((known) => known ?? found);
       },
       () => {
-        // The list cannot be read either, and says why.
+        // The list can't be read either, and shows the reason.
       },
     );
   });
@@ -132,7 +139,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     if (next) await goTo(next, activeFolder);
   };
 
-  // One function for as long as the screen lives: a new one would draw every page anew.
+  // Always the same function, because a new one would draw every page again.
   const openByTitle = useRef<(title: string) => void>(() => {});
   useEffect(() => {
     openByTitle.current = (title) => {
@@ -156,7 +163,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
       {typedAhead ? (
         <OpeningNote {...typedAhead} ref={aheadField} />
       ) : open ? (
-        // A note that fails leaves the others within reach.
+        // If one note can't be shown, the others can still be opened.
         <Boundary key={open.id}>
           <NoteAddresses value={open.addresses}>
             <NotePane

@@ -4,7 +4,10 @@ import { Loading } from "../parts/Loading.tsx";
 
 export interface TypedAhead {
   typed: Store<string>;
-  /** Words that were shown here would vanish when the note comes. */
+  /**
+   * The note can't be edited, so nothing typed here is shown: it would disappear when the note
+   * appears.
+   */
   isReadOnly: boolean;
 }
 
@@ -12,7 +15,9 @@ interface OpeningNoteProps extends TypedAhead {
   ref: Ref<HTMLTextAreaElement>;
 }
 
-/** Stands where a note is about to be. A quick hand clicks there and writes before it has come. */
+/**
+ * Takes the place of a note while it is being opened. A fast user can already click there and type.
+ */
 export function OpeningNote({ typed, isReadOnly, ref }: OpeningNoteProps) {
   return (
     <div className="note-opening">

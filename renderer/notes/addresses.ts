@@ -1,29 +1,36 @@
-// What a note's draft has shortened comes back here: for the page that is drawn, and for the
-// clipboard, from which it may go anywhere.
+// In an open note, short names stand for the letters of pictures. Here they are replaced by the
+// real addresses, for pictures on the screen and for the clipboard, from which they may be pasted
+// anywhere.
 
 import { createContext, useCallback, type RefCallback } from "react";
 import { fromBase64, toBase64 } from "../../bridge/codec.ts";
 import { joinParts, LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
 
-/** Those of the note on screen. */
+/** The names of the pictures in the note on the screen. */
 export const NoteAddresses = createContext(new LongAddresses());
 
 /**
- * Where something was selected last. On Linux a middle click puts it into any text as it stands
- * on the screen, with the names of pictures and without their letters.
+ * The note in which text was selected last. On Linux, a middle click pastes that text as it is on
+ * the screen, with the names of pictures instead of their letters.
  */
 let selectedIn: LongAddresses | undefined;
 
 export const addressesOfNote = (): LongAddresses =>
   new LongAddresses((name) => selectedIn?.dataOf(name));
 
-/** The browser's own names for the pictures on screen, with their addresses in the note. */
+/** The addresses that the browser has given to pictures on the screen, with those in the note. */
 const drawn = new Map<string, string>();
 
-/** The picture whose menu was opened last: "Copy image" there copies the browser's name for it. */
+/**
+ * The picture whose context menu was opened last. "Copy image" in that menu copies the browser's
+ * address.
+ */
 let ofMenu: { name: string; address: string } | undefined;
 
-/** Names last no longer than the picture is on screen. */
+/**
+ * Replaces the browser's address of a copied picture, which is only valid while the picture is on
+ * the screen.
+ */
 export function withAddressOfCopy(html: string): string {
   return ofMenu ? html.replaceAll(ofMenu.name, ofMenu.address) : html;
 }
@@ -33,20 +40,29 @@ export interface PictureFile {
   bytes: Promise<Blob>;
 }
 
-/** The program that a picture was copied in may never hand it over, and saving waits for it. */
+/**
+ * The program from which a picture was copied may never deliver it, and saving the note has to wait
+ * for it.
+ */
 const HANDING_OVER_LIMIT_MS = 30_000;
 
-/** At once, since the note may be left before the file has been read. */
+/** Returns an address at once, because the note may be closed before the file has been read. */
 export function addressOfFile({ type, bytes }: PictureFile, addresses: LongAddresses): string {
   const tooLate = new Promise<never>((_, reject) => setTimeout(reject, HANDING_OVER_LIMIT_MS));
   const letters = Promise.race([bytes, tooLate]).then(lettersOf);
   return `data:${type};base64,${addresses.nameAhead(letters)}`;
 }
 
-/** Three bytes make four letters, so the letters of the parts join up. */
+/**
+ * Divisible by three: base64 makes four letters of three bytes, so the texts of the parts can
+ * simply be joined.
+ */
 const PART_BYTES = 3 * 62_500;
 
-/** A part at a time: the browser's own reader makes all letters in one step, and everybody waits. */
+/**
+ * The file as base64, made in parts. The browser's own function would block the page for the whole
+ * time.
+ */
 async function lettersOf(file: Blob): Promise<string> {
   const parts: string[] = [];
   for (let at = 0; at < file.size; at += PART_BYTES) {
@@ -55,7 +71,10 @@ async function lettersOf(file: Blob): Promise<string> {
   return joinParts(parts);
 }
 
-/** Shows a picture without the browser reading its address letter by letter. Answers the end. */
+/**
+ * Shows a picture without passing its long address to the browser. Returns the function that ends
+ * this.
+ */
 export function showIn(image: HTMLImageElement, src: string, addresses: LongAddresses): () => void {
   const { awaited } = addresses;
   if (awaited) {
@@ -80,7 +99,7 @@ export function showIn(image: HTMLImageElement, src: string, addresses: LongAddr
     drawn.set(name, src);
     image.src = name;
   };
-  // The browser shows what it makes of a broken one.
+  // If the picture is damaged, the browser shows it in its own way.
   bytesOf(letters).then(show, () => (image.src = addresses.restore(src)));
   return () => {
     isOver = true;
@@ -89,7 +108,7 @@ export function showIn(image: HTMLImageElement, src: string, addresses: LongAddr
   };
 }
 
-/** A part at a time, for others to get their turn. */
+/** The picture's bytes, made in parts so that other work gets a turn. */
 async function bytesOf(letters: string): Promise<Blob[]> {
   const bytes: Blob[] = [];
   for (const part of partsOfText(letters)) {
@@ -99,13 +118,14 @@ async function bytesOf(letters: string): Promise<Blob[]> {
   return bytes;
 }
 
-/** For the element around a note's text, after the editors have copied in their own way. */
+/** For the element around a note's text. It corrects what the editors have put on the clipboard. */
 export function useWholeCopies(addresses: LongAddresses): RefCallback<HTMLElement> {
   return useCallback(
     (body) => {
       const stop = new AbortController();
       const copy = (event: ClipboardEvent) => copyWhole(event, addresses);
-      // Heard here and not through React, which misses a cut that took the words it began at.
+      // Registered directly and not through React, which misses the event if cutting removes the
+      // element where it began.
       body?.addEventListener("copy", copy, stop);
       body?.addEventListener("cut", copy, stop);
       body?.addEventListener(
@@ -139,7 +159,7 @@ function copyWhole(event: ClipboardEvent, addresses: LongAddresses): void {
     const page = document.createElement("div");
     page.append(selection.getRangeAt(0).cloneContents());
     const hasNames = addresses.restorePieces(page.textContent).length > 1;
-    // Of a formula the browser copies only what is to be seen, twice.
+    // For a formula, the browser would copy only the visible signs, and those twice.
     if (!hasNames && !page.querySelector("img[src^='blob:'], .katex, .code-h")) return;
     for (const head of page.querySelectorAll(".code-h")) head.remove();
     event.preventDefault();

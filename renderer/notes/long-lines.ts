@@ -4,7 +4,7 @@ import { PORTION_LENGTH, portionEnds } from "./portions.ts";
 
 const PORTION = Decoration.mark({ class: "portion" });
 
-/** Lays out the long lines of the source in portions. */
+/** Splits long lines of the source into portions for the layout, see portions.ts. */
 export const longLines = Prec.highest(
   ViewPlugin.define(
     (view) => ({

@@ -1,8 +1,7 @@
-// How a note's markdown is read, in one place: the live editor and the read-only page must
-// see the same tasks, line breaks, callouts and wiki links in the same text.
-//
-// The steps (`remark…`) take a whole syntax tree and change it in place, in this order:
-// remarkCellPipes, remarkTaskMarkers, then the page's own steps, and last remarkSoftBreak.
+// How a note's markdown is read. The live editor and the formatted page share this, so that they
+// find the same tasks, line breaks, callouts and wiki links in a text.
+// The functions called `remark…` change a whole syntax tree. Their order is: remarkCellPipes,
+// remarkTaskMarkers, then those that only the formatted page needs, and finally remarkSoftBreak.
 
 import type { Nodes, PhrasingContent, Root, RootContent, Text } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
@@ -12,7 +11,7 @@ import { gfm } from "micromark-extension-gfm";
 import { visit } from "unist-util-visit";
 import { noteMath } from "./note-math.ts";
 
-/** The callouts one can make in the editor. Reading accepts any word. */
+/** The types of callouts that the editor offers. When reading, any word is accepted. */
 export const CALLOUT_TYPES = [
   "note",
   "tip",
@@ -31,23 +30,23 @@ export const CALLOUT_TYPES = [
   "todo",
 ] as const;
 
-/** What a callout without a title of its own is called: "warning" gives "Warning". */
+/** The title of a callout without one of its own: "warning" becomes "Warning". */
 export function calloutDefaultTitle(type: string): string {
   return type.charAt(0).toUpperCase() + type.slice(1);
 }
 
 export interface CalloutHeader {
-  /** In lower case. */
+  /** The type in lower case. */
   type: string;
-  /** Empty when the marker stands alone. */
+  /** Empty if there is only the marker. */
   title: PhrasingContent[];
-  /** What follows the header's line. */
+  /** Everything after the first line. */
   rest: PhrasingContent[];
 }
 
 const CALLOUT_MARKER = /^\[!(\w+)\][ \t]*/;
 
-/** Reads "[!type] Title" on the first line of a block quote's first paragraph. */
+/** Reads "[!type] Title" in the first line of a quote. */
 export function readCalloutHeader(
   paragraph: readonly PhrasingContent[],
 ): CalloutHeader | undefined {
@@ -80,13 +79,13 @@ export interface WikiLink {
   alias?: string;
 }
 
-// A link stays on its line: the two readers split lines at different moments.
+// A wiki link can't contain a line break, because the two readers split lines at different times.
 const WIKI = /\[\[(?!\[)([^\]|\n]+)(?:\|([^\]\n]+))?\]\]/g;
 
-/** The signs of an address mean nothing but themselves. */
+/** An address. Inside it, these signs are ordinary characters. */
 const ADDRESS_ALONE = /^(?:https?:\/\/|www\.)\S+$/i;
 
-/** The text cut into plain pieces and wiki links; no piece is empty. */
+/** Splits the text into wiki links and the text between them. No part is empty. */
 export function splitWikiLinks(text: string): (string | WikiLink)[] {
   if (!text.includes("[[") || ADDRESS_ALONE.test(text)) return text ? [text] : [];
   const pieces: (string | WikiLink)[] = [];
@@ -103,7 +102,7 @@ export function splitWikiLinks(text: string): (string | WikiLink)[] {
   return pieces;
 }
 
-/** The note's syntax tree, after the steps that every reader needs. */
+/** The syntax tree of a note, with the changes that every reader needs. */
 export function parseMarkdown(markdown: string): Root {
   const tree = fromMarkdown(markdown, {
     extensions: [gfm(), noteMath()],
@@ -116,8 +115,8 @@ export function parseMarkdown(markdown: string): Root {
 }
 
 /**
- * In a table cell "\|" stands for "|". The parser undoes that for text and code only, so
- * that a formula or a tag would keep the backslash.
+ * In a table cell, "\|" means "|". The parser converts it only in text and code, so a formula or
+ * tag would keep the backslash.
  */
 export function remarkCellPipes(tree: Root): void {
   visit(tree, "tableCell", (cell) => {
@@ -126,7 +125,7 @@ export function remarkCellPipes(tree: Root): void {
       node.value = node.value.replace(/\\([\\|])/g, (pair, escaped) =>
         escaped === "|" ? "|" : pair,
       );
-      // The page is made from this copy of the formula.
+      // The formatted page is made from this copy of the formula.
       const drawn = node.type === "inlineMath" ? node.data?.hChildren?.[0] : undefined;
       if (drawn?.type === "text") drawn.value = node.value;
     });
@@ -135,7 +134,7 @@ export function remarkCellPipes(tree: Root): void {
 
 const TASK_MARKER = /^\[([ xX])\](?: |$)/;
 
-/** Makes tasks of the items that the parser leaves plain, such as one that is only a box. */
+/** Recognises tasks that the parser doesn't, such as an item that contains only a checkbox. */
 export function remarkTaskMarkers(tree: Root): void {
   visit(tree, "listItem", (item) => {
     if (typeof item.checked === "boolean") return;
@@ -152,7 +151,7 @@ export function remarkTaskMarkers(tree: Root): void {
   });
 }
 
-/** A line ending inside a paragraph is a line break of the note, not a space. */
+/** A line break within a paragraph is kept. In standard markdown it would only be a space. */
 export function remarkSoftBreak(tree: Root): void {
   visit(tree, "text", (node, index, parent) => {
     if (!parent || index === undefined || !/[\r\n]/.test(node.value)) return;

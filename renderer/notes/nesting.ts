@@ -1,21 +1,21 @@
-// Whoever reads, writes or draws a page goes down into it level by level, and a note of some
-// thousand levels, which no one has written by hand, would be too much. So would a paragraph as
-// long as a book, or of many thousand signs or lines, and as large a table: they are read and
-// drawn in one go, and the window would stand still. Counting them is cheap.
+// Recognises texts that would freeze the window. Pages are processed level by level, so a note with
+// thousands of nested levels is too much, though nobody writes one by hand. The same is true of a
+// paragraph as long as a book, or one with many thousands of signs or lines, and of such a table,
+// since each of these is processed in one go. Counting them takes little time.
 
 const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;
 const MOST_SIGNS = 10_000;
 const MOST_CELLS = 10_000;
 /**
- * Each sign of emphasis may go with any other, and the end of a comment is looked for everywhere.
- * Formulas are set letter by letter.
+ * How expensive each sign is. A sign for emphasis may match any other one, the end of a comment is
+ * searched for in the whole text, and formulas are drawn letter by letter.
  */
 const COSTS: Readonly<Record<string, number>> = { "*": 2, _: 2, "<!": 20, "<?": 20, $: 3 };
 const FORMULA_LETTER = 10;
-/** Two prices with a long text between them are none. */
+/** If there is a long text between two "$", they are probably prices and not a formula. */
 const ENDLESS_FORMULA = /\$(?!\s)[^$]{10000,}[^$\s]\$(?!\d)|\$\$[^$]{10000,}\$\$/;
-/** What ends on its own line is no fence. */
+/** The start of a code or formula block. If it also ends on the same line, it isn't one. */
 const FENCE = /^[\s>]*(`{3,}(?![^`]*`)|~{3,}|\${2,}(?![^$]*\$))/;
 const BELOW_TABLE_HEAD = /^[ \t>|:]*-[ \t|:-]*$/;
 const END_OF_TABLE = /^[ \t>]*(?:$|(?:#{1,6}|[-+*]|1[.)]) )/;
@@ -37,7 +37,7 @@ function hasEndlessBlock(markdown: string): boolean {
     const isFormula = fence?.startsWith("$");
     const isCode = fence && !isFormula;
     BLOCK_MARKER.lastIndex = 0;
-    // Each item, heading and row is read by itself.
+    // Each item, heading and row is parsed separately.
     if (isCode || !line.trim() || /^\s*#|\|/.test(line) || BLOCK_MARKER.test(line)) {
       letters = signs = 0;
     }
@@ -47,7 +47,7 @@ function hasEndlessBlock(markdown: string): boolean {
     if (fence || END_OF_TABLE.test(line)) table = undefined;
     else if (bars && BELOW_TABLE_HEAD.test(line)) table ??= { rows: 0, columns: 0 };
     if (table) {
-      // Short rows are filled up with empty cells.
+      // Short rows are filled with empty cells.
       table.columns = Math.max(table.columns, line.split(/(?<!\\)\|/).length - 1);
       if (++table.rows * table.columns > MOST_CELLS) return true;
     }
@@ -61,7 +61,10 @@ function hasEndlessBlock(markdown: string): boolean {
   return false;
 }
 
-/** A quote, an item or a footnote lies within the ones above it that begin further left. */
+/**
+ * Whether blocks are nested too deeply. A quote, item or footnote is inside those above it that
+ * begin further left.
+ */
 function hasDeepBlocks(markdown: string): boolean {
   const columns: number[] = [];
   for (const line of markdown.split(/[\r\n]+/)) {
@@ -75,7 +78,7 @@ function hasDeepBlocks(markdown: string): boolean {
   return false;
 }
 
-/** Links and pictures in the words of others. */
+/** Whether links and pictures are nested too deeply in each other's text. */
 function hasDeepLinks(markdown: string): boolean {
   let open = 0;
   for (const [sign] of markdown.matchAll(/\[|\]\(?|\n[ \t]*\n/g)) {

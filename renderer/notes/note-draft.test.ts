@@ -5,7 +5,7 @@ import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 import { NoteDraft, openDraft, type BodyEditor } from "./note-draft.ts";
 
-/** The stored note, with writes that can be held back or refused. */
+/** A stored note. The test can delay or refuse writes. */
 function aStore(body = "one two three", title = "Plan") {
   const store = {
     note: aDocument({ id: "n", type: "note", title, body }) as Document | undefined,
@@ -31,7 +31,7 @@ function aStore(body = "one two three", title = "Plan") {
   return store;
 }
 
-/** As the live editor: it holds the text itself and gives it when asked. */
+/** Behaves like the live editor: it manages the text itself and returns it on request. */
 class LiveEditor implements BodyEditor {
   text: string;
   draft: NoteDraft;
@@ -201,7 +201,7 @@ test("undo is offered for what was changed here, and never for what sync may hav
   });
   const here = { types: ["note"], ids: ["n"] };
   const synced = { ...here, syncedIds: ["n"] };
-  // The last: nobody has said anything about it.
+  // In the last case nobody has said where the change comes from.
   for (const heard of [[here], [here, synced], [synced, here], [{ types: ["note"] }], [here], []]) {
     for (const changed of heard) draft.hear(changed);
     store.note = { ...store.note!, body: `${store.note!.body} more` };

@@ -1,16 +1,16 @@
-// The text of the open note, between its editor and the store. No typed word may be lost,
-// and none of those that the assistant, another window or another device write meanwhile:
-//
-// - Edits are saved on their own after a pause, and when the note, the panel or the window
-//   is left.
-// - A write names the text it started from. The host keeps what others have changed since,
-//   and answers with the text that is then stored.
-// - Reads and writes take turns, so `stored` is always what both sides started from.
-// - Undo takes back nothing that sync has brought: somebody else may have typed it.
-// - A note that is deleted elsewhere while somebody writes in it comes back.
-//
-// A picture in the text is millions of letters. Here and in the editors a short name stands for
-// them: only the store, the clipboard and the pictures on screen get them.
+// The text of the open note, between its editor and the store. No typed word may be lost, and
+// neither may anything that the assistant, another window or another device writes at the same
+// time:
+// - Edits are saved automatically after a pause, and when the user leaves the note, the screen or
+// the window.
+// - Each write contains the text from which it started. The host keeps what others have changed
+// since, and returns the merged text.
+// - Reads and writes never overlap, so `stored` is always the version from which both sides
+// started.
+// - Undo never takes back what came through sync, since somebody else may have typed it.
+// - If a note is deleted elsewhere while somebody writes in it, it is restored.
+// A picture in the text is millions of letters long. Here and in the editors it has a short name
+// instead. Only the store, the clipboard and the pictures on the screen use the real letters.
 
 import type {
   ChangedDocuments,
@@ -30,9 +30,9 @@ import { placeAfter, type Place } from "./place.ts";
 export const UNTITLED = "Untitled note";
 
 const SAVE_PAUSE_MS = 400;
-/** Someone who never pauses loses no more than this, whatever happens. */
+/** Somebody who types without a pause loses at most this much, whatever happens. */
 const SAVE_LIMIT_MS = 1500;
-/** A very long note is not at it all the time. */
+/** After saving a very long note, the pause lasts this many times as long as saving took. */
 const PAUSES_PER_SAVE = 5;
 const RETRY_MS = 5000;
 const COMPOSING_PAUSE_MS = 500;
@@ -43,36 +43,42 @@ export interface NoteText {
 }
 
 export interface DraftState extends NoteText {
-  /** No page can be made of the body: it is shown as it is written. */
+  /** The text can't be shown as a page, so only the source editor is available. */
   onlySource: boolean;
-  /** The body may be behind the live editor; `readBody` brings it up to date. */
+  /** The live editor may have a newer text than `body`. Calling `readBody` updates it. */
   dirty: boolean;
   saving: boolean;
   error: string | null;
 }
 
 export interface BodyEditor {
-  /** True when edits made here were kept beside the change. Undo takes back one of this device. */
+  /**
+   * Merges a change. Returns whether the text still contains edits that were made here. If the
+   * change comes from this device, undo can take it back.
+   */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
-  /** Takes the focus, and goes on behind the words. */
+  /** Moves the focus to the end of the text and adds the words there. */
   typeAtEnd?(words: string): void;
-  /** An input method is at work on a word, which no change may touch until it is finished. */
+  /**
+   * An input method, for instance for Japanese, is in use. The word must not be changed until it is
+   * complete.
+   */
   isComposing?(): boolean;
-  /** Given by the editor that holds something else than text. */
+  /** Only editors that don't store plain text have this. */
   getMarkdown?(): string;
   place?(): Place | undefined;
-  /** The keyboard goes along with whoever was writing. */
+  /** Goes to a place. If the user was writing, the editor also gets the focus. */
   goTo?(place: Place, isWriting: boolean): void;
 }
 
 export interface NoteAccess {
-  /** Undefined when the note is gone. */
+  /** Undefined if the note no longer exists. */
   read(id: string): Promise<Document | undefined>;
-  /** Answers the note as it is then stored. */
+  /** Saves the note and returns it as it is then stored. */
   write(id: string, edit: DocumentEdit): Promise<Document>;
   restore(note: DocumentInput): Promise<Document>;
   delete(id: string): Promise<unknown>;
-  /** The notebook that is open: a note must not come back in another one. */
+  /** The open workspace. A deleted note must not be restored in another one. */
   workspace(): Promise<string | null>;
 }
 
@@ -84,13 +90,13 @@ const bridgeAccess: NoteAccess = {
   workspace: async () => (await assistant.workspaceState()).activeId,
 };
 
-/** Where each note of this window was left, and in which text. */
+/** Where the user left each note in this window, and the text it had then. */
 const places = new Map<string, { place: Place; body: string }>();
 
-/** The notes with edits that are not stored yet, also those that have been left. */
+/** All notes with unsaved edits, including those that are no longer open. */
 const unsaved = new Map<string, NoteDraft>();
 
-/** Those of them that the host has refused. */
+/** The notes that the host couldn't save. */
 export const notStored: Store<readonly NoteDraft[]> = createStore<readonly NoteDraft[]>([]);
 
 export async function saveDrafts(): Promise<void> {
@@ -101,8 +107,8 @@ onLeaving(() => {
   for (const draft of unsaved.values()) draft.sendNow();
 });
 
-// What the host could not store, on a full disk perhaps, would go with the window: the browser
-// asks first.
+// If something couldn't be saved, perhaps because the disk is full, it would be lost with the
+// window. So the browser asks first.
 globalThis.addEventListener?.("beforeunload", (event) => {
   if (notStored.getSnapshot().length) event.preventDefault();
 });
@@ -112,8 +118,8 @@ export function openDraft(note: Document): NoteDraft {
 }
 
 /**
- * A note to write in at once, while `create` has the host make it. If that fails, what was
- * written is stored as that of a note deleted elsewhere.
+ * A new note that can be edited at once, while `create` stores it in the host. If that fails, the
+ * text is saved as if the note had been deleted elsewhere.
  */
 export function newDraft(create: (note: DocumentInput) => Promise<unknown>): NoteDraft {
   const note = { id: crypto.randomUUID(), type: "note", title: UNTITLED, body: "" };
@@ -122,11 +128,12 @@ export function newDraft(create: (note: DocumentInput) => Promise<unknown>): Not
   return new NoteDraft({ ...note, ...rest }, bridgeAccess, create(note));
 }
 
-/** A stored note by its id, or the one edited last; undefined when there is none. */
+/** Opens a stored note by its id, or the one that was edited last. Undefined if there is none. */
 export async function readDraft(id?: string | null): Promise<NoteDraft | undefined> {
   const known = id ? unsaved.get(id) : undefined;
   if (known) {
-    // What it lacks would be a step to undo. But a long text may take its time to be stored.
+    // Updated first, because changes that arrive later would count as a step for undo. If a long
+    // text is still being saved, this doesn't wait.
     if (!known.isOnItsWay) await known.catchUp();
     return known;
   }
@@ -141,15 +148,21 @@ export class NoteDraft {
 
   readonly #access: NoteAccess;
   #stored: Document;
-  /** What the next write meets in the store: the text stored last, or on its way there. */
+  /**
+   * The text that the next write will find in the store: the one that was stored last, or is being
+   * stored now.
+   */
   #base: NoteText;
   #editor: BodyEditor | null = null;
-  /** Where the changes come from that the next text from the store brings, as far as is known. */
+  /** Where the changes in the next text from the store come from, as far as that is known. */
   #origin: ChangeOrigin | undefined;
-  /** The live editor has edits that `state.body` lacks. */
+  /** The live editor contains edits that `state.body` doesn't have. */
   #bodyInEditor = false;
   #deleted = false;
-  /** Where it was opened. By the first edit the next one may be opening behind the screen. */
+  /**
+   * The workspace in which the note was opened. By the time of the first edit, another one may
+   * already be opening.
+   */
   readonly #workspace: Promise<string | null>;
   #edits = 0;
   #isOnItsWay = false;
@@ -158,7 +171,7 @@ export class NoteDraft {
   #unsavedSince: number | undefined;
   #lastSaveMs = 0;
 
-  /** Nothing is read or written before `made` has settled. */
+  /** Nothing is read or written before `made` has resolved or failed. */
   constructor(note: Document, access: NoteAccess = bridgeAccess, made?: Promise<unknown>) {
     this.#turn = Promise.allSettled([made]);
     this.id = note.id;
@@ -175,29 +188,31 @@ export class NoteDraft {
     });
   }
 
-  /** Whether the host is storing it at this moment. */
+  /** Whether the host is saving the note at this moment. */
   get isOnItsWay(): boolean {
     return this.#isOnItsWay;
   }
 
-  /** For a component's `ref`. An editor can go at any moment, with what was typed in it last. */
+  /**
+   * Use this as the `ref` of the editor. When the editor is removed, its last text is still read.
+   */
   attach = (editor: BodyEditor | null): void => {
     if (!editor) this.readBody();
     this.#editor = editor;
   };
 
-  /** Before the editor goes. */
+  /** Remembers the place before the editor is removed. */
   #keepPlace(): void {
     const body = this.readBody();
     try {
       const place = this.#editor?.place?.();
       if (place) places.set(this.id, { place, body });
     } catch {
-      // The text is what counts, and is still to be saved.
+      // The text matters more, and still has to be saved.
     }
   }
 
-  /** Where one was in this note, even if others have changed it since. */
+  /** Goes to where the user last was in this note, even if others have changed it since. */
   goBack(isWriting: boolean): void {
     const left = places.get(this.id);
     if (!left) return;
@@ -205,7 +220,7 @@ export class NoteDraft {
     try {
       this.#editor?.goTo?.({ ...left.place, at }, isWriting);
     } catch {
-      // The note can be written in all the same.
+      // The note can be edited all the same.
     }
   }
 
@@ -213,14 +228,14 @@ export class NoteDraft {
     this.#edited({ title, dirty: true });
   }
 
-  /** From the source editor. */
+  /** The source editor calls this when the text has changed. */
   setBody(body: string): void {
     const text = cleaned({ ...this.state.getSnapshot(), body });
     const dirty = text.title !== this.#base.title || text.body !== this.#base.body;
     this.#edited({ body, dirty });
   }
 
-  /** What was typed for this note before it was on screen. */
+  /** Adds what the user typed for this note before it was on the screen. */
   typeAtEnd(typed: string): void {
     const words = this.addresses.shorten(typed);
     if (this.#editor?.typeAtEnd) return this.#editor.typeAtEnd(words);
@@ -228,7 +243,9 @@ export class NoteDraft {
     if (words) this.setBody(body ? `${body}\n\n${words}` : words);
   }
 
-  /** From the live editor, which writes its markdown only when asked. */
+  /**
+   * The live editor calls this when something has changed. It creates its markdown only on request.
+   */
   bodyChanged(): void {
     this.#bodyInEditor = true;
     this.#edited({ dirty: true });
@@ -242,42 +259,51 @@ export class NoteDraft {
     return this.state.getSnapshot().body;
   }
 
-  /** For another editor. What could not be a page before may be one now. */
+  /**
+   * Call this before another editor is opened. A text that couldn't be shown as a page may be
+   * possible now.
+   */
   changeEditor(): void {
     this.#keepPlace();
     this.#set({ onlySource: isTooDeep(this.readBody()) });
   }
 
-  /** The live editor cannot go on with the note. */
+  /** The live editor can't show this text, so the source editor is used. */
   showSource(): void {
     this.#keepPlace();
     this.#editor = null;
     this.#set({ onlySource: true });
   }
 
-  /** Of the store's changes, before any text that has them. */
+  /**
+   * Tells the draft of changes in the store, before it gets the new text. Returns whether this note
+   * is affected.
+   */
   hear(changed: ChangedDocuments | undefined): boolean {
     if (changed?.ids && !changed.ids.includes(this.id)) return false;
-    // Both may have changed it at once.
+    // The note may have been changed both here and through sync.
     const isOfDevice = changed?.ids && !changed.syncedIds?.includes(this.id);
     this.#origin = isOfDevice ? (this.#origin ?? "device") : "sync";
     return true;
   }
 
-  /** Takes in what others have written. False when the note is gone, and nothing keeps it. */
+  /**
+   * Reads and merges what others have written. Returns false if the note was deleted and there is
+   * nothing here to restore it.
+   */
   catchUp(): Promise<boolean> {
     return this.#inTurn(async () => {
       const note = await this.#access.read(this.id);
       const { dirty } = this.state.getSnapshot();
-      // The host merges line by line, so that both sides may have changed several places.
+      // The host merges line by line, so both sides may have changed several places.
       if (note && dirty && this.#textOf(note).body !== this.#base.body) await this.#write(note);
       else if (note) this.#takeIn(note, this.#base);
       return !!note || dirty;
-      // A failed read is made up for by the next change, and by the answer to the next save.
+      // If reading fails, the next change or the answer to the next save brings the text.
     }).catch(() => true);
   }
 
-  /** False when the text could not be stored; the state says why. */
+  /** Saves the note. Returns false if that failed; the state then says why. */
   save({ quiet = false } = {}): Promise<boolean> {
     return this.#inTurn(async () => {
       this.#stopTimer();
@@ -297,7 +323,7 @@ export class NoteDraft {
     });
   }
 
-  /** The editor is about to go. */
+  /** Call this when the editor is about to be removed. */
   async leave(): Promise<void> {
     this.#keepPlace();
     this.#editor = null;
@@ -319,7 +345,10 @@ export class NoteDraft {
     });
   }
 
-  /** An empty line just typed is nothing to write: `stored` is then taken for the answer. */
+  /**
+   * Writes the changes. If the only change is an empty line, there is nothing to write, and
+   * `stored` counts as the answer.
+   */
   async #write(stored = this.#stored): Promise<void> {
     while (this.addresses.awaited) await this.addresses.awaited;
     const startedAt = Date.now();
@@ -345,14 +374,14 @@ export class NoteDraft {
     this.#set({ saving: false, error: null });
     if (edits === this.#edits) this.#settle();
     else {
-      // Even when it now reads as it did before this save.
+      // The text counts as changed, even if it is now the same as before this save.
       this.#set({ dirty: true });
       this.#saveSoon();
     }
     this.#takeIn(stored, written);
   }
 
-  /** What differs from the note as it was. */
+  /** The differences from the stored note. */
   #edit(): DocumentEdit {
     const { title, body } = cleaned(this.state.getSnapshot());
     const base = this.#base;
@@ -372,10 +401,14 @@ export class NoteDraft {
     return !(await this.#access.read(this.id));
   }
 
-  /** Brings in what is stored now; `base` is what it and the text here both began with. */
+  /**
+   * Merges the stored text. `base` is the version from which it and the text here have both
+   * started.
+   */
   #takeIn(note: Document, base: NoteText): void {
     const incoming = this.#textOf(note);
-    // A pasted picture may come back under another name. As a change it would outlast undo.
+    // A pasted picture may get another name. That isn't a real change, and undo couldn't take it
+    // back.
     if (incoming.body !== base.body && note.body === this.addresses.restore(base.body)) {
       incoming.body = base.body;
     }
@@ -387,7 +420,7 @@ export class NoteDraft {
     }
     this.#stored = note;
     this.#base = incoming;
-    // Titles are not merged: one that was changed here stays.
+    // Titles aren't merged. If the title was changed here, it stays.
     const isChangedHere = cleaned(this.state.getSnapshot()).title !== base.title;
     if (incoming.title !== base.title && !isChangedHere) this.#set({ title: incoming.title });
     const origin = this.#origin ?? "sync";
@@ -415,7 +448,7 @@ export class NoteDraft {
     } else if (this.#editor.getMarkdown) this.bodyChanged();
   }
 
-  /** Nothing is left to save. */
+  /** Call this when everything has been saved. */
   #settle(): void {
     unsaved.delete(this.id);
     this.#set({ dirty: false, error: null });
@@ -466,7 +499,7 @@ function cleaned({ title, body }: NoteText): NoteText {
   return { title: title.trim() || UNTITLED, body: cleanBody(body) };
 }
 
-/** Without the zero-width spaces that pasted text and editors leave behind. */
+/** Removes zero-width spaces, which come from pasted text and editors. */
 function cleanBody(body: string): string {
   return body.replaceAll("\u200b", "");
 }

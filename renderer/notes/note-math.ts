@@ -1,6 +1,6 @@
-// Formulas between dollar signs, among prices: "$5 and $10" is none. As elsewhere, a single
-// sign opens or closes a formula only without a blank on its inner side, and closes none right
-// before a digit.
+// Recognises formulas between dollar signs and distinguishes them from prices: "$5 and $10" isn't a
+// formula. As elsewhere, a single "$" begins or ends a formula only if there is no space on its
+// inner side, and it can't end one directly before a digit.
 
 import type { Parents } from "mdast";
 import { mathFromMarkdown, mathToMarkdown, type InlineMath } from "mdast-util-math";
@@ -12,7 +12,7 @@ import type { Processor } from "unified";
 const DOLLAR = 36;
 const isDigit = (code: number | null): boolean => code !== null && code >= 48 && code <= 57;
 
-/** What "$5 and $" is not, and "$x^2$" is. */
+/** False for "$5 and $", true for "$x^2$". */
 const isFormula = (text: string): boolean => /^\$(?!\s)[^]*[^\s]\$$/.test(text);
 
 export function noteMath(): Extension {
@@ -30,7 +30,7 @@ export function noteMath(): Extension {
   return { ...extension, text: { [DOLLAR]: { ...inline, tokenize } } };
 }
 
-/** For the page's pipeline, in the place of remark-math. */
+/** Used for the formatted page instead of remark-math. */
 export function remarkNoteMath(this: Processor): void {
   const data = this.data() as Record<string, unknown[] | undefined>;
   (data["micromarkExtensions"] ??= []).push(noteMath());
@@ -43,7 +43,7 @@ declare module "mdast-util-to-markdown" {
   }
 }
 
-/** `writeParagraph` is the handler that takes care of everything but the dollar signs. */
+/** `writeParagraph` writes everything except the dollar signs. */
 export function noteMathToMarkdown(writeParagraph: Handle = defaultHandlers.paragraph): Options {
   const { handlers, unsafe } = mathToMarkdown();
   const inlineMath: Handle = (node: InlineMath, parent, state, info) => {
@@ -68,7 +68,7 @@ export function noteMathToMarkdown(writeParagraph: Handle = defaultHandlers.para
 
 const MAYBE_FORMULA = /\$\$|\$\S(?:[^$]*[^\s$])?\$(?!\d)/;
 
-/** Prices stay as they were typed where no formula can come of them. */
+/** Prices keep their "$" without a backslash if it can't be mistaken for a formula. */
 function withPlainDollars(write: Handle): Handle {
   return (node: Parents, parent, state, info) => {
     const exit = state.enter("plainDollars");

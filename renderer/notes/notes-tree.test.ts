@@ -14,7 +14,10 @@ const note = (id: string, parentId?: string, sortKey?: string) =>
 const folder = (id: string, parentId?: string, sortKey?: string) =>
   aDocument({ type: "folder", id, data: { parentId, sortKey } });
 
-/** "a, F1(b)" for a note a and a folder F that counts one note, b. */
+/**
+ * Describes a tree: "a, F1(b)" is a note a and a folder F, which shows the number 1 and contains
+ * the note b.
+ */
 function outline(nodes: NotesTreeNode[]): string {
   return nodes
     .map((node) =>

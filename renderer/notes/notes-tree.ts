@@ -1,4 +1,4 @@
-// The notebook as a tree, and where a moved item lands in it.
+// The notebook as a tree, and the new place of an item that was moved.
 
 import type { DocumentHead } from "../../shared/documents.ts";
 import {
@@ -14,7 +14,7 @@ export type NotesTreeNode =
   | { kind: "note"; doc: DocumentHead }
   | { kind: "folder"; doc: DocumentHead; children: NotesTreeNode[]; noteCount: number };
 
-/** Each with the parent that it stands under. */
+/** The documents, each with the folder in which it is shown. */
 export function placed(
   docs: readonly DocumentHead[],
   folders: ReadonlyMap<string, DocumentHead>,
@@ -42,7 +42,7 @@ export function buildNotesTree(
   return nodesUnder(undefined);
 }
 
-/** A line of the tree as it is drawn; an open folder without anything in it says so. */
+/** A row of the tree. For an open folder without content, there is a row that says so. */
 export interface TreeLine {
   kind: "note" | "folder" | "empty";
   doc: DocumentHead;
@@ -70,7 +70,9 @@ function countNotes(nodes: NotesTreeNode[]): number {
   return nodes.reduce((sum, node) => sum + (node.kind === "note" ? 1 : node.noteCount), 0);
 }
 
-/** Whether the folder is the other one or lies in it; a cycle counts as inside. */
+/**
+ * Whether a folder is the other one or inside it. This is also true if folders contain each other.
+ */
 export function isUnderFolder(
   folderId: string | undefined,
   ancestorId: string,
@@ -87,8 +89,9 @@ export function isUnderFolder(
 }
 
 /**
- * The sort keys that put an item before a sibling, or last without one. Two computers can have
- * given the same key: those behind the place get others, or nothing would fit between them.
+ * The sort keys that place an item before another one, or last. Two computers may have given the
+ * same key to several items. Those after the new place then get new keys, because there would be no
+ * room between equal ones.
  */
 export function sortKeysBefore(
   siblings: readonly DocumentHead[],
@@ -121,14 +124,14 @@ export function writeDrag(data: DataTransfer, payload: NoteDragPayload): void {
   data.effectAllowed = "move";
 }
 
-/** Undefined for anything that was not dragged from a notebook. */
+/** Undefined if what was dragged doesn't come from a notebook. */
 export function parseDrag(data: Pick<DataTransfer, "getData">): NoteDragPayload | undefined {
   try {
     const payload = JSON.parse(data.getData(DRAG_TYPE)) as Partial<NoteDragPayload> | null;
     const { kind, id } = payload ?? {};
     if ((kind === "note" || kind === "folder") && typeof id === "string") return { kind, id };
   } catch {
-    // Foreign data.
+    // The data comes from another program.
   }
   return undefined;
 }

@@ -9,7 +9,10 @@ import { withOwnItem } from "./editor/own-item.ts";
 import { noteSchema } from "./editor/schema.ts";
 import { editedAt, OWN_LINE_MS, withOwnLine } from "./own-line.ts";
 
-/** Presses Enter behind "- Milk". Answers whether a text from elsewhere then gets one more item. */
+/**
+ * Presses Enter after "- Milk". The returned function merges a text from elsewhere and returns
+ * whether that created another item.
+ */
 type Begin = (isCaretMoved: boolean) => (incoming: string) => boolean;
 
 const inSource: Begin = (isCaretMoved) => {

@@ -1,15 +1,17 @@
-// Two people who press Enter at one place have done the same, so there is one empty item for
-// both, and no text tells whose it is. Whoever writes in it first keeps it: the other's editor
-// begins another one above it, where their words cannot run into those.
+// When two people press Enter in the same place, there is only one new empty item, and the text
+// doesn't say whose it is. It belongs to whoever writes in it first. The other person's editor
+// creates another item above it, so that their words don't run into each other.
 
 import { MapMode, StateField, Transaction, type TransactionSpec } from "@codemirror/state";
 import { withNumbers, withoutNumbers } from "../../shared/list-numbers.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 
-/** An item left empty for longer is anybody's: a window that is left alone writes nothing. */
+/**
+ * After this time, an empty item belongs to nobody, so an unused window doesn't change the note.
+ */
 export const OWN_LINE_MS = 60_000;
 
-/** When the caret was brought to its place by an edit made here; 0 when it has moved since. */
+/** When an edit made here last moved the cursor; 0 if it has moved in another way since. */
 export const editedAt = StateField.define<number>({
   create: () => 0,
   update(time, tr) {
@@ -22,8 +24,8 @@ export const editedAt = StateField.define<number>({
 const ONLY_MARKS = /^[ \t>]*(?:(?:[-*+]|\d+[.)]) +(?:\[ \] +)?)?$/;
 
 /**
- * Others' change to the source, with their words in a line of their own. Undefined unless they
- * have written in one that was just begun here.
+ * A change by others, with their words in a line of their own. Undefined unless they have written
+ * in a line that was just begun here.
  */
 export function withOwnLine(change: Transaction): TransactionSpec | undefined {
   const { startState: before, changes, newDoc } = change;

@@ -1,16 +1,20 @@
-// Where one is in a note. Each editor shows the text in its own way, so they hand the place on
-// as one of the markdown: to the next editor, and to the one that opens the note again.
+// The user's place in a note. Each editor shows the text differently, so a place is stored as a
+// position in the markdown. It is passed to the next editor, and used when the note is opened
+// again.
 
 import { mergeText } from "../../shared/text-merge.ts";
 
 export interface Place {
-  /** The caret in the note's markdown, or what stands at the upper edge when that is out of sight. */
+  /**
+   * The position of the cursor in the markdown, or of the text at the top edge if the cursor isn't
+   * visible.
+   */
   at: number;
-  /** How far below the upper edge of the editor it stands, in pixels. */
+  /** Its distance from the top edge of the editor in pixels. */
   below: number;
 }
 
-/** The same place of the markdown after it has changed. */
+/** The same place after the markdown has changed. */
 export function placeAfter(at: number, before: string, now: string): number {
   const changes = mergeText(undefined, plainBreaks(before), plainBreaks(now))?.changes ?? [];
   let shift = 0;
@@ -22,8 +26,9 @@ export function placeAfter(at: number, before: string, now: string): number {
 }
 
 /**
- * Scrolls by what `offBy` tells, and again whenever the page grows, until somebody does something:
- * how high a long page is shows only while it is being drawn.
+ * Scrolls by the distance that `offBy` returns, and again whenever the page becomes longer, because
+ * the height of a long page isn't known until it has been drawn. Ends as soon as the user does
+ * something.
  */
 export function keepInPlace(page: Element, offBy: () => number): () => void {
   const scroller = page.parentElement!;
@@ -42,7 +47,7 @@ export function keepInPlace(page: Element, offBy: () => number): () => void {
   return stop;
 }
 
-/** Places count a line ending as one letter, however the text is stored. */
+/** Positions count a line break as one letter, whichever kind the text contains. */
 export function plainBreaks(text: string): string {
   return text.replace(/\r\n?/g, "\n");
 }

@@ -1,13 +1,13 @@
-// How long the browser takes to lay out a paragraph grows with the square of its length: ten pages
-// of Hebrew, or signs that turn the direction of writing, held up the window for half a minute.
-// So whatever shows a note lays out a longer text in portions, each a block of its own.
+// The time that the browser needs to lay out a paragraph grows with the square of its length. Ten
+// pages of Hebrew, or signs that change the writing direction, have blocked the window for half a
+// minute. So longer texts are split into portions, each of which is a block of its own.
 
-/** Few paragraphs are as long. */
+/** Hardly any paragraph is longer than this. */
 export const PORTION_LENGTH = 8000;
 
 /**
- * Where the portions of a text end, but for the last one: behind a line or at least a word, if
- * there is one. The first goes on with a portion that holds something already.
+ * The positions at which to split a text: after a line or at least after a word, if possible.
+ * `filled` is the length of what the first portion already contains.
  */
 export function portionEnds(text: string, filled = 0): number[] {
   const ends: number[] = [];
@@ -20,7 +20,7 @@ export function portionEnds(text: string, filled = 0): number[] {
     else if (text.length <= most) return ends;
     else {
       const word = text.lastIndexOf(" ", Math.max(most, 1) - 1) + 1;
-      // Both halves of a sign stay together.
+      // A character that consists of two code units isn't split.
       const sign = /[\ud800-\udbff]/.test(text[most - 1] ?? "") ? most - 1 : most;
       start = word > half ? word : start < 0 ? 0 : sign;
     }
@@ -28,7 +28,7 @@ export function portionEnds(text: string, filled = 0): number[] {
   }
 }
 
-/** The portions themselves. */
+/** The text, split into portions. */
 export function inPortions(text: string, filled?: number): string[] {
   const ends = [...portionEnds(text, filled), text.length];
   return ends.map((end, index) => text.slice(ends[index - 1] ?? 0, end));

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { applyAction, type SourceAction } from "./source-actions.ts";
 
-// "‹" and "›" mark the selection; a caret is "‹›".
+// "‹" and "›" mark the selection, and "‹›" is a cursor.
 const cases: { name: string; action: SourceAction; before: string; after: string }[] = [
   {
     name: "an empty selection gets a placeholder",

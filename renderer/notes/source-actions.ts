@@ -1,5 +1,5 @@
-// What the toolbar and its keys do to a note's markdown, as transforms of the whole text.
-// Offsets count UTF-16 code units, as the editor's do.
+// The actions of the toolbar and its shortcuts in the source editor. Each changes the whole text.
+// Offsets count UTF-16 code units, as in the editor.
 
 export interface ActionResult {
   text: string;
@@ -55,7 +55,7 @@ function wrap(mark: string, placeholder: string): Transform {
   return insertAround(mark, placeholder, mark);
 }
 
-/** Selects the part named by `select`, else the text between the two marks. */
+/** Selects the part given by `select`, or else the text between the two marks. */
 function insertAround(
   before: string,
   placeholder: string,
@@ -76,7 +76,7 @@ function insertAround(
 
 type Block = [text: string, from?: number, to?: number];
 
-/** `build` makes the block from the selected text, with the range in it to select. */
+/** `build` creates the block from the selected text and says which part of it to select. */
 function insertBlock(build: (selected: string) => Block): Transform {
   return (text, start, end) => {
     const before = text.slice(0, start);
@@ -92,12 +92,15 @@ function insertBlock(build: (selected: string) => Block): Transform {
   };
 }
 
-/** What has no place for the selected text leaves it there. */
+/** Inserts a block that can't contain the selected text, and leaves that text in place. */
 function insertBehind(block: Block): Transform {
   return (text, _start, end) => insertBlock(() => block)(text, end, end);
 }
 
-/** Text right above "---" would be a heading, and text right below a table one of its rows. */
+/**
+ * The empty lines needed before or after a block. Text directly above "---" would become a heading,
+ * and text directly below a table would become a row.
+ */
 function gapTo(text: string, side: "startsWith" | "endsWith"): string {
   if (!text || text[side]("\n\n")) return "";
   return text[side]("\n") ? "\n" : "\n\n";
@@ -136,7 +139,7 @@ function setHeading(level: number): Transform {
   );
 }
 
-/** Changes the lines that the selection touches, and selects them whole. */
+/** Changes all lines that are at least partly selected, and then selects them completely. */
 function changeLines(change: (lines: string[]) => string[]): Transform {
   return (text, start, end) => {
     const [from, to] = lineBounds(text, start, end);
@@ -151,7 +154,7 @@ function changeLines(change: (lines: string[]) => string[]): Transform {
 
 function lineBounds(text: string, start: number, end: number): [number, number] {
   const from = start === 0 ? 0 : text.lastIndexOf("\n", start - 1) + 1;
-  // Selecting a line up to the start of the next one does not mean the next one.
+  // A selection that ends at the start of a line doesn't include that line.
   const atNextLine =
     end > start && text[end - 1] === "\n" && !/^(\n|$)/.test(text.slice(end, end + 1));
   if (atNextLine) return [from, end - 1];

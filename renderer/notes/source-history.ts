@@ -1,5 +1,5 @@
-// Undo and redo of a note's text. Others' words stay when those typed around them are taken
-// back or come again, with one blank between them and their neighbours.
+// Undo and redo for the source editor. Words by others stay when the text around them is taken back
+// or restored, with one space between them and their neighbours.
 
 import { history, historyKeymap, redo } from "@codemirror/commands";
 import {
@@ -34,7 +34,7 @@ export const sourceHistory = [
   history(),
   othersWords,
   rememberLostNumbers((tr) => (isFromHistory(tr) ? tr.startState.field(othersWords) : undefined)),
-  // With the capitals locked, the key map would take this for the key without Shift.
+  // With Caps Lock on, the editor would otherwise take this for the shortcut without Shift.
   Prec.high(
     EditorView.domEventHandlers({
       keydown(event, view) {
@@ -46,7 +46,7 @@ export const sourceHistory = [
     }),
   ),
   keymap.of(historyKeymap),
-  // After the listeners that tell of the undo itself.
+  // Runs after the listeners that report the undo itself.
   Prec.lowest(
     EditorView.updateListener.of(({ view, transactions }) => {
       const last = transactions.at(-1);
@@ -65,7 +65,7 @@ const ITEM_NUMBER = /^[ \t>]*\d+[.)](?!\S)/;
 const isFromHistory = (tr: Transaction): boolean =>
   tr.isUserEvent("undo") || tr.isUserEvent("redo");
 
-/** What leaves one blank between others' words and those beside them. */
+/** The changes that leave exactly one space between words by others and the words beside them. */
 function blanksOf(tr: Transaction, numbers: TextChange[]): ChangeSpec[] {
   const places = new Set<number>();
   let isDeletion = true;
@@ -82,7 +82,7 @@ function blanksOf(tr: Transaction, numbers: TextChange[]): ChangeSpec[] {
   return [...places].flatMap((from): ChangeSpec[] => {
     const number = numbers.find((number) => number.from <= from && from <= number.to);
     if (number) {
-      // Where one goes, the words on its two sides meet.
+      // Where text is removed, the words on both sides meet.
       const sides =
         tr.newDoc.sliceString(number.from - 1, number.from) +
         tr.newDoc.sliceString(number.to, number.to + 1);
@@ -92,11 +92,12 @@ function blanksOf(tr: Transaction, numbers: TextChange[]): ChangeSpec[] {
     }
     const around = tr.newDoc.sliceString(from - 1, from + 1);
     if (around === "  ") {
-      // Deleted again, a word leaves what it left before.
+      // When a word is deleted again by redo, the text has to be as it was after the first
+      // deletion.
       const wasThere = isDeletion && tr.isUserEvent("redo");
       return !wasThere && hasTheirs(from - 1, from + 1) ? [{ from, to: from + 1 }] : [];
     }
-    // A list's number and its sign are no two words.
+    // The number of a list item and the sign after it aren't two words.
     const line = tr.newDoc.lineAt(from);
     if (from - line.from < (ITEM_NUMBER.exec(line.text)?.[0].length ?? 0)) return [];
     return /^\S\S$/.test(around) && isAroundTheirs ? [{ from, insert: " " }] : [];

@@ -1,7 +1,7 @@
-// The numbers of a list after undo and redo. An item that somebody else adds counts the ones
-// below it anew, and the history takes those numbers for their words: it would leave one behind
-// when its item goes, and put the old number beside the new one. And it would bring back the old
-// number of an item that somebody else has deleted.
+// Corrects the numbers of a list after undo and redo. When others add an item, all numbers below it
+// change, and the history takes these for words by others. Without this, a number would stay when
+// its item is removed, or an old number would appear beside the new one. The old number of an item
+// that others have deleted would also come back.
 
 import { invertedEffects } from "@codemirror/commands";
 import {
@@ -16,13 +16,13 @@ import type { TextChange } from "../../shared/text-merge.ts";
 
 type Words = RangeSet<RangeValue>;
 
-/** Goes with a step that brings items back whose numbers it does not know. */
+/** Marks a step that restores items without knowing their numbers. */
 const lacksNumbers = StateEffect.define();
 
-/** Goes with a step that counts items anew, for each number that it writes. */
+/** Marks a step that numbers items again, once for each number it writes. */
 const writesNumber = StateEffect.define<string>();
 
-/** Where others have deleted lines, with what was written there since. */
+/** Places where others have deleted lines, with what was written there since. */
 const gaps = StateField.define<{ from: number; to: number }[]>({
   create: () => [],
   update(before, tr) {
@@ -39,7 +39,7 @@ const gaps = StateField.define<{ from: number; to: number }[]>({
   },
 });
 
-/** `othersBefore` gives others' words in the text that a step of undo or redo starts from. */
+/** `othersBefore` returns the words by others in the text before undo or redo. */
 export function rememberLostNumbers(othersBefore: (tr: Transaction) => Words | undefined) {
   const effects = invertedEffects.of((tr) => {
     const others = othersBefore(tr);
@@ -52,7 +52,7 @@ export function rememberLostNumbers(othersBefore: (tr: Transaction) => Words | u
   return [gaps, effects];
 }
 
-/** What sets the numbers right after the step, in order. */
+/** The changes that correct the numbers after the step, in order. */
 export function numbersOf(tr: Transaction, others: Words): TextChange[] {
   const changes = othersNumbers(tr, others).map(({ from, to, isLeft }) => {
     return { from, to, insert: isLeft ? "" : NEXT };
@@ -85,7 +85,7 @@ export function numbersOf(tr: Transaction, others: Words): TextChange[] {
 
 const NO_NUMBER = /^[ \t>]*(?=[.)](?!\S))/gm;
 
-/** The numbers that others wrote and that counted up, by where they stand after the step. */
+/** Numbers that others have written as part of the count, by their position after the step. */
 function othersNumbers({ startState, changes, newDoc }: Transaction, others: Words) {
   if (!others.size) return [];
   const stays = (at: number) => changes.mapPos(at, 1) < changes.mapPos(at + 1, -1);
@@ -123,7 +123,10 @@ function replacedNumbers({ changes, startState: { doc } }: Transaction): string[
 
 const DIGITS = /^\d+$/;
 
-/** The numbers that the step has put where their items were, also behind words it brings back. */
+/**
+ * Old numbers that the step has put back where their items used to be, or after words that it has
+ * restored.
+ */
 function strayNumbers({ effects, changes, startState }: Transaction): TextChange[] {
   const numbers = effects.flatMap((effect) => (effect.is(writesNumber) ? effect.value : []));
   if (!numbers.length) return [];
@@ -135,7 +138,8 @@ function strayNumbers({ effects, changes, startState }: Transaction): TextChange
     if (isInGap && isAtLineEnd) inGaps.push({ text, end });
     else if (numbers.includes(text)) numbers.splice(numbers.indexOf(text), 1);
   }, true);
-  // Each is found once, and by itself first: the words may end in the same number.
+  // Each number is used only once. An exact match is tried first, because the restored words may
+  // end with the same number.
   return inGaps
     .sort((a, b) => a.text.length - b.text.length)
     .flatMap(({ text, end }) => {

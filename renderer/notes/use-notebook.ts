@@ -1,5 +1,5 @@
-// What one can do with the notebook's tree. Each action writes through the host, which keeps
-// the rules; the tree is drawn again from what is then stored.
+// The notes, and all actions in the notebook. Each action goes through the host, which enforces the
+// rules, and the tree is then drawn from what is stored.
 
 import { useMemo, useState } from "react";
 import type { Document, DocumentHead, DocumentInput } from "../../shared/documents.ts";
@@ -26,31 +26,34 @@ const STAYS_SHARED =
   "Somebody shares this with you, so it stays in their folder. To have it elsewhere, copy its text into a new note of your own.";
 
 export interface Notebook {
-  /** Latest edit first. */
+  /** The note that was edited last comes first. */
   notes: DocumentHead[];
   folders: ReadonlyMap<string, DocumentHead>;
   loaded: boolean;
   error: string | null;
   collapsed: ReadonlySet<string>;
   setOpen: (folderId: string, open: boolean) => void;
-  /** The note with its text, which the list lacks; without an id the one edited last. */
+  /**
+   * Opens a note with its text, which the list doesn't contain. Without an id, it is the one that
+   * was edited last.
+   */
   open: (id?: string | null) => Promise<NoteDraft | undefined>;
-  /** Undefined when it failed; the error then says why. */
+  /** Returns undefined if it failed; the error then says why. */
   createNote: (note: DocumentInput, parentId: string | undefined) => Promise<Document | undefined>;
   createFolder: (title: string, parentId: string | undefined) => Promise<boolean>;
   renameFolder: (id: string, title: string) => Promise<boolean>;
   deleteFolder: (id: string) => Promise<boolean>;
-  /** Into a folder, or the root; before a sibling, or last. */
+  /** Moves an item into a folder or to the top level: before another item, or to the end. */
   move: (payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) => void;
   refresh: () => void;
   fail: (failure: unknown) => void;
   isShared: (doc: DocumentHead) => boolean;
   sharePeople: (doc: DocumentHead) => SharePerson[];
-  /** In a folder that somebody else shares. */
+  /** Whether the document is in a folder that somebody else shares. */
   liesInReceived: (doc: DocumentHead | undefined) => boolean;
-  /** The share of somebody else that a folder is. */
+  /** The share's id if the folder is shared by somebody else. */
   receivedAs: (doc: DocumentHead) => string | null;
-  /** Shared with this account to be read only. */
+  /** Whether the document is shared with this account for reading only. */
   isReadOnly: (doc: DocumentHead | undefined) => boolean;
 }
 
@@ -92,7 +95,10 @@ export function useNotebook(): Notebook {
 
   const isReceived = (doc: DocumentHead | undefined) =>
     doc !== undefined && liesInReceived(doc, folders, sharedWithMe);
-  /** A folder that is shared itself may lie anywhere, and so may what its owner has taken out. */
+  /**
+   * Whether the document has to stay in its shared folder. A folder that is shared by itself may be
+   * anywhere, and so may a document that its owner has taken out of the share.
+   */
   const isBound = (doc: DocumentHead) =>
     isReceived(doc) &&
     receivedAs(doc, sharedWithMe) === null &&
@@ -115,7 +121,7 @@ export function useNotebook(): Notebook {
     const siblings = docs.filter((other) => parentIdOf(other) === folderId);
     const leaves = isBound(doc) && !isReceived(folderId ? folders.get(folderId) : undefined);
     void attempt(async () => {
-      // Notes of one's own may lie there, too.
+      // The folder may also contain the user's own notes, which can be moved.
       if (leaves && (await assistant.shareCovers(doc.id))) throw new Error(STAYS_SHARED);
       for (const [id, key] of sortKeysBefore(siblings, doc.id, beforeId)) {
         await assistant.notesMove(id, folderId ?? null, key);
@@ -169,7 +175,7 @@ function readCollapsed(): ReadonlySet<string> {
     const ids = JSON.parse(readStored(COLLAPSED_KEY) ?? "[]") as unknown;
     if (Array.isArray(ids)) return new Set(ids.filter((id) => typeof id === "string"));
   } catch {
-    // All folders open.
+    // If nothing valid is stored, all folders are open.
   }
   return new Set();
 }

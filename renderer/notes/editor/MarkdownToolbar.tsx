@@ -1,4 +1,5 @@
-// The bar above both editors. It changes no text itself: an action goes to the editor in use.
+// The toolbar above both editors. It doesn't change any text itself but passes each action to the
+// open editor.
 
 import type { KeyboardEvent, ReactNode } from "react";
 import type { FormatAction } from "./commands.ts";
@@ -8,12 +9,14 @@ import "./toolbar.css";
 
 interface ActionButton {
   id: FormatAction;
-  /** Drawn as an icon where there is one: fonts lack these signs, or colour them. */
+  /**
+   * Drawn as an icon if there is one, because many fonts lack these signs or draw them in colour.
+   */
   label: ReactNode;
   title: string;
 }
 
-/** Two halves of a like length: a narrow bar has two rows. */
+/** Two parts of similar length, because a narrow toolbar has two rows. */
 const ROWS: readonly (readonly (readonly ActionButton[])[])[] = [
   [
     [
@@ -63,7 +66,7 @@ interface MarkdownToolbarProps {
 export function MarkdownToolbar(props: MarkdownToolbarProps) {
   const { onAction, onUndo, onRedo, canUndo, canRedo } = props;
   return (
-    // The editor keeps its focus and its selection while a button is pressed.
+    // The editor keeps its focus and selection while a button is pressed.
     <div
       className="format-bar"
       role="toolbar"
@@ -102,7 +105,7 @@ export function MarkdownToolbar(props: MarkdownToolbarProps) {
                   <BarButton
                     key={id}
                     title={title}
-                    // Whoever speaks to the computer says what is written on the button.
+                    // With voice control, people say the text that is on the button.
                     name={
                       typeof label === "string" && !isNoteIcon(id) ? `${label}, ${title}` : title
                     }
@@ -126,7 +129,7 @@ interface BarButtonProps {
   title: string;
   name: string;
   icon: string;
-  /** Where Tab comes to; the arrow keys lead on from there. */
+  /** The Tab key stops at this button. The arrow keys reach the others. */
   isStop?: boolean;
   disabled?: boolean;
   onClick: () => void;

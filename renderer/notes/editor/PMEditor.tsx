@@ -1,7 +1,6 @@
-// The live editor: a note as one page to write on. It alone owns the document while it is
-// shown, and writes markdown only when asked: a keystroke costs the same in a long note as in
-// a short one. A new `value` does not reach it; changes from elsewhere come in through
-// `applyExternal`.
+// The live editor, which shows a note as a formatted page. It manages the document itself while it
+// is open and creates markdown only on request, so typing is as fast in a long note as in a short
+// one. A new `value` has no effect, and changes from elsewhere arrive through `applyExternal`.
 
 import { baseKeymap } from "prosemirror-commands";
 import { dropCursor } from "prosemirror-dropcursor";
@@ -67,7 +66,10 @@ export interface PMEditorHandle {
   redo(): void;
   typeAtEnd(words: string): void;
   getMarkdown(): string;
-  /** Takes in a change from elsewhere; true when edits made here were kept beside it. */
+  /**
+   * Merges a change from elsewhere. Returns whether the text still contains edits that were made
+   * here.
+   */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   isComposing(): boolean;
   place(): Place | undefined;
@@ -76,14 +78,14 @@ export interface PMEditorHandle {
 
 interface PMEditorProps {
   docId: string;
-  /** Read when the editor is made, and when another note is opened. */
+  /** Only read when the editor is created or another note is opened. */
   value: string;
   onDocChanged: () => void;
   onHistory: (canUndo: boolean, canRedo: boolean) => void;
   onSave: () => void;
   onOpenWikiLink: (target: string) => void;
   onOpenLink?: (address: string) => void;
-  /** No page can be made of the text. */
+  /** Called if the text can't be shown as a page. */
   onFailed: () => void;
   ref?: Ref<PMEditorHandle>;
 }
@@ -139,7 +141,7 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
 
 type Callbacks = Required<Omit<PMEditorProps, "docId" | "value" | "ref">>;
 
-/** A long note is read in steps short enough to type between. */
+/** A long note is read in steps that are short enough for typing in between. */
 const FIRST_STEP_MS = 60;
 const STEP_MS = 30;
 const BLOCKS_AT_ONCE = 400;
@@ -148,7 +150,7 @@ const LONG_NOTE_BLOCKS = 300;
 
 interface StartText {
   value: string;
-  /** For those that `value` has shortened. */
+  /** The short names for the pictures in `value`. */
   addresses: LongAddresses;
 }
 
@@ -210,10 +212,10 @@ class LiveEditor {
         "aria-label": "Note text",
       }),
       dispatchTransaction: (tr) => {
-        // The framework's own way would leave nothing of whole lists.
+        // The editor library would delete a whole list without leaving a line in its place.
         if (tr.getMeta("uiEvent") === "cut") tr = deleteChosen(this.view.state).scrollIntoView();
-        // Undo takes back first what a typed marker turned into, then the marker. What was typed
-        // right before a paste stays.
+        // Undo first takes back the formatting that was made from typed marks, and then the marks.
+        // What was typed just before pasting stays.
         if (tr.getMeta(zuravuInputRules) || tr.getMeta("paste")) closeHistory(tr);
         const state = this.view.state.apply(tr);
         this.view.updateState(state);
@@ -235,7 +237,8 @@ class LiveEditor {
         mousedown: (_view, event) => this.#onPressBelow(event),
       },
       handleKeyDown: (_view, { ctrlKey, metaKey, key }) => {
-        // What is selected or reached by these goes to the end of the whole note.
+        // These keys select or go to the end of the whole note, so the rest of it has to be read
+        // first.
         if ((ctrlKey || metaKey) && /^(a|End|ArrowDown)$/i.test(key)) this.#readRest();
         return false;
       },
@@ -260,7 +263,8 @@ class LiveEditor {
   }
 
   run(command: Command): void {
-    // An address that is being typed beside the text belongs to what is there now.
+    // The user may be typing an address in the field beside the text. Moving the focus completes
+    // that first.
     this.view.focus();
     command(this.view.state, this.view.dispatch);
   }
@@ -293,13 +297,14 @@ class LiveEditor {
     this.#readRest();
     const tr = changeToText(this.view.state, this.#text, markdown, base);
     if (tr && origin === "device") {
-      // What the assistant did here is a step of its own to undo.
+      // A change by the assistant can be undone as one step.
       this.view.dispatch(closeHistory(tr));
       this.view.dispatch(closeHistory(this.view.state.tr));
     } else if (tr) {
       this.view.dispatch(withOwnItem(this.view.state, tr).setMeta("addToHistory", false));
     }
-    // A blank or an empty line just typed differs from it only on the page.
+    // These differ if the user has just typed a space or an empty line, which markdown doesn't
+    // contain.
     return this.getMarkdown() !== markdown;
   }
 
@@ -322,7 +327,7 @@ class LiveEditor {
     for (; !found; found = this.#text.placeOf(at)) this.#append(this.#reading.take(FIRST_STEP_MS));
     const { tr } = this.view.state;
     const near = Selection.near(tr.doc.resolve(found.pos));
-    // A letter typed on a divider would take its place, and one below a text would go into it.
+    // A typed letter would replace a divider, or become part of the text above.
     const isTaken = near instanceof NodeSelection && near.node.type.name !== "math_block";
     if (isWriting && (found.isEmptyLine || isTaken)) {
       tr.insert(found.pos, noteSchema.node("paragraph")).setMeta(spareLine, found.pos);
@@ -347,7 +352,7 @@ class LiveEditor {
   #readStep(): void {
     const { ready, isRead } = this.#reading;
     if (ready < BLOCKS_AT_ONCE && !isRead) this.#reading.readFor(STEP_MS);
-    // Somebody who types would feel it, and lose a caret or a letter that is on its way.
+    // The user would notice a pause, and could lose the cursor or a letter that was just typed.
     else if (this.view.composing || performance.now() - this.#pressedAt < QUIET_MS) {
       return this.#readOn(QUIET_MS);
     } else this.#append(this.#reading.take(0));
@@ -366,7 +371,10 @@ class LiveEditor {
     this.view.dispatch(tr);
   }
 
-  /** In lists and tables Tab has work to do: behind Escape it goes on to what floats beside them. */
+  /**
+   * In lists and tables the Tab key has its own function. After Escape it leaves the text, for
+   * example to the buttons beside a table.
+   */
   #letTabLeave({ key }: KeyboardEvent): boolean {
     const leaves = key === "Tab" && this.#wasEscape;
     if (key !== "Shift") this.#wasEscape = key === "Escape";
@@ -374,8 +382,9 @@ class LiveEditor {
   }
 
   /**
-   * Letters typed on several blocks take the place of their text, those on a selected equation go
-   * into it, and those on a link or a picture behind it.
+   * Decides what happens to typed letters while something is selected. Text in several blocks is
+   * replaced, a selected equation gets the letters, and after a selected link or picture they are
+   * added as text.
    */
   #typeOnSelected(text: string): boolean {
     const { selection, tr } = this.view.state;
@@ -408,7 +417,7 @@ class LiveEditor {
   }
 
   #onPageClick(event: MouseEvent): boolean {
-    // A link followed by the browser would replace the application.
+    // If the browser followed the link, the application would be replaced by that page.
     if (linkAt(event)) event.preventDefault();
     const box = event.target;
     if (!(box instanceof HTMLInputElement) || !box.classList.contains(TASK_CHECK)) return false;
@@ -422,7 +431,10 @@ class LiveEditor {
     return true;
   }
 
-  /** Below a table or a drawing at the end there is no text to click into: it is made. */
+  /**
+   * If the note ends with a table or a drawing, there is no text below it to click into. So a click
+   * there creates an empty line.
+   */
   #onPressBelow(event: MouseEvent): boolean {
     const { dom, state } = this.view;
     const last = dom.lastElementChild;

@@ -1,5 +1,5 @@
-// What a place for text alone, such as code, makes of a note's other content: links, formulas
-// and pictures become their markdown, so that no command loses them.
+// Code blocks can contain only text. When other content is converted to code, its links, formulas
+// and pictures become markdown, so that nothing is lost.
 
 import type { Mark, Node } from "prosemirror-model";
 import type { EditorState, Command, Transaction } from "prosemirror-state";
@@ -16,7 +16,7 @@ export function leafAsText(leaf: Node): string {
   return docToMarkdown(noteSchema.node("doc", null, line)).trimEnd();
 }
 
-/** Readies the blocks between two places for becoming code. Line ends can stay. */
+/** Prepares the blocks between two positions for becoming code. Line breaks can stay. */
 export function writeAsText(tr: Transaction, from: number, to: number): void {
   const pieces: { start: number; end: number; text: string }[] = [];
   tr.doc.nodesBetween(from, to, (block, pos, parent, index) => {
@@ -41,7 +41,7 @@ interface Run {
   end: number;
 }
 
-/** The links of a block, each whole, and what else is no text. */
+/** The links in a block, each as a whole, and everything else that isn't text. */
 function runsOf(block: Node): Run[] {
   const runs: Run[] = [];
   block.forEach((node, start) => {
@@ -57,8 +57,8 @@ function runsOf(block: Node): Run[] {
 }
 
 /**
- * A command that may join the block at a place to code. Only then it becomes text, in the same
- * step to undo.
+ * Wraps a command that may join the block at a position with a code block. Only in that case the
+ * content becomes text, and both are undone together.
  */
 export function keepingAll(command: Command, placeOf: (state: EditorState) => number): Command {
   return (state, dispatch, view) => {

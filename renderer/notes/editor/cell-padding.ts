@@ -1,7 +1,7 @@
-// People line up the columns of their tables with blanks, or leave all blanks out. To compare
-// and change the words of a table, each cell gets one blank on either side; afterwards the cells
-// get back what they had. Only for text that is known to be a table: elsewhere a bar is a letter
-// like any other, and `mergeUnpadded` looks past the padding of whole notes.
+// People align the columns of tables with spaces, or leave all spaces out. To compare and change
+// the words of a table, each cell temporarily gets one space on either side, and afterwards its
+// original ones. This is only for text that is known to be a table, since elsewhere a "|" is an
+// ordinary character. For whole notes there is `mergeUnpadded`.
 
 import { alignItems } from "../../../shared/text-diff.ts";
 
@@ -12,7 +12,9 @@ export function withoutPadding(text: string): string {
   return text.split("\n").map(plainRow).join("\n");
 }
 
-/** Undoes `withoutPadding` in a text that may have changed since. */
+/**
+ * Restores the spaces that `withoutPadding` has removed. The text may have changed in the meantime.
+ */
 export function withPaddingOf(original: string, text: string): string {
   const padded = original.split("\n");
   const lines = text.split("\n");
@@ -34,11 +36,11 @@ function padRow(original: string, row: string): string {
   if (plainRow(original) === row || !ROW.test(original)) return original;
   const bars = Array.from(original.matchAll(BAR), ([bar]) => bar);
   const cells = row.split(BAR);
-  // The outer bars may be left out.
+  // The first and last "|" of a row may be missing.
   if (!/^\s*\|/.test(original)) cells.shift();
   if (!/\|\s*$/.test(original)) cells.pop();
   if (cells.length !== bars.length + 1) return row;
-  // All blanks of an empty cell count to the bar before it.
+  // All spaces of an empty cell belong to the "|" before it.
   const before = original.split(BAR);
   const isFilled = (index: number) => before[index] === "" && cells[index] !== "";
   const spaced = bars.map((bar, index) => {

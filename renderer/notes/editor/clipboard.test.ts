@@ -235,7 +235,7 @@ describe("plain text", () => {
   });
 });
 
-/** The note after a paste, and where one writes on. */
+/** Pastes into a note and returns the result, with a mark where the cursor is. */
 function paste(note: string, place: string, page: Slice, isOwn = false): string {
   const [before, behind] = place.split("|") as [string, string];
   const doc = mdToDoc(note);

@@ -1,5 +1,5 @@
-// Where copies go, and what becomes of the lines around them. Plain text is markdown; a copy
-// from a web page has been tidied before, see `foreign-pages.ts`.
+// Decides where pasted content goes and how it joins the lines around it. Plain text is read as
+// markdown. Content from web pages has already been tidied, see `foreign-pages.ts`.
 
 import { GapCursor } from "prosemirror-gapcursor";
 import { DOMSerializer, Fragment, Slice, type Node, type ResolvedPos } from "prosemirror-model";
@@ -15,7 +15,10 @@ import { mdToDoc } from "./from-markdown.ts";
 import { noteSchema, TASK_SIGN } from "./schema.ts";
 import { docToMarkdown, docToText } from "./to-markdown.ts";
 
-/** Takes a paste that has no page form, that of whole blocks, and one of several lines into a table. */
+/**
+ * Handles pasted plain text, whole blocks, and several lines that go into a table. Returns false
+ * for everything else.
+ */
 export function pasteText(
   view: EditorView,
   event: ClipboardEvent,
@@ -28,7 +31,8 @@ export function pasteText(
   const text = addresses.shorten(copied).replace(/\r\n?/g, "\n");
   if (!html && !text) return pastePictures(view, pictureFilesOf(event), addresses);
   const isPlain = !!text;
-  // The framework makes cells of paragraphs, so the page itself has to tell.
+  // The editor library turns paragraphs into table cells, so the original HTML has to show whether
+  // it is a table.
   const isForCell = isInTable(view.state) && page.size > 0 && !/<t[dhr][\s>]/i.test(html);
   if (!isPlain && !isForCell && isInTable(view.state)) return pasteIntoCells(view, event, page);
 
@@ -42,7 +46,8 @@ export function pasteText(
       ? tr.insertText(text)
       : insertBlocks(tr, isForCell ? inOneParagraph(slice) : slice);
   const table = isTable && findAround(change.selection.$from, "table");
-  // In its last cell the caret would have the next table take the place of that cell's words.
+  // If the cursor were in the table's last cell, pasting another table would replace that cell's
+  // text.
   if (table) {
     change.setSelection(new GapCursor(change.doc.resolve(table.pos + table.node.nodeSize)));
   }
@@ -50,7 +55,9 @@ export function pasteText(
   return true;
 }
 
-/** For the keys that paste, before the browser gets them. */
+/**
+ * Pastes a copied picture when the keys for pasting are pressed, before the browser handles them.
+ */
 export function pasteCopiedPicture(view: EditorView, addresses: LongAddresses): boolean {
   const bytes = view.state.selection.$from.parent.type.spec.code ? undefined : readCopiedPicture();
   if (!bytes) return false;
@@ -58,7 +65,10 @@ export function pasteCopiedPicture(view: EditorView, addresses: LongAddresses): 
   return pastePictures(view, [{ type: COPIED_PICTURE_TYPE, bytes }], addresses);
 }
 
-/** As what is typed does: an arrow key selects a picture on its way along a line. */
+/**
+ * The arrow keys select a picture while moving along a line. Pasted content is added after it, as
+ * typed text is.
+ */
 function goBehindSelectedInline({ state, dispatch }: EditorView): void {
   const { selection, doc, tr } = state;
   if (selection instanceof NodeSelection && selection.node.isInline) {
@@ -73,8 +83,9 @@ function pictureFilesOf({ clipboardData }: ClipboardEvent): PictureFile[] {
 }
 
 /**
- * Such as a screenshot. The framework would have the browser paste it out of sight and fetch it from
- * there: that takes seconds, and it is lost when the note is left meanwhile.
+ * Pastes pictures such as a screenshot. The editor library would let the browser insert it
+ * somewhere hidden and then read it from there. That takes seconds, and the picture would be lost
+ * if the note is closed in the meantime.
  */
 function pastePictures(view: EditorView, files: PictureFile[], addresses: LongAddresses): boolean {
   const { tr } = view.state;
@@ -88,7 +99,10 @@ function pastePictures(view: EditorView, files: PictureFile[], addresses: LongAd
   return true;
 }
 
-/** What is copied whole stays so wherever it is pasted; words go on with those that are there. */
+/**
+ * Decides how the copied content behaves later. Whole blocks stay blocks wherever they are pasted,
+ * and a part of a line continues the text there.
+ */
 export function asCopied(copy: Slice, selection: Selection): Slice {
   // A picture can be dragged without being selected.
   if (!(selection instanceof TextSelection) || !copy.eq(selection.content())) return copy;
@@ -101,7 +115,7 @@ export function asCopied(copy: Slice, selection: Selection): Slice {
     return isWhole || $from.parent.type.spec.code ? copy : inOneParagraph(copy);
   }
   let depth = Math.min($from.sharedDepth($to.pos), $from.depth - 1);
-  // Items below one that is copied belong to it.
+  // If the first item of a list was copied, the items below it belong to the same copy.
   if ($from.node(depth).type.name === "list_item" && $from.index(depth) === 0) depth--;
   const around = $from.node(depth);
   if (!isList(around) && !$from.node(depth + 1).type.isInGroup("block")) return copy;
@@ -112,18 +126,22 @@ export function asCopied(copy: Slice, selection: Selection): Slice {
   return new Slice(content, isFromBlock ? 0 : $from.depth - outer, isToEnd ? 0 : $to.depth - outer);
 }
 
-/** Where whole lines end that are selected down to the start of the next one. */
+/**
+ * When whole lines are selected, the selection often reaches to the start of the next line. This
+ * finds where the last selected line ends; undefined in all other cases.
+ */
 function endOfLines({ $from, $to }: Selection): ResolvedPos | undefined {
   if ($from.parentOffset || $to.parentOffset || $from.sameParent($to)) return undefined;
   const last = Selection.findFrom($to.doc.resolve($to.before()), -1, true);
-  // A formula or a divider in between is a line without text.
+  // A formula or a divider in between counts as a selected line, although it has no text.
   const isLast = last && !$to.doc.textBetween(last.to, $to.pos, "", "-");
   return isLast && last.to > $from.pos ? last.$to : undefined;
 }
 
 /**
- * A line goes into the one it is pasted in. Of several blocks only a first paragraph goes on with
- * what stands before it: all else would lose its box, its number or its indent, or give them away.
+ * Prepares pasted content for its place. A single line joins the line there. Of several blocks,
+ * only a first paragraph continues the text before it; anything else would lose its checkbox,
+ * number or indentation, or pass it on.
  */
 export function asBlocks(
   page: Slice,
@@ -141,7 +159,7 @@ export function asBlocks(
   }
   const isAlone = content.childCount === 1;
   const intoList = isAlone && isList(first) && isInItem($from);
-  // What was cut out goes back as it was.
+  // Content that was cut from this note can be put back exactly as it was.
   const isCut = isOwn && (intoList || !isAlone || !(isList(first) || first.type.spec.code));
   const start = isCut || (hasBefore && first.type.name === "paragraph") ? openStart : 0;
   const end = isCut ? openEnd : 0;
@@ -161,7 +179,10 @@ export function asBlocks(
   return Slice.maxOpen(Fragment.from(first.copy(Fragment.from([...before, ...items, ...behind]))));
 }
 
-/** What was copied from further in lacks the items that it hung below, and takes their place. */
+/**
+ * If a copy began with a nested list item, the item above it is missing. The nested items take its
+ * place.
+ */
 function lifted(list: Node): Node {
   const [item, ...items] = list.children;
   const inner = isList(list) && item!.firstChild;
@@ -172,7 +193,7 @@ function lifted(list: Node): Node {
   return list.copy(Fragment.from([...children.slice(0, -1), below, ...items]));
 }
 
-/** Whole lines that come between the items of a list are items, too. */
+/** Whole lines that are pasted between list items become items too. */
 function asItems({ content: lines }: Fragment, $place: ResolvedPos): Fragment {
   const isLine = (line: Node) => line.type.name === "paragraph" || isList(line);
   if (!isInItem($place) || $place.index(-1) > 0 || !lines.length || !lines.every(isLine)) {
@@ -186,7 +207,10 @@ function asItems({ content: lines }: Fragment, $place: ResolvedPos): Fragment {
   return Fragment.from($place.node(-2).copy(Fragment.from(items)));
 }
 
-/** A task stands for itself, unless its words were copied out of a note. */
+/**
+ * Whether the content is a single line. A task keeps its checkbox, unless only its words were
+ * copied from a note.
+ */
 function isOneLine({ childCount, firstChild }: Fragment, isOwn: boolean): boolean {
   if (childCount !== 1) return false;
   const { type, attrs, textContent, content } = firstChild!;
@@ -194,11 +218,14 @@ function isOneLine({ childCount, firstChild }: Fragment, isOwn: boolean): boolea
   return (isOwn || typeof attrs["checked"] !== "boolean") && isOneLine(content, isOwn);
 }
 
-/** Pasted at the start of a line, blocks stand above it, not below an empty one. */
+/**
+ * Inserts blocks. At the start of a line they are placed above it, and no empty line stays between
+ * them.
+ */
 export function insertBlocks(tr: Transaction, slice: Slice): Transaction {
   const { from, to } = tr.selection;
   if (slice.openStart > 1) {
-    // Items stay on the level of the one they go into.
+    // Items keep the level of the item into which they are pasted.
     tr.replace(from, to, slice);
     tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(to)), -1));
   } else tr.replaceSelection(slice);
@@ -206,7 +233,7 @@ export function insertBlocks(tr: Transaction, slice: Slice): Transaction {
   removeEmptyLine(tr, from);
   const { $head } = tr.selection;
   if (!$head.parentOffset && $head.depth > 0) {
-    // One goes on writing behind what was pasted, not in the next line.
+    // The cursor goes to the end of the pasted content and not to the next line.
     const end = Selection.findFrom(tr.doc.resolve($head.before()), -1, true);
     if (end && end.from >= from) tr.setSelection(end);
   }
@@ -224,7 +251,7 @@ function removeEmptyLine(tr: Transaction, pos: number): void {
   }
 }
 
-/** Selected lines that are dragged arrive as if they had been cut and pasted. */
+/** Selected lines that are dragged behave as if they were cut and pasted. */
 export function dropLines(
   view: EditorView,
   event: DragEvent,
@@ -253,7 +280,10 @@ const isList = ({ type }: Node): boolean => type.name.endsWith("_list");
 const isInItem = ($place: ResolvedPos): boolean =>
   $place.depth > 1 && $place.node(-1).type.name === "list_item";
 
-/** The framework leaves the cells selected, and the next letter would empty them all. */
+/**
+ * Pastes into table cells. The editor library leaves these selected, and the next letter would
+ * replace them all.
+ */
 function pasteIntoCells(view: EditorView, event: ClipboardEvent, page: Slice): boolean {
   if (!pasteCells(view, event, page)) return false;
   const { selection, tr } = view.state;
@@ -264,7 +294,10 @@ function pasteIntoCells(view: EditorView, event: ClipboardEvent, page: Slice): b
   return true;
 }
 
-/** A cell holds one paragraph: more of them would tear the table, or push other cells out. */
+/**
+ * Puts everything into one paragraph, since a cell can contain only one. More would break the table
+ * or push other cells out.
+ */
 export function inOneParagraph({ content }: Slice): Slice {
   const lines: Node[][] = [];
   const add = (node: Node): boolean => {
@@ -293,19 +326,20 @@ const linesOfCode = ({ textContent }: Node): Node[] =>
       ...(line ? [noteSchema.text(line)] : []),
     ]);
 
-/** A line that opens a block of a program, and an indented one below it. */
+/** A line that begins a block in a program, followed by an indented line. */
 const PROGRAM = /^(?:[^\s>].*\{|(?:def|class) \w+(?:\(.*)?:)\n+[ \t]+\S/m;
-/** Markdown that holds code or formulas says so itself. */
+/** Markdown that contains code or formulas marks them itself. */
 const FENCE = /^\s{0,8}(?:```|~~~|\$\$)/m;
 
 export function sliceOfText(text: string): Slice {
-  // Many code editors copy only text. As markdown it would lose its indents, stars and underscores.
+  // Many code editors copy only text. Read as markdown, it would lose its indentation, stars and
+  // underscores.
   if (PROGRAM.test(text) && !FENCE.test(text)) {
     const code = noteSchema.text(text.replace(/^\n+/, "").trimEnd());
     return new Slice(Fragment.from(noteSchema.node("code_block", null, code)), 0, 0);
   }
-  // Blanks at the ends of a piece of a sentence belong to it; markdown would drop them, or
-  // take them for the indent of code.
+  // The spaces around a copied part of a sentence belong to it. Markdown would remove them, or take
+  // them for the indentation of code.
   const isOneLine = !text.includes("\n");
   const doc = mdToDoc(isOneLine ? text.trim() : text);
   const only = doc.childCount === 1 ? doc.child(0) : undefined;
@@ -322,7 +356,10 @@ export function sliceOfText(text: string): Slice {
 
 const paragraphOf = (content: Node[]): Node => noteSchema.node("paragraph", null, content);
 
-/** A copy for programs that take text only: words of one block as they are, else markdown. */
+/**
+ * The copy for programs that accept only text: text from a single block as it is, anything else as
+ * markdown.
+ */
 export function copyAsText({ content, openStart }: Slice): string {
   let blocks = content;
   while (blocks.childCount === 1 && blocks.firstChild!.isBlock && !blocks.firstChild!.isTextblock) {
@@ -339,7 +376,7 @@ export function copyAsText({ content, openStart }: Slice): string {
     : content.textBetween(0, content.size, "\n\n", leafAsText);
 }
 
-/** In a mail or an office program nobody knows the boxes of tasks. */
+/** Other programs don't know the checkboxes of tasks, so a copy contains a sign for them. */
 class CopySerializer extends DOMSerializer {
   override serializeFragment(
     ...[fragment, options, target]: Parameters<DOMSerializer["serializeFragment"]>

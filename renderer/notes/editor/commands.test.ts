@@ -18,7 +18,7 @@ import { stayingInTable } from "./views/table-menu.ts";
 
 const CARET = "¦";
 
-/** The note of a markdown text, with the caret where "¦" stands, or what two of them enclose. */
+/** The editor's state for a markdown text. "¦" marks the cursor, or both ends of the selection. */
 function stateOf(markdown: string): EditorState {
   const state = EditorState.create({ doc: mdToDoc(markdown), plugins: [zuravuInputRules] });
   const { tr } = state;
@@ -101,7 +101,7 @@ test("no action, key or rule loses a letter, wherever it is used", () => {
         after.push(...rules.map((typed) => [typed, type(state, typed)] as const));
       }
       for (const [name, { doc }] of after) {
-        // Pressed on a link, its button takes the address away.
+        // If the cursor is in a link, these remove the link.
         const isUnlinked = name === "link" || name === "Mod-k";
         const expected = isUnlinked ? note.replace(/\]\([^)]*\)/g, "") : note;
         const where = `${name} at ${selection.from}-${selection.to} of ${note}`;

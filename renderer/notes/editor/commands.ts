@@ -1,5 +1,5 @@
-// What the toolbar's actions do to a note in the live editor. Each command makes its
-// change as one transaction, and so as one step to undo.
+// The toolbar's actions in the live editor. Each makes its change in one transaction, so it can be
+// undone in one step.
 
 import { setBlockType, toggleMark, wrapIn } from "prosemirror-commands";
 import { NodeRange, type Node, type ResolvedPos } from "prosemirror-model";
@@ -20,13 +20,13 @@ import { noteSchema, textAttr } from "./schema.ts";
 
 const { nodes, marks } = noteSchema;
 
-/** The editor knows its actions by the same names as the source editor. */
+/** The actions have the same names as in the source editor. */
 export type FormatAction = SourceAction;
 
 const mark = (name: string): Command =>
   toggleMark(marks[name]!, null, { removeWhenPresent: false });
 
-/** What a new wiki link leads to until somebody names a note. */
+/** The target of a new wiki link until the user enters one. */
 export const NEW_TARGET = "Note title";
 
 export const ACTIONS: Readonly<Record<FormatAction, Command>> = {
@@ -64,7 +64,7 @@ export function applyPmAction(
   action: string,
 ): boolean {
   if (!Object.hasOwn(ACTIONS, action)) return false;
-  // Words typed just before stay when the action is undone.
+  // Undoing the action must not remove the words that were typed just before.
   return ACTIONS[action as FormatAction](
     state,
     dispatch && ((tr) => dispatch(tr.docChanged ? closeHistory(tr) : tr)),
@@ -79,7 +79,7 @@ function codeAction(state: EditorState, dispatch?: (tr: Transaction) => void): b
     writeAsText(tr, tr.mapping.map($from.pos, -1), tr.mapping.map($to.pos));
   }
   for (const { $from, $to } of tr.selection.ranges) {
-    // What is code already keeps its language.
+    // Blocks that are already code keep their language.
     tr.setBlockType($from.pos, $to.pos, type, (block) => ({
       lang: block.type === type ? textAttr(block, "lang") : "",
     }));
@@ -88,14 +88,17 @@ function codeAction(state: EditorState, dispatch?: (tr: Transaction) => void): b
   return true;
 }
 
-/** The chosen words become part of what is made, where they can; else it comes behind them. */
+/**
+ * Inserts something new. The selected words become a part of it if possible; otherwise it is placed
+ * after them.
+ */
 function insert(create: (words?: string) => Node, words?: RegExp): Command {
   return (state, dispatch) => {
     const { tr } = state;
     const chosen = words && chosenWords(state);
     const used = chosen && words.test(chosen) ? chosen.trim() : "";
     if (used) {
-      // A blank chosen along with a word stays beside it.
+      // A space that was selected together with a word stays beside it.
       const start = state.selection.from + chosen!.indexOf(used);
       tr.setSelection(TextSelection.create(tr.doc, start, start + used.length));
     } else goBehind(tr);
@@ -104,7 +107,7 @@ function insert(create: (words?: string) => Node, words?: RegExp): Command {
   };
 }
 
-/** The selected text, unless there is more to it than letters. */
+/** The selected text; undefined if something else than letters is selected. */
 function chosenWords({ selection, doc }: EditorState): string | undefined {
   const { $from, $to, from, to, empty } = selection;
   if (empty || !$from.sameParent($to) || !$from.parent.inlineContent) return undefined;
@@ -115,7 +118,7 @@ function chosenWords({ selection, doc }: EditorState): string | undefined {
   return isText ? doc.textBetween(from, to) : undefined;
 }
 
-/** What is inserted takes the place of nothing. */
+/** Moves the cursor after the selection, so that nothing is replaced. */
 function goBehind(tr: Transaction): void {
   const { selection, doc } = tr;
   if (selection.empty) return;
@@ -130,7 +133,7 @@ function goBehind(tr: Transaction): void {
   }
 }
 
-/** Selected, so that its address can be given. */
+/** Inserts a picture and selects it, so that the user can enter its address. */
 function insertImage(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
   const create = (words = "alt") => noteSchema.node("image", { src: "", alt: words });
   return insert(create, /./)(state, (tr) => {
@@ -163,12 +166,12 @@ function isHeading(selection: Selection, level: number): boolean {
 
 interface Found {
   node: Node;
-  /** Directly before the node. */
+  /** The position directly before the node. */
   pos: number;
   depth: number;
 }
 
-/** The innermost node of the type around a position. */
+/** The innermost node of this type around a position. */
 export function findAround($pos: ResolvedPos, type: string): Found | undefined {
   for (let depth = $pos.depth; depth > 0; depth--) {
     const node = $pos.node(depth);
@@ -214,7 +217,7 @@ function calloutAction(state: EditorState, dispatch?: (tr: Transaction) => void)
   return true;
 }
 
-/** The innermost blocks of the selection that a callout may hold and stand in for. */
+/** The innermost selected blocks that can be put into a callout. */
 function replaceableBlocks({ $from, $to }: Selection): NodeRange | undefined {
   const type = nodes["callout"]!;
   const titled = type.contentMatch.matchType(nodes["callout_title"]!)!;

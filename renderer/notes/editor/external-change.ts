@@ -1,6 +1,6 @@
-// Brings a change made elsewhere into a document that is being edited, by the rules of
-// text-merge.ts. Only what others have changed is touched, each place by a step of its own, so
-// the caret and everything typed meanwhile stay where they are.
+// Merges a change from elsewhere into a document that is being edited, by the rules of
+// text-merge.ts. Only what others have changed is touched, each place in its own step, so the
+// cursor and everything that was just typed stay where they are.
 
 import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
 import {
@@ -19,10 +19,10 @@ import { followWords } from "./moved-words.ts";
 import type { NoteText } from "./note-text.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 
-/** Marks a transaction whose change was not made in this editor. */
+/** Marks a transaction whose change wasn't made in this editor. */
 export const EXTERNAL = "external";
 
-/** When the caret was brought to its place by an edit made here; 0 when it has moved since. */
+/** When an edit made here last moved the cursor; 0 if it has moved in another way since. */
 export const editedAt = new Plugin<number>({
   state: {
     init: () => 0,
@@ -35,10 +35,10 @@ export const editedAt = new Plugin<number>({
 });
 
 /**
- * The change that brings another version of the text in, which `text` has then read.
- *
- * A page can differ from its text, as by a blank at the end of a line. That stays where it can,
- * but it is no edit: it must not bring back what others have deleted, again and again.
+ * Merges another version of the text. Afterwards `text` knows this version.
+ * The page can contain things that its text doesn't, such as a space at the end of a line. These
+ * stay if possible, but they don't count as an edit. Otherwise they would keep restoring what
+ * others have deleted.
  */
 export function changeToText(
   state: EditorState,
@@ -52,7 +52,8 @@ export function changeToText(
   if (!isSaved) return tr;
 
   const merged = text.write(tr?.doc ?? state.doc);
-  // The blank or the line just typed is for the next word, also where others have written.
+  // A space or an empty line that was just typed is for the next word, even if others have written
+  // something too.
   const { nodeBefore } = state.selection.$head;
   const isBetweenWords = !/\S$/.test(nodeBefore?.text ?? "");
   const isAsSent =
@@ -63,8 +64,8 @@ export function changeToText(
 const withoutBlanks = (markdown: string): string => markdown.replace(/\s|&#x20;/g, "");
 
 /**
- * The change that brings `incoming` in, or undefined when there is nothing to do. `base` is what
- * both sides started from; without it the incoming document wins whole.
+ * The change that merges `incoming`; undefined if there is nothing to do. `base` is the version
+ * from which both sides started. Without it, the incoming version replaces everything.
  */
 export function externalChange(
   state: EditorState,
@@ -82,8 +83,8 @@ export function externalChange(
 }
 
 /**
- * What was typed here among words that have gone to another block goes with them. Put into both
- * versions, it no longer keeps the old block in its place.
+ * If others have moved words to another block, text typed among these words here moves with them.
+ * It is added to both versions, so the old block doesn't stay because of it.
  */
 function withTypedAlong(mine: Node, incoming: Node, base: Node): [incoming: Node, base: Node] {
   const changeTo = (doc: Node) => withEdits(new Transform(base), blockEdits(base, base, doc, 0));
@@ -93,7 +94,7 @@ function withTypedAlong(mine: Node, incoming: Node, base: Node): [incoming: Node
 
   const placeOf = followWords(there);
   const [was, their] = [new Transform(base), new Transform(there.doc)];
-  // They go from the end, so each has its place in the base.
+  // The steps go from the end to the start, so each position is still valid in the base.
   for (const step of here.steps) {
     if (!(step instanceof ReplaceStep)) continue;
     const { from, to, slice } = step;
@@ -108,7 +109,10 @@ function withTypedAlong(mine: Node, incoming: Node, base: Node): [incoming: Node
   return their.docChanged ? [their.doc, was.doc] : [incoming, base];
 }
 
-/** Undefined when the two sides' blocks do not go together, such as half a table. */
+/**
+ * Merges block by block. Undefined if the two versions don't fit together, which could give half a
+ * table, for instance.
+ */
 function mergedByBlocks(state: EditorState, incoming: Node, base: Node): Transaction | undefined {
   const edits = blockEdits(base, state.doc, incoming, 0);
   return edits.includes(BROKEN) ? undefined : withEdits(state.tr, edits);
@@ -119,7 +123,7 @@ function withEdits<Change extends Transform>(
   edits: readonly Edit[],
 ): Change | undefined {
   try {
-    // From the end, so that the places before stay valid.
+    // From the end, so that earlier positions stay valid.
     for (const edit of edits.toReversed()) edit(tr);
     tr.doc.check();
     return tr;
@@ -141,16 +145,16 @@ function mergedByLines(state: EditorState, incoming: Node, base: Node): Transact
   );
 }
 
-/** The next letter belongs behind the one before it, whatever was added there. */
+/** Keeps the cursor after the last typed letter, whatever others have added there. */
 function keepCaret(state: EditorState, tr: Transaction): void {
   const { selection } = state;
   if (!(selection instanceof TextSelection)) return;
   const { from, to, head, $to } = selection;
   const moved = followWords(tr)(to);
   const end = moved ?? tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
-  // What is written in front of selected words must not be replaced with them.
+  // Text that others have added before the selected words must not become selected too.
   const start = moved ?? Math.min(tr.mapping.map(from, 1), end);
-  // Somebody goes on with a word where the caret was put: the next one belongs behind it.
+  // If somebody has continued the word before the cursor, the cursor moves to the end of that word.
   const isAtEnd = selection.empty && !$to.nodeAfter && !editedAt.getState(state);
   const rest = isAtEnd ? firstWordLength(tr.doc.resolve(end).nodeAfter?.text ?? "") : 0;
   const [$start, $end] = [tr.doc.resolve(start + rest), tr.doc.resolve(end + rest)];
@@ -159,12 +163,16 @@ function keepCaret(state: EditorState, tr: Transaction): void {
       head === to ? new TextSelection($start, $end) : new TextSelection($end, $start),
     );
   } else {
-    // Its line is gone: the next words belong behind the one before it, not in front of another.
+    // The line of the cursor no longer exists. The cursor goes to the end of the line before it,
+    // not to the start of another.
     tr.setSelection(Selection.near($end, -1));
   }
 }
 
-/** Only a note's last line has its blank in the text: a new line below would take it away. */
+/**
+ * Keeps the space that was just typed at the end of a line. The text contains such a space only in
+ * the note's last line, so it would be lost when others add a line below.
+ */
 function keepBlank({ selection: { $head: $was } }: EditorState, tr: Transaction): void {
   const { $head, empty } = tr.selection;
   if (!empty || $was.nodeAfter || $head.nodeAfter || $head.parent.type.spec.code) return;
@@ -175,16 +183,16 @@ function keepBlank({ selection: { $head: $was } }: EditorState, tr: Transaction)
 type Edit = (tr: Transform) => void;
 
 /**
- * Stands for a change to a block that was broken in two here, or to a table that lacks a column
- * in one version: the text tells where its parts belong.
+ * Marks a change that can't be merged by blocks, because a block was split here or a table lacks a
+ * column in one version. Such changes are merged as text.
  */
 const BROKEN: Edit = () => {};
 
-/** What has become of the blocks of one node. */
+/** What has happened to the blocks of a node. */
 interface Version {
-  /** Undefined for a block that is gone. */
+  /** The present version of each block; undefined if it was deleted. */
   blocks: (Node | undefined)[];
-  /** The new ones before each of these blocks, and at the end. */
+  /** New blocks before each of the old ones, and at the end. */
   added: Node[][];
 }
 
@@ -210,14 +218,20 @@ function canBecome(a: Node, b: Node): boolean {
   return kind(a.type) === kind(b.type);
 }
 
-/** All three are versions of one node; its content in the document begins at `pos`. */
+/**
+ * The edits that merge the blocks of a node. All three nodes are versions of it, and its content
+ * begins at `pos` in the document.
+ */
 function blockEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
   if (base.eq(theirs)) return [];
   const my = versionOf(base.children, mine.children);
   const their = versionOf(base.children, theirs.children);
 
   const edits: Edit[] = [];
-  /** Blocks side by side change in one step: half of it might not be allowed. */
+  /**
+   * Neighbouring blocks are replaced in one step, because a part of the change alone might not be
+   * valid.
+   */
   let place: { from: number; to: number; blocks: Node[] } | undefined;
   const replace = (from: number, to: number, blocks: readonly Node[]) => {
     if (place?.to === from) {
@@ -263,14 +277,20 @@ function isBroken(was: Node, here: Node | undefined, parts: readonly Node[]): bo
   return !haveSameEnds(text, [textOf(here)]) && haveSameEnds(text, parts.map(textOf));
 }
 
-/** Where both have changed a table, a column of one is to be in each row of the other. */
+/**
+ * Whether both sides have changed the columns of a table. Then each row needs the new columns of
+ * the other side.
+ */
 function haveOtherColumns(was: Node, here: Node | undefined, there: Node): boolean {
   if (was.type.name !== "table" || !here || here.eq(was)) return false;
   const widths = [was, here, there].map((table) => table.firstChild!.childCount);
   return new Set(widths).size > 1;
 }
 
-/** What two people have written in an empty item is an item each. */
+/**
+ * Whether two people have each written something in the same empty item. Then there have to be two
+ * items.
+ */
 function areTwoItems(was: Node, here: Node, there: Node): boolean {
   const [before, mine, theirs] = [was, here, there].map(textOf);
   return was.type.name === "list_item" && !before && !!mine && !!theirs && mine !== theirs;
@@ -278,7 +298,7 @@ function areTwoItems(was: Node, here: Node, there: Node): boolean {
 
 const textOf = (node: Node): string => node.textBetween(0, node.content.size, "\n", " ");
 
-/** The same for one block that stands at `pos`. */
+/** The edits that merge a single block at `pos`. */
 function editsWithin(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
   const edits: Edit[] = [];
   if (theirs.type !== base.type && theirs.type !== mine.type) {
@@ -321,7 +341,7 @@ function letterEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] 
     if (start === end && !size) return () => {};
     return (tr) => tr.step(new ReplaceStep(pos + start, pos + end, new Slice(added, 0, 0)));
   });
-  // Comes last: the letters stand, and some have other marks.
+  // Formatting comes last: by then the letters are right, and only some have a different style.
   return isCode ? letters : [(tr) => setMarks(tr, content, pos), ...letters];
 }
 

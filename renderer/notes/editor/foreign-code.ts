@@ -1,8 +1,8 @@
-// Code as other programs put it on the clipboard: a page whose lines stand in blocks, in
-// paragraphs or before line ends, in a typeface of equal widths.
+// Recognises code that was copied from other programs. It arrives as HTML in which each line is a
+// block, a paragraph or ends with a line break, in a font whose letters all have the same width.
 
 const PLACES = "[style*='white-space: pre'], [style*='white-space:pre'], pre";
-/** Tables and lists stay what they are in any typeface. */
+/** Tables and lists stay what they are, whatever their font. */
 const PARTS = "td, th, li";
 const LINES = "div, p, li, tr";
 const FONT = /font(?:-family)?:([^;]*)/i;
@@ -23,7 +23,7 @@ export function tidyCode(page: Document): void {
       if (text.includes("\n")) place.replaceChildren(blockOf(page, text));
     } else if (text.includes("\n")) place.replaceWith(blockOf(page, text));
     else if (place.tagName !== "SPAN" && text.trim() === allWords) {
-      // A word or a piece of a line goes into the sentence.
+      // A word or a part of a line continues the sentence into which it is pasted.
       const words = page.createElement("span");
       words.textContent = text.trim();
       place.replaceWith(words);
@@ -31,7 +31,7 @@ export function tidyCode(page: Document): void {
   }
 }
 
-/** Some programs name the typeface of their code in a style sheet, or in tags of its own. */
+/** Some programs set the font of code in a style sheet, or with tags of their own. */
 function bringInFonts(page: Document): void {
   for (const font of page.querySelectorAll<HTMLElement>("font[face]")) {
     font.style.fontFamily ||= font.getAttribute("face")!;
@@ -45,7 +45,7 @@ function bringInFonts(page: Document): void {
   }
 }
 
-/** Whether all words in it are. */
+/** Whether all words in the element are in a font with letters of equal width. */
 function isOfEqualWidths(place: Element): boolean {
   const letters = place.ownerDocument.createTreeWalker(place, NodeFilter.SHOW_TEXT);
   let hasWords = false;
@@ -60,7 +60,10 @@ function isOfEqualWidths(place: Element): boolean {
   return hasWords;
 }
 
-/** Word processors, and some editors, have a paragraph for each line: it would lose its indent. */
+/**
+ * Word processors and some editors use a paragraph for each line. As text, these would lose their
+ * indentation.
+ */
 function tidyParagraphs(page: Document): void {
   let lines: Element[] = [];
   for (const line of page.querySelectorAll("p:not([style*='mso-list'], li *, table *)")) {
@@ -79,13 +82,13 @@ function makeBlock(lines: readonly Element[]): void {
     .map(wordsOf)
     .join("\n")
     .replace(/^\n+|\n+$/g, "");
-  // Letters are written in such a typeface as well.
+  // Letters are sometimes written in such a font too, so the text itself has to look like code.
   if (!text.includes("\n") || !/^\s+\S|[{};]$/m.test(text)) return;
   lines[0]!.before(blockOf(lines[0]!.ownerDocument, text));
   for (const line of lines) line.remove();
 }
 
-/** Line ends in a page's own text are only where its writer has wrapped it. */
+/** The text of a paragraph. Line breaks in the HTML source mean nothing. */
 function wordsOf(paragraph: Element): string {
   const copy = paragraph.cloneNode(true) as Element;
   for (const end of copy.querySelectorAll("br")) end.replaceWith("\u2028");
@@ -96,13 +99,13 @@ function wordsOf(paragraph: Element): string {
     .trimEnd();
 }
 
-/** In web pages there may be buttons and a title in it, and the last line ends. */
+/** Code on web pages may contain buttons and a title, and its last line ends with a line break. */
 function tidyBlock(block: HTMLElement): void {
   const [code, ...more] = block.querySelectorAll("div code");
   const hasOwnWords = [...block.childNodes].some((one) => one instanceof Text && one.data.trim());
   if (code && !more.length && !hasOwnWords) block.replaceChildren(code);
   if (block.querySelector(`br, ${LINES}`)) {
-    // It names the language.
+    // This element names the language.
     const holder = block.querySelector("code") ?? block;
     holder.textContent = linesOf(block);
     if (holder !== block) block.replaceChildren(holder);

@@ -1,21 +1,21 @@
-// Lists as word processors put them on the clipboard: every item by itself, with its level and
-// its list written beside it.
+// Recognises lists that were copied from word processors. There, each item is a separate paragraph
+// that says to which list and level it belongs.
 
 interface Item {
   element: HTMLElement;
   level: number;
-  /** Items of one list have the same. */
+  /** All items of a list have the same value here. */
   list: string;
-  /** Undefined for a bullet. */
+  /** Undefined for a list with bullets. */
   number: number | undefined;
 }
 
 const NUMBER = /^[\s(]*(?:(\d+)|[a-z]+)[.)]/i;
 
-/** A box as a letter, and whether it is ticked. */
+/** A checkbox that was written as a character, and whether it is ticked. */
 export const BOX = /^\s*(?:☐|([☑☒])|\[(?: |(x))\](?=\s))\s*/i;
 
-/** Gives the page the lists that are meant. */
+/** Converts these paragraphs to real lists. */
 export function tidyLists(page: Document): void {
   page.querySelectorAll("ul > ul, ul > ol, ol > ul, ol > ol").forEach(liftFirstList);
   [...page.querySelectorAll("p:not(li *, table *) > br")].reverse().forEach(endBeforeBox);
@@ -55,7 +55,10 @@ export function tidyLists(page: Document): void {
   }
 }
 
-/** A copy that begins further in lacks the item that its first ones hung below. */
+/**
+ * If a copy began with nested items, the item above them is missing. The nested items take its
+ * place.
+ */
 function liftFirstList(list: Element): void {
   if (list.previousElementSibling) return;
   const around = list.parentElement!;
@@ -64,7 +67,7 @@ function liftFirstList(list: Element): void {
   if (!around.childElementCount) around.remove();
 }
 
-/** In a mail the lines of one paragraph may each have a box. */
+/** In mails, each line of a paragraph may have a checkbox, so the paragraph is split there. */
 function endBeforeBox(end: Element): void {
   if (!BOX.test(end.nextSibling?.textContent ?? "")) return;
   const rest = end.ownerDocument.createElement("p");
@@ -84,14 +87,14 @@ function itemOf(element: HTMLElement): Item | undefined {
   }
   const place = /mso-list:\s*(l\d+)\s+level(\d+)/.exec(element.getAttribute("style") ?? "");
   if (!place) {
-    // Where a box is only a letter, its lines are no list yet.
+    // If a checkbox is only a character, its lines aren't a list yet.
     const isTask = BOX.test(element.textContent) && !element.closest("li");
     return isTask ? { element, level: 1, list: "", number: undefined } : undefined;
   }
   const marks = [...element.querySelectorAll<HTMLElement>("[style*='mso-list']")].filter((mark) =>
     /mso-list:\s*ignore/i.test(mark.getAttribute("style") ?? ""),
   );
-  // Whether it is numbered shows only in what is drawn before it.
+  // Only the sign before an item shows whether the list is numbered.
   const number = NUMBER.exec(marks[0]?.textContent ?? "");
   for (const mark of marks) mark.remove();
   return {
@@ -102,7 +105,7 @@ function itemOf(element: HTMLElement): Item | undefined {
   };
 }
 
-/** An item alone in a list of its own stands for that list. */
+/** If an item is alone in a list of its own, this returns that list. */
 function wrapperOf(element: HTMLElement): HTMLElement {
   let block = element;
   if (element.tagName !== "LI") return block;

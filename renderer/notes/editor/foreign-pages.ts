@@ -1,12 +1,13 @@
-// What is copied from web pages, mails and other programs, so that its tables, tasks and formulas
-// survive.
+// Tidies what was copied from web pages, mails and other programs, so that tables, tasks and
+// formulas aren't lost.
 
 import { tidyCode } from "./foreign-code.ts";
 import { BOX, tidyLists } from "./foreign-lists.ts";
 
-/** Brings a page's HTML into the forms that the schema reads. */
+/** Converts the HTML of a page to the forms that the note's schema understands. */
 export function tidyPastedHtml(html: string): string {
-  // A copy out of a note is in those forms already. But the last line's end would be left out.
+  // Content copied from a note already has these forms. Only a line break at the end of a paragraph
+  // has to be doubled, or it would be lost.
   if (html.includes("data-pm-slice")) return html.replace(/<br>(?=<\/[ph])/g, "$&$&");
   const page = new DOMParser().parseFromString(html, "text/html");
   tidyCode(page);
@@ -22,7 +23,7 @@ export function tidyPastedHtml(html: string): string {
   return page.body.innerHTML;
 }
 
-/** Mails keep their empty lines as blocks with nothing to see, and end lines twice. */
+/** In mails, empty lines are blocks without content, and line breaks may be there twice. */
 function tidyLineEnds(page: Document): void {
   for (const end of [...page.querySelectorAll("br")].reverse()) {
     let place: Element = end;
@@ -44,7 +45,10 @@ function nextOf(element: Element): ChildNode | null {
 const isBlock = (node: ChildNode): boolean =>
   node instanceof Element && node.matches(`${BLOCKS}, ul, ol, table, td, th, body`);
 
-/** One cell of a spreadsheet is what stands in it, and mails are laid out by tables in tables. */
+/**
+ * A single cell from a spreadsheet becomes its text. In mails, nested tables are only used for the
+ * layout and are removed.
+ */
 function unpackTable(table: HTMLTableElement): void {
   const cells = [...table.rows].flatMap((row) => [...row.cells]);
   if (cells.length !== 1 && !table.querySelector("table")) return;
@@ -58,14 +62,17 @@ function unpackTable(table: HTMLTableElement): void {
   );
 }
 
-/** Every cell one line of text, every row equally long, the first row the head. */
+/**
+ * Gives the table a form that markdown can store: each cell has one line of text, all rows have the
+ * same length, and the first row is the header.
+ */
 function tidyTable(table: HTMLTableElement): void {
   const grid: HTMLTableCellElement[][] = [...table.rows].map(() => []);
   for (const [rowIndex, row] of [...table.rows].entries()) {
     let column = 0;
     for (const cell of [...row.cells]) {
       while (grid[rowIndex]![column]) column++;
-      // Beyond this a page is broken, not wide.
+      // With more columns than this, a page isn't wide but broken.
       const width = Math.min(cell.colSpan, 100);
       const height = Math.min(cell.rowSpan || Infinity, grid.length - rowIndex);
       for (let below = 0; below < height; below++) {
@@ -116,12 +123,13 @@ function tidyTask(item: HTMLLIElement): void {
     item.dataset["checked"] = String(box.hasAttribute("checked"));
   }
   if (item.dataset["checked"] === "true") {
-    // The line through its words says no more than the tick, and would outlast it.
+    // The line through a completed task adds nothing to its tick, and would stay when the task is
+    // reopened.
     for (const part of [item, ...item.querySelectorAll<HTMLElement>("[style*='line-through']")]) {
       part.style.textDecoration = "none";
     }
   }
-  // The picture of a box, if it is one.
+  // This may be the picture of a checkbox.
   if (isOwn && !box.textContent) box.remove();
 
   const letters = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT);
@@ -133,7 +141,10 @@ function tidyTask(item: HTMLLIElement): void {
   first!.data = first!.data.slice(sign[0].length);
 }
 
-/** Pages hold a formula several times over: to see, to hear, and as it was written. */
+/**
+ * Web pages contain each formula several times: for the screen, for screen readers, and as source
+ * text. Only the source is kept.
+ */
 function tidyFormula(formula: Element): void {
   const source =
     formula.querySelector('annotation[encoding="application/x-tex"]')?.textContent ??
@@ -149,7 +160,7 @@ const ON_THE_LINE = "0123456789+-−n";
 const RAISED = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻ⁿ";
 const LOWERED = "₀₁₂₃₄₅₆₇₈₉₊₋₋ₙ";
 
-/** On the line, 10³ would be 103. */
+/** In a plain line of text, 10³ would become 103. */
 function tidySmallNumber(place: HTMLElement): void {
   const height = place.localName === "span" ? place.style.verticalAlign : place.localName;
   if (!/^su[pb]/.test(height) || !/^[\d\s.,/+\-−n]+$/.test(place.textContent)) return;

@@ -1,5 +1,5 @@
-// Markdown as a note's document. Reading never fails: what has no form of its own in a note
-// stays as the text of its markdown.
+// Turns markdown into a document for the live editor. This never fails: whatever the editor can't
+// show stays as its markdown text.
 
 import type {
   Blockquote,
@@ -32,7 +32,7 @@ function fromMdast(root: Root): Node {
   return create("doc", null, orEmptyParagraph(blocksByChild(root).flat()));
 }
 
-/** For each child of the tree the blocks it becomes, which is mostly one. */
+/** The blocks that each child of the syntax tree becomes, usually one. */
 export function blocksByChild(root: Root): Node[][] {
   const definitions = new Map<string, Definition>();
   visit(root, "definition", (definition) => {
@@ -43,7 +43,7 @@ export function blocksByChild(root: Root): Node[][] {
   return root.children.map((child) => blockToPM(child, definitions));
 }
 
-/** The markdown of one piece of a syntax tree, for pieces that a note has no form for. */
+/** The markdown of a part that the editor can't show. */
 function rawText(node: Nodes, inline: boolean): string {
   const block = inline ? { type: "paragraph", children: [node] } : node;
   try {
@@ -129,8 +129,8 @@ function listToPM(list: List, definitions: Definitions): Node {
 }
 
 /**
- * Whether there are empty lines between the items. Inside a quote the parser counts such a line
- * to the wrong one of two nested lists, so the lines of the text itself are compared.
+ * Whether there are empty lines between the items. Inside a quote, the parser assigns such a line
+ * to the wrong one of two nested lists, so this looks at the lines of the text itself.
  */
 function isSpread({ children, spread }: List): boolean {
   return children.some((item, index) => {
@@ -188,7 +188,10 @@ function phrasingToPM(
   return withWholeDrawings(nodes).flatMap((node) => leafToPM(node, definitions, marks));
 }
 
-/** A drawing within a line arrives tag by tag, and could not be drawn from its pieces. */
+/**
+ * A drawing (SVG) within a line is parsed tag by tag and couldn't be shown from these parts, so
+ * they are joined.
+ */
 function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly PhrasingContent[] {
   const start = nodes.findIndex((node) => node.type === "html" && /^<svg\b/i.test(node.value));
   const end = nodes.findIndex(
@@ -196,7 +199,8 @@ function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly Phrasing
   );
   if (start < 0 || end < 0) return nodes;
   const pieces = nodes.slice(start, end + 1);
-  // A tag hidden in another one could stay open, and take the text after it for its attributes.
+  // If a tag contained another one, it might not be closed and would swallow the following text as
+  // its attributes.
   if (pieces.some((node) => node.type === "html" && node.value.includes("<", 1))) return nodes;
   if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
 
@@ -245,7 +249,7 @@ function leafToPM(node: PhrasingContent, definitions: Definitions, marks: readon
       return leaf("image", { src: found.url, alt: node.alt ?? "", title: found.title ?? null });
     }
     case "inlineCode":
-      // Code takes no other mark but a link's.
+      // Code can't have any other formatting, except for a link.
       return textNodes(node.value, noteSchema.mark("code").addToSet(marks));
     case "break":
       return leaf("hard_break", null);

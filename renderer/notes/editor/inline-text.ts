@@ -1,6 +1,6 @@
-// Inline content as a text that can be compared and merged letter by letter. Marks and nodes
-// without letters are written as characters for private use; a mark's character holds for all
-// that follows on its line.
+// Writes the content of a paragraph as plain text, so that it can be compared and merged letter by
+// letter. Formatting and things without letters are written as private characters. A character for
+// formatting applies to everything after it on its line.
 
 import { Mark, type Node } from "prosemirror-model";
 import { noteSchema } from "./schema.ts";
@@ -34,14 +34,14 @@ export class InlineText {
       const written = node.isText
         ? node.text!.replace(PRIVATE, (letter) => this.#codeOfNode(noteSchema.text(letter)))
         : this.#codeOfNode(node.mark(Mark.none));
-      // Code can go on in the next line without a break on the page.
+      // Code can continue in the next line without a visible line break.
       text += written.replaceAll("\n", () => this.#codeOfNode(noteSchema.text("\n")));
     }
     mark(Mark.none);
     return text;
   }
 
-  /** The size in the document. */
+  /** The size that this text has in the document. */
   sizeOf(text: string): number {
     let size = text.length;
     for (const [code] of text.matchAll(PRIVATE)) {

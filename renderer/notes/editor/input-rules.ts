@@ -1,5 +1,5 @@
-// Typed markdown that turns into what it stands for. The first rule that fits wins, so bold
-// comes before italic.
+// Turns typed markdown into formatting at once. The first matching rule is used, so bold comes
+// before italic.
 
 import {
   InputRule,
@@ -47,7 +47,8 @@ function buildInputRules(): InputRule[] {
       alias: match[2] ?? null,
     })),
     typedLink,
-    // As in markdown, a blank on the inner side of a sign leaves it what it is: "3 * 4 * 5".
+    // As in markdown, a space on the inner side of the signs means that they are ordinary
+    // characters: "3 * 4 * 5".
     markRule(/\*\*(?!\s)([^*]+)(?<!\s)\*\*$/, "strong"),
     markRule(/(?<!\*)\*(?!\s)([^*]+)(?<!\s)\*$/, "em"),
     markRule(/~~(?!\s)([^~]+)(?<!\s)~~$/, "strikethrough"),
@@ -62,7 +63,7 @@ const rule = new InputRule(/^(?:---|\*\*\*|___)$/, (state, _match, start, end) =
   const index = $start.index(-1);
   const type = nodes["horizontal_rule"]!;
   if (!parent.canReplaceWith(index, index, type)) return null;
-  // The emptied block stays below, and the cursor in it.
+  // The emptied paragraph stays below, with the cursor in it.
   return state.tr.delete(start, end).insert($start.before(), type.create());
 });
 
@@ -72,7 +73,7 @@ const taskMarker = new InputRule(/^\[([ xX])\]\s$/, (state, match, start, end) =
   return state.tr.delete(start, end).setNodeAttribute(item.pos, "checked", match[1] !== " ");
 });
 
-/** Many type the sign of every item, which it has already. */
+/** Many people type the sign for each list item, although the editor has already added it. */
 const secondMarker = new InputRule(/^(?:[-*]|\d+\.)\s$/, (state, [typed], start, end) => {
   const $start = state.doc.resolve(start);
   const isInItem = $start.node(-1).type === nodes["list_item"] && $start.index(-1) === 0;
@@ -106,7 +107,7 @@ const codeMarker = new InputRule(/^```(\w*)\s$/, (state, match, start, end) => {
   return tr.setBlockType(start, start, type, { lang: match[1]! });
 });
 
-/** What stands in the block already is the formula. */
+/** The text that is already in the block becomes the formula. */
 const mathMarker = new InputRule(/^\$\$\s$/, (state, _match, start, end) => {
   const $start = state.doc.resolve(start);
   const index = $start.index(-1);
@@ -121,13 +122,14 @@ const mathMarker = new InputRule(/^\$\$\s$/, (state, _match, start, end) => {
   return tr.setSelection(NodeSelection.create(tr.doc, before));
 });
 
-/** "[text](address)", where the text may be formatted already. */
+/** "[text](address)". The text may already be formatted. */
 const typedLink = inlineRule(
   /(?<![!\\])\[([^[\]]+)\]\(([^\s()]+)\)$/,
   (state, match, start, end) => {
     const [, text, href] = match as unknown as [string, string, string];
     const type = marks["link"]!;
-    // Writing goes on as before the link, whatever it is like inside.
+    // The text after the link has the same formatting as before it, whatever the link itself looks
+    // like.
     const around = state.doc.resolve(start).marks();
     return state.tr
       .delete(start + 1 + text.length, end)
@@ -144,7 +146,10 @@ type Change = (
   end: number,
 ) => Transaction;
 
-/** A rule within a line. The signs of an address mean nothing but themselves. */
+/**
+ * A rule for text within a line. It isn't applied inside an address, where these signs are ordinary
+ * characters.
+ */
 function inlineRule(pattern: RegExp, apply: Change): InputRule {
   return new InputRule(
     pattern,
@@ -180,7 +185,10 @@ function atomRule(pattern: RegExp, name: string, attrs: (match: RegExpMatchArray
   });
 }
 
-/** "$5-$10" are prices: the digit takes back the formula that the second sign has made. */
+/**
+ * "$5-$10" are two prices. After the second "$" the editor has made a formula, and the digit after
+ * it undoes that.
+ */
 export function typeAfterFormula(view: EditorView, text: string): boolean {
   const { $from, empty } = view.state.selection;
   if (!/^\d/.test(text) || !empty || $from.nodeBefore?.type !== nodes["math_inline"]) return false;
@@ -189,5 +197,5 @@ export function typeAfterFormula(view: EditorView, text: string): boolean {
   return true;
 }
 
-/** The one instance: its transactions are known by it. */
+/** There is only this instance, because its transactions are recognised by it. */
 export const zuravuInputRules = inputRules({ rules: buildInputRules() });

@@ -1,5 +1,5 @@
-// What single keys do in lists, tables, callouts and beside drawings, where the framework's own
-// commands would lose words or leave the caret behind.
+// What certain keys do in lists, tables, callouts and beside drawings. The editor library's own
+// commands would lose text there, or leave the cursor in the wrong place.
 
 import { selectNodeBackward, splitBlock } from "prosemirror-commands";
 import { GapCursor } from "prosemirror-gapcursor";
@@ -20,8 +20,8 @@ import { noteSchema } from "./schema.ts";
 const { nodes } = noteSchema;
 
 /**
- * An arrow key selects a link or a picture on its way along a line. What is written then goes
- * behind it, and doesn't take its place.
+ * The arrow keys select a link or picture while moving along a line. With this, typed text is added
+ * after it and doesn't replace it.
  */
 export function behindSelected(command: Command): Command {
   return (state, dispatch, view) => {
@@ -35,8 +35,9 @@ export function behindSelected(command: Command): Command {
 }
 
 /**
- * Deletes what is selected. Of whole lists, quotes and boxes the framework would leave nothing, and
- * what is written next would go into the heading, the formula or the table beside them.
+ * Deletes the selection. If whole lists, quotes or callouts are selected, the editor library would
+ * leave nothing in their place, and the next letters would go into the heading, formula or table
+ * beside them.
  */
 export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
   const { $from, $to, from, to } = selection;
@@ -45,7 +46,8 @@ export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
   try {
     tr.delete(from, to);
   } catch {
-    // The title of a callout cannot be joined with the lines of a quote: both boxes stay.
+    // The title of a callout can't be joined with the lines of a quote, so both blocks stay and
+    // only their text is deleted.
     const parts: [from: number, to: number][] = [];
     doc.nodesBetween(from, to, (node, pos) => {
       const end = pos + 1 + node.content.size;
@@ -54,7 +56,7 @@ export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
     });
     for (const [start, end] of parts.reverse()) tr.delete(start, end);
   }
-  // Of a list that was selected with more than itself a plain line stays, no item.
+  // If a list was selected together with other text, a plain line stays and no list item.
   const $left = tr.doc.resolve(from);
   const depth = $from.sharedDepth(to) + 1;
   const line = nodes["paragraph"]!.create();
@@ -82,7 +84,7 @@ export const deleteSelected: Command = (state, dispatch) => {
 
 // Enter
 
-/** A new line in place of what is selected in several blocks. */
+/** Replaces a selection over several blocks by a line break. */
 export const lineInPlace: Command = (state, dispatch) => {
   const { selection } = state;
   if (!(selection instanceof TextSelection) || selection.$from.sameParent(selection.$to))
@@ -96,7 +98,7 @@ export const lineInPlace: Command = (state, dispatch) => {
   return true;
 };
 
-/** Enter in a list. What follows a task, ticked or not, is a task still to do. */
+/** Enter in a list. A new item after a task is a task too, and isn't ticked. */
 export const splitListItemTask: Command = (state, dispatch) => {
   const item = findAround(state.selection.$from, "list_item");
   if (!item) return false;
@@ -105,7 +107,7 @@ export const splitListItemTask: Command = (state, dispatch) => {
     state,
     dispatch &&
       ((tr) => {
-        // Out of an empty nested item, the new one belongs to the list around it.
+        // After an empty nested item, the new item belongs to the outer list.
         const added = findAround(tr.selection.$from, "list_item");
         const before = added && tr.doc.resolve(added.pos).nodeBefore;
         if (added?.node.attrs["checked"] === null && before && before.attrs["checked"] !== null) {
@@ -116,7 +118,7 @@ export const splitListItemTask: Command = (state, dispatch) => {
   );
 };
 
-/** In code a line ending is a character like any other, and two of them end no block. */
+/** Enter in a code block adds a line break. Two of them don't end the block. */
 export const newlineInCode: Command = (state, dispatch) => {
   const { $head, $anchor } = state.selection;
   if (!$head.parent.type.spec.code || !$head.sameParent($anchor)) return false;
@@ -124,7 +126,10 @@ export const newlineInCode: Command = (state, dispatch) => {
   return true;
 };
 
-/** An empty line under the title is there to be written on, not to be pushed down. */
+/**
+ * If there is an empty line below the title of a callout, Enter moves the cursor there and doesn't
+ * add another.
+ */
 export const leaveCalloutTitle: Command = (state, dispatch) => {
   const { $head, empty } = state.selection;
   if ($head.parent.type.name !== "callout_title" || !empty) return false;
@@ -141,10 +146,10 @@ export const insertHardBreak: Command = (state, dispatch) => {
   return true;
 };
 
-/** A cell is one paragraph, which cannot be split. */
+/** Enter in a table cell adds a line break, because a cell is one paragraph that can't be split. */
 export const breakInCell: Command = (state, dispatch) => {
   const { $from, $to } = state.selection;
-  // Around the whole note, which can be selected too, there is nothing.
+  // The whole note can be selected too, and there is nothing around it.
   const isInCell = $from.depth > 0 && $from.node(-1).type.spec["tableRole"] !== undefined;
   return isInCell && $from.sameParent($to) && insertHardBreak(state, dispatch);
 };
@@ -168,7 +173,7 @@ function emptyCursor(state: EditorState): ResolvedPos | undefined {
   return $cursor?.parentOffset === 0 ? $cursor : undefined;
 }
 
-/** Backspace in an empty item removes the item rather than the bullet alone. */
+/** Backspace in an empty list item deletes the whole item and not only its bullet. */
 export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
   const $cursor = emptyCursor(state);
   if (!$cursor || $cursor.parent.content.size > 0) return false;
@@ -183,7 +188,7 @@ export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
   const to = $cursor.after(depth);
   const parent = $cursor.node(depth - 1);
   if (isOnlyItem && parent.childCount === 1) {
-    // Nothing else is there to hold the cursor.
+    // The cursor needs a paragraph, and there is no other.
     tr.replaceWith(from, to, nodes["paragraph"]!.create());
     tr.setSelection(TextSelection.create(tr.doc, from + 1));
   } else {
@@ -194,7 +199,7 @@ export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
   return true;
 };
 
-/** Backspace after a list moves the text onto the end of its last item. */
+/** Backspace after a list adds the text to the end of its last item. */
 export const joinOverListBoundary: Command = (state, dispatch) => {
   const $cursor = emptyCursor(state);
   if (!$cursor || $cursor.depth === 0) return false;
@@ -214,8 +219,8 @@ export const joinOverListBoundary: Command = (state, dispatch) => {
 };
 
 /**
- * Backspace where two blocks cannot be joined. A drawing is selected, but text never is as a
- * whole: the next letter would take its place.
+ * Backspace before a block that can't be joined. A drawing is selected, but text isn't, because the
+ * next letter would replace all of it.
  */
 export const goToNodeBefore: Command = (state, dispatch, view) => {
   const $cursor = emptyCursor(state);
@@ -229,7 +234,10 @@ export const goToNodeBefore: Command = (state, dispatch, view) => {
   return true;
 };
 
-/** A formula or a drawing next to the text is selected by the first press, and goes by the next. */
+/**
+ * If there is a formula or drawing beside the text, the first key press selects it and the second
+ * deletes it.
+ */
 export function selectDrawing(side: -1 | 1): Command {
   return (state, dispatch) => {
     const { $from, empty } = state.selection;
@@ -246,19 +254,28 @@ export function selectDrawing(side: -1 | 1): Command {
 
 // Tab
 
-/** After the last cell the browser would leave the note, and what is typed next be lost. */
+/**
+ * Tab in the last cell of a table adds a row. The browser would leave the note, and the next
+ * letters would be lost.
+ */
 export const intoNewRow: Command = (state, dispatch, view) => {
   if (!isInTable(state) || !addRowAfter(state, dispatch)) return false;
   if (dispatch && view) goToNextCell(1)(view.state, dispatch);
   return true;
 };
 
-/** An item that goes no deeper: here too the browser would take the next letters elsewhere. */
+/**
+ * Tab in a list item that can't be indented further does nothing. The browser would leave the note
+ * here too.
+ */
 export const stayInItem: Command = ({ selection }) => !!findAround(selection.$from, "list_item");
 
 // Arrows and End
 
-/** The browser stops before a table, code or a formula at the end, or stays where it is. */
+/**
+ * Goes to the end of the note. If there is a table, code or a formula at the end, the browser would
+ * stop before it or not move at all.
+ */
 export const toEnd: Command = ({ doc, tr }, dispatch) => {
   const end = isClosed(doc.lastChild)
     ? new GapCursor(doc.resolve(doc.content.size))
@@ -267,7 +284,10 @@ export const toEnd: Command = ({ doc, tr }, dispatch) => {
   return true;
 };
 
-/** Where nothing can be written beside a table, the arrow would stay in its last cell. */
+/**
+ * Leaves a table with the arrow keys. If there is no text beside it, the cursor would otherwise
+ * stay in its last cell.
+ */
 export function outOfTable(direction: "up" | "down", side: 1 | -1): Command {
   return ({ selection: { $head, empty }, doc, tr }, dispatch, view) => {
     const table = findAround($head, "table");
@@ -282,12 +302,15 @@ export function outOfTable(direction: "up" | "down", side: 1 | -1): Command {
   };
 }
 
-/** It holds no text of its own, or none that goes on behind it. */
+/** Whether the block has no text in which the cursor could go on. */
 function isClosed(node: Node | null): boolean {
   return !!node && (node.isAtom || node.type.name === "table");
 }
 
-/** The browser would step over code: its text is hidden until the caret is in it. */
+/**
+ * Moves the cursor into a code block. The browser would skip it, because its text is hidden until
+ * the cursor is inside.
+ */
 export function intoCode(direction: "up" | "down" | "left" | "right", side: 1 | -1): Command {
   return (state, dispatch, view) => {
     const { selection } = state;

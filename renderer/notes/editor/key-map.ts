@@ -1,5 +1,5 @@
-// The live editor's own keys. The framework's base bindings come after them, for what these
-// leave unhandled.
+// The live editor's own keys. The editor library's keys follow after them and handle everything
+// else.
 
 import {
   chainCommands,
@@ -54,7 +54,8 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
       return true;
     },
     "Mod-z": undo,
-    // With nothing left and the capitals locked, the key would be taken for the one without Shift.
+    // Always handled: if there is nothing to redo and Caps Lock is on, the key would otherwise
+    // count as undo.
     "Shift-Mod-z": chainCommands(redo, () => true),
     "Mod-y": redo,
     Enter: behindSelected(
@@ -88,7 +89,7 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
   };
 }
 
-/** A blank that a new line begins with would be stored as "&#x20;". */
+/** Removes a space at the start of a new line, which would be stored as "&#x20;". */
 const withoutBlank =
   (command: Command): Command =>
   (state, dispatch, view) =>

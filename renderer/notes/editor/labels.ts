@@ -1,5 +1,5 @@
-// Labels of links and footnotes. What a passage means can hang on a definition that stands
-// anywhere else in the note.
+// Labels of links and footnotes. The meaning of a passage may depend on a definition anywhere else
+// in the note.
 
 import { visit } from "unist-util-visit";
 import { parseMarkdown } from "../markdown-kit.ts";
@@ -10,7 +10,7 @@ const IN_BRACKETS = /\[((?:\\[^]|[^[\]\\])+)(?=\])/;
 const ALL_IN_BRACKETS = new RegExp(IN_BRACKETS, "g");
 const LONE_FOOTNOTE = /^\[\^([^\s[\]\\]+)\]:(?![^]*\]:)/;
 
-/** The definition of each label, which gives it a meaning everywhere in the note. */
+/** The definition for each label. It applies to the whole note. */
 export type Labels = ReadonlyMap<string, string>;
 
 export function labelsIn(passages: readonly Passage[]): Labels {
@@ -30,9 +30,9 @@ export function labelsIn(passages: readonly Passage[]): Labels {
       if (node.type !== "definition" && node.type !== "footnoteDefinition") return;
       const isFootnote = node.type === "footnoteDefinition";
       const written = passage.slice(node.position!.start.offset, node.position!.end.offset);
-      // References name it as it is written: "&amp;" is not the same label as "&".
+      // References use the label as it is written: "&amp;" isn't the same label as "&".
       const label = IN_BRACKETS.exec(written)?.[1]?.slice(isFootnote ? 1 : 0) ?? node.identifier;
-      // For a reference it is enough that the footnote exists.
+      // For a reference to a footnote it is enough that the footnote exists.
       let markdown = isFootnote ? `[^${label}]: x` : written;
       if (!isFootnote && written.includes("\n")) {
         markdown = stringifyMdast({ type: "root", children: [node] });
@@ -43,21 +43,24 @@ export function labelsIn(passages: readonly Passage[]): Labels {
   return labels;
 }
 
-/** What has to stand before a passage for it to mean the same when it is read alone. */
+/**
+ * The definitions that have to be placed before a passage, so that it means the same when it is
+ * read alone.
+ */
 export function preludeFor(text: string, labels: Labels): string {
   if (!labels.size) return "";
   const named = Array.from(text.matchAll(ALL_IN_BRACKETS), ([, label]) => comparable(label!));
   const used = [...new Set(named)].flatMap((label) => labels.get(label) ?? []);
-  // The comment keeps an indented passage out of a footnote before it.
+  // The comment prevents an indented passage from becoming a part of the footnote before it.
   return used.length ? [...used, "<!-- -->", ""].join("\n\n") : "";
 }
 
-/** Labels are the same in any case and spacing. */
+/** Upper and lower case and spaces make no difference in labels. */
 function comparable(text: string): string {
   return text.trim().replace(/\s+/g, " ").toLowerCase().toUpperCase();
 }
 
-/** The definitions of addresses, as they are written. */
+/** The definitions of link addresses, as they are written. */
 export function addressesIn(text: string): string[] {
   if (!text.includes("]:")) return [];
   const addresses: string[] = [];

@@ -1,6 +1,5 @@
-// Markdown knows no blank at the end of a line, but whoever typed one there and comes back goes
-// on with the next word. So the end of a note's text, and there alone, keeps its blanks on the
-// page.
+// Markdown ignores a space at the end of a line. But somebody who typed one there and comes back
+// later goes on with the next word. So the space at the very end of a note is kept on the page.
 
 import { Fragment, type Node } from "prosemirror-model";
 import type { Piece } from "./pieces.ts";
@@ -11,7 +10,7 @@ const BLANK = /[ \t]*$/;
 
 const blankOf = (text: string): string => BLANK.exec(text)![0];
 
-/** The last piece of a note, with the blank that its text ends with. */
+/** Adds the space at the end of the text to the last part of the note. */
 export function withLastBlank(piece: Piece): Piece {
   const blank = blankOf(piece.source);
   const last = piece.blocks.at(-1);
@@ -21,14 +20,14 @@ export function withLastBlank(piece: Piece): Piece {
   return { ...piece, blocks: piece.blocks.with(-1, block), ...(items && { items }) };
 }
 
-/** The text that was written for the document, with the blank that this ends with. */
+/** Adds the space at the end of the document to the text that was made from it. */
 export function asLastIn(doc: Node, text: string): string {
   const line = lastLine(doc);
   if (!line) return text;
   return text.slice(0, text.length - blankOf(text).length) + blankOf(line.lastChild!.text ?? "");
 }
 
-/** The line that a note ends with; undefined when it ends with something else. */
+/** The note's last line; undefined if the note ends with something else. */
 function lastLine(node: Node): Node | undefined {
   const last = node.lastChild;
   if (!last || node.type.spec.code || node.type.name === "table") return undefined;

@@ -1,11 +1,14 @@
-// Where a link ends that somebody is typing, or types behind.
+// Decides where a link ends while the user is typing it or typing after it.
 
 import { Plugin } from "prosemirror-state";
 import { noteSchema } from "./schema.ts";
 
 const { marks } = noteSchema;
 
-/** A link made without a selection goes on over the words typed next, until it is ended. */
+/**
+ * If a link is created without a selection, the words typed next belong to it until the user ends
+ * it.
+ */
 export const keepTypingLink = new Plugin({
   appendTransaction(transactions, before, { selection, tr }) {
     const link = before.storedMarks && marks["link"]!.isInSet(before.storedMarks);
@@ -15,7 +18,7 @@ export const keepTypingLink = new Plugin({
   },
 });
 
-/** Behind a link whose text is code, writing goes on as text. */
+/** After a link whose text is code, the following text isn't code. */
 export const leaveLinkedCode = new Plugin({
   appendTransaction(_transactions, _before, { selection, storedMarks, tr }) {
     const { nodeBefore, nodeAfter } = selection.$from;

@@ -1,4 +1,4 @@
-// A text in an editor and a document in the live editor take in changes by the same rules.
+// The source editor and the live editor have to merge changes by the same rules.
 
 import { EditorState, TextSelection } from "prosemirror-state";
 import { closeHistory, history, redo, undo } from "./own-history.ts";
@@ -29,7 +29,7 @@ test("a changed emoji is replaced whole", () => {
   expect(textSpan("😀", "🨀")).toEqual({ start: 0, endA: 2, endB: 2 });
 });
 
-/** An editor with a caret, whatever it holds the note in. */
+/** An editor with a cursor. The tests use it for both editors. */
 interface Editor {
   text(): string;
   typeAtCaret(text: string): void;
@@ -122,7 +122,7 @@ describe.each([
           const incoming = `${head}\n\n${lines.join("\n")}\n`;
           editor.takeIn(incoming, stored);
           stored = incoming;
-          // As saved: both sides start anew from what is written here.
+          // After a save, both sides start again from the text that was written here.
           if (random() < 0.5) stored = editor.text();
         }
         const text = editor.text();

@@ -1,20 +1,20 @@
-// Where others indent a line, break it in two or make a list of it, the steps of their change
-// say that its words are gone and others have come. The letters tell where they went.
+// When others indent a line, split it or make it a list, their change says that the words were
+// deleted and new ones added. The letters show where the words have gone.
 
 import type { Node } from "prosemirror-model";
 import type { Transform } from "prosemirror-transform";
 import { changedLetters, type Hunk } from "../../../shared/text-diff.ts";
 
 /**
- * Tells where a place in a line is after the change. Undefined when the steps lead to the same
- * word anyway, or when that word is not found.
+ * Returns a function that finds the new position for a position in a line. It returns undefined if
+ * the steps lead to the same word anyway, or if the word can't be found.
  */
 export function followWords(change: Transform): (pos: number) => number | undefined {
   const { before, doc, mapping } = change;
   let hunks: Hunk[] | undefined;
   return (pos) => {
     const { parent, parentOffset } = before.resolve(pos);
-    // An empty line has no word to tell by: it is sought only when the steps have taken it away.
+    // An empty line has no word to look for, so it is only searched if the steps have deleted it.
     const isEmpty = !parent.content.size;
     if (!parent.inlineContent || (isEmpty && !mapping.mapResult(pos).deleted)) return undefined;
     const side = parentOffset > 0 ? -1 : 1;
@@ -36,7 +36,7 @@ export function followWords(change: Transform): (pos: number) => number | undefi
 
 const LONGEST_WORD = 40;
 
-/** The word before a place or behind it, with the blanks between. */
+/** The word before or after a position, with the spaces in between. */
 function wordAt(doc: Node, pos: number, side: number): string | undefined {
   const { parent, parentOffset: at } = doc.resolve(pos);
   if (!parent.inlineContent) return undefined;
@@ -49,7 +49,7 @@ function wordAt(doc: Node, pos: number, side: number): string | undefined {
 
 const letterOf = ({ type }: Node): string => (type.name === "hard_break" ? "\n" : "\ufffc");
 
-/** Each letter stands at its place in the document. */
+/** The node's text, in which the index of each letter is its position in the document. */
 function lettersOf(node: Node): string {
   return node.children
     .map((child) => child.text ?? (child.isLeaf ? letterOf(child) : `\n${lettersOf(child)}\n`))

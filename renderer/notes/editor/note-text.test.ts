@@ -124,7 +124,7 @@ test("a note read passage by passage is the note read at once", () => {
     ..."```,  ```,~~~,$$,  $$,$$ x $$,> ```,- ```,<!-- c,-->,<pre>,<div>,   - z,  - y".split(","),
     ...["\t tab", "| a | b |", "| - | - |", "[a]: /x", "[^n]: foot", "see [a] and [^n] [A][a]"],
   ];
-  // Empty lines at the end of code that nobody closed do not count.
+  // Empty lines at the end of an unclosed code block don't count.
   const written = (doc: ReturnType<typeof mdToDoc>) =>
     docToMarkdown(doc).replace(/\n[ >]*(?=\n)/g, "");
   const random = randomFrom(1);
@@ -152,7 +152,7 @@ test("blocks that come, go and move leave the others as they are", () => {
     const text = new NoteText();
     const note = Array.from({ length: 1 + upTo(6) }, () => pick(passages)).join("\n\n");
     let doc = text.read(note);
-    // As somebody edits it, with a save after each change.
+    // Edits the note like a user, with a save after each change.
     for (let change = 0; change < 4; change++) {
       if (random() < 0.5) {
         const blocks = [...doc.children];

@@ -1,7 +1,7 @@
-// A note's text and its document, for one editor. What nobody touched is written back to the
-// letter, and costs nothing: saving a long note while somebody types writes only what they
-// changed. That, too, keeps its own way of writing: the change is brought into the text as it
-// was, and the result counts only when it reads back as what stands in the editor.
+// Connects a note's text with its document in an editor. Text that nobody has changed is written
+// back exactly as it was and costs no time, so saving a long note only means writing what has
+// changed. A changed part also keeps its own style of markdown: the change is merged into the old
+// text, and the result is only used if it gives the same document as in the editor.
 
 import { Fragment, type Node } from "prosemirror-model";
 import { Transform } from "prosemirror-transform";
@@ -18,10 +18,13 @@ import { withoutPadding, withPaddingOf } from "./cell-padding.ts";
 import { docToMarkdown, docToPlainMarkdown } from "./to-markdown.ts";
 import { drawsIn, follow, isBlank, isCodeBefore, untouchedPlaces } from "./untouched.ts";
 
-/** Nobody types it: it shows where a place of the document stands in the text, and the reverse. */
+/**
+ * A character that nobody types. It is inserted to find out which position in the text belongs to a
+ * position in the document, and the reverse.
+ */
 const LETTER = "\uE000";
 
-/** The blocks next to those that are looked at. */
+/** The blocks before and after a changed part. */
 interface Around {
   before: Node | undefined;
   behind: Node | undefined;
@@ -30,7 +33,10 @@ interface Around {
 export class NoteText {
   #reader = new PieceReader(new Map());
   #labels: Labels = new Map();
-  /** The text as it was read or written last: what is in the document, and what is to follow. */
+  /**
+   * The text as it was last read or written: the parts that are in the document, and those that are
+   * still to be read.
+   */
   #pieces: readonly Piece[] = [];
   #rest: readonly Passage[] = [];
   #start = "";
@@ -41,7 +47,7 @@ export class NoteText {
     return docOf(this.startReading(markdown).take());
   }
 
-  /** The document of another version of the text. */
+  /** The document for another version of the text. */
   docOf(markdown: string): Node {
     const { passages } = cutPassages(markdown);
     const reader = new PieceReader(labelsIn(passages), this.#reader.parsed);
@@ -77,14 +83,18 @@ export class NoteText {
     return this.#start + (isEnd ? asLastIn(doc, text) : text) + this.#end;
   }
 
-  /** Where in the text a letter would stand that is typed at this place of the document. */
+  /**
+   * The position in the text for a position in the document: where a letter typed there would
+   * appear.
+   */
   offsetOf(doc: Node, pos: number): number {
     const text = plainBreaks(this.write(doc));
     const $pos = doc.resolve(pos);
     const typed = new Transform(doc).insert(pos, noteSchema.text(LETTER, $pos.marks())).doc;
     const withLetter = plainBreaks(this.#written(this.#piecesFor(typed), typed));
     const at = withLetter.indexOf(LETTER);
-    // Where no letter can stand, such as in an address, the text begins to differ close by.
+    // If no letter can be typed there, for example in an address, this finds where the text begins
+    // to change.
     if (at < 0) return textSpan(text, withLetter)?.start ?? 0;
     const offset = placeAfter(at, withLetter.replace(LETTER, ""), text);
     const isEmptyLine = !$pos.parent.inlineContent || !$pos.parent.content.size;
@@ -92,8 +102,8 @@ export class NoteText {
   }
 
   /**
-   * Where in the document, as it was read, a letter would stand that is written at this place of
-   * the text. Undefined when that is still to be read.
+   * The position in the document for a position in the text. Undefined if that part hasn't been
+   * read yet.
    */
   placeOf(offset: number): { pos: number; isEmptyLine: boolean } | undefined {
     let from = plainBreaks(this.#start).length;
@@ -106,7 +116,7 @@ export class NoteText {
       from += text.length + plainBreaks(gap).length;
       if (offset < from || isLast) {
         if (at > text.length) return { pos: pos + content.size, isEmptyLine: true };
-        // The mark of an item is none without a blank behind it.
+        // The sign of a list item needs a space after it.
         const typed = [LETTER, ` ${LETTER}`].map((letter) =>
           Fragment.from(blocksOf(this.#read(text.slice(0, at) + letter + text.slice(at), []))),
         );
@@ -125,7 +135,7 @@ export class NoteText {
       const around = { before: done.at(-1)?.blocks.at(-1), behind };
       const pieces = this.#touched(before, blocks, around);
       if (!before.length && !pieces.length) return [];
-      // Without an empty line between them, one might go on with the other.
+      // Without an empty line between them, one part might be read as a continuation of the other.
       if (!isSameKind(before[0], pieces[0])) this.#setApart(done);
       if (!isSameKind(before.at(-1), pieces.at(-1))) this.#setApart(pieces);
       return pieces;
@@ -137,7 +147,10 @@ export class NoteText {
     });
   }
 
-  /** Below a line of text an empty item is none, and below a lone tag everything belongs to it. */
+  /**
+   * Whether the two parts stay separate without an empty line. Below a line of text, an empty list
+   * item isn't recognised, and below a line with only a tag, everything belongs to the tag.
+   */
   #staysApart(piece: Piece, next: Piece): boolean {
     const both = [piece.items?.at(-1) ?? piece, next.items?.[0] ?? next];
     const text = both.map(({ text }) => text).join("\n");
@@ -157,9 +170,9 @@ export class NoteText {
     pieces.push(isApart(last) ? last : { ...last, gap: this.#newline.repeat(2) });
   }
 
-  /** What has become of the pieces, of which some were touched. */
+  /** The new text for parts that were changed. */
   #touched(before: readonly Piece[], blocks: readonly Node[], around: Around): Piece[] {
-    // Addresses around it stay as they are.
+    // Definitions of link addresses before and after the changed blocks stay as they are.
     const hasBlocks = (piece: Piece) => piece.blocks.length > 0;
     const first = before.findIndex(hasBlocks);
     if (first < 0) {
@@ -191,7 +204,8 @@ export class NoteText {
       addresses.every((address) => changed.includes(address)) &&
       docToPlainMarkdown(docOf(blocksOf(read))) === now;
     if (isRight) return adopted(read, blocks);
-    // Where words have followed a blank at the end, it would stand there twice.
+    // If a word was added after a space at the end, the space would be there twice. So it is tried
+    // again without it.
     const last = before.at(-1)!;
     if (last.source.endsWith(" ")) {
       const source = last.source.trimEnd();
@@ -201,7 +215,10 @@ export class NoteText {
     return adopted(this.#read(written, before), blocks);
   }
 
-  /** Of a table only the rows concerned, below its head: a pasted one can have thousands. */
+  /**
+   * Writes only the changed rows of a table and the header, because a pasted table may have
+   * thousands of rows.
+   */
   #changedRows(
     [piece, ...others]: readonly Piece[],
     [now, ...more]: readonly Node[],
@@ -211,7 +228,7 @@ export class NoteText {
     if (!piece || !now || others.length || more.length) return undefined;
     if (was?.type.name !== "table" || now.type !== was.type) return undefined;
     const lines = piece.source.split(this.#newline);
-    // Between the head and the other rows there is the line that sets them apart.
+    // Below the header there is a line that separates it from the other rows.
     if (lines.length !== was.childCount + 1) return undefined;
 
     const least = Math.min(was.childCount, now.childCount);
@@ -241,14 +258,14 @@ export class NoteText {
     return [{ ...piece, source: whole, text: plainBreaks(whole), blocks: [now] }];
   }
 
-  /** Where a list was touched, only the items concerned. Undefined when more has to change. */
+  /** Writes only the changed items of a list. Undefined if more has to be written. */
   #changedItems(before: readonly Piece[], blocks: readonly Node[]): Piece[] | undefined {
     const [piece] = before;
     const [was, now] = [piece?.blocks[0], blocks[0]];
     if (!piece?.items || !was || !now || before.length > 1 || blocks.length > 1) return undefined;
     const { items } = piece;
     const matches = matchItems(blocksOf(items), now.children);
-    // The numbers after an item that comes, goes or moves change as well.
+    // If an item is added, deleted or moved, the numbers after it change too.
     const isRenumbered =
       was.type.name === "ordered_list" &&
       (was.childCount !== now.childCount || [...matches].some(([from, to]) => from !== to));
@@ -290,7 +307,7 @@ export class NoteText {
           .replace(/^-(?= |$)/gm, bullet)
           .replace(/^(?=.)/gm, indent);
 
-    // Beside another item of the list it must read as what it is.
+    // Checks the text together with another item, because it has to be read as a part of the list.
     const [read, another] = this.#read(`${indent}${bullet} x\n${changed}`, before);
     const items = read?.items?.slice(1);
     if (!items || another || items.length !== added.length) return undefined;
@@ -302,7 +319,7 @@ export class NoteText {
     }));
   }
 
-  /** Reads what was written in place of these pieces, with the line endings that they had. */
+  /** Reads new text that replaces these parts. It gets the same kind of line breaks. */
   #read(text: string, before: readonly Piece[]): Piece[] {
     const source = withBreaksOf(joined(before), text, this.#newline);
     const reader = new PieceReader(this.#labels, this.#reader.parsed);
@@ -339,7 +356,10 @@ const indentOf = (text: string): string => /^\s*/.exec(text)![0];
 const isSameKind = (a: Piece | undefined, b: Piece | undefined): boolean =>
   a === b || (!!a?.blocks[0] && a.blocks[0].type === b?.blocks[0]?.type);
 
-/** Where the typed letter stands in the content; beside what it has changed when it is more than that. */
+/**
+ * Where the inserted letter is in the content. If inserting it has changed more than that, it is a
+ * position beside the change.
+ */
 function placeOfLetter(before: Fragment, typed: Fragment): number {
   let found = -1;
   typed.descendants(({ text = "" }, pos) => {
@@ -350,7 +370,7 @@ function placeOfLetter(before: Fragment, typed: Fragment): number {
   return found >= end ? end : (before.findDiffStart(typed) ?? 0);
 }
 
-/** The text with what has changed in its blocks, in its own way of writing. */
+/** The old text with the changes made to its blocks, in its own style of markdown. */
 function withChange(text: string, was: Node, now: string): string {
   const isTable = was.children.some(({ type }) => type.name === "table");
   const merged = mergeKeepingAll(
@@ -361,7 +381,7 @@ function withChange(text: string, was: Node, now: string): string {
   return isTable ? withPaddingOf(text, merged) : merged;
 }
 
-/** The pieces of a text that was written for these blocks, with the blocks themselves. */
+/** Connects text that was written for these blocks with the blocks themselves. */
 function adopted(pieces: readonly Piece[], blocks: readonly Node[]): Piece[] {
   if (!pieces.length) return [];
   const written = blocks.filter((block) => !isBlank(block));
@@ -382,7 +402,7 @@ function adopted(pieces: readonly Piece[], blocks: readonly Node[]): Piece[] {
 
 const LINE_ENDINGS = /\r\n|\r|\n/g;
 
-/** Each line ends as it did in the text it came from. */
+/** Gives each line the kind of line break that it had in the original text. */
 function withBreaksOf(original: string, text: string, newline: string): string {
   const endings = original.match(LINE_ENDINGS) ?? [];
   if (endings.every((ending) => ending === newline)) return text.replaceAll("\n", newline);

@@ -1,8 +1,8 @@
-// What undo takes back, and redo brings back: what was done in this window, and nothing that
-// others have written meanwhile, not even between the letters typed here.
-//
-// Every change leaves a map, through which the steps below it find their place again. Others'
-// changes leave only that. What is taken back is cut in pieces where others have written.
+// Undo and redo for the live editor. They only affect what was done in this window, and never what
+// others have written, not even between letters that were typed here.
+// Every change is stored with a map of how it moved positions, so that older steps can still be
+// applied. For changes by others there is only the map. If others have written within a change, it
+// is taken back in several parts.
 
 import type { Node } from "prosemirror-model";
 import {
@@ -24,18 +24,21 @@ import {
 } from "prosemirror-transform";
 
 const MAX_EVENTS = 100;
-/** What others write all day must not pile up behind a step. */
+/** Limits how many changes by others are kept after a step. */
 const MAX_ITEMS = 5_000;
-/** What is typed after a longer pause is taken back by itself. */
+/** After a pause of this length, typing begins a new step. */
 const PAUSE_MS = 500;
 
 interface Item {
   map: StepMap;
-  /** Takes the change back. Others' changes have none. */
+  /** Undoes the change. Absent for changes by others. */
   step?: Step;
-  /** Where the caret was before an event, on its first item. */
+  /**
+   * The position of the cursor before an event (everything that one undo takes back). Only the
+   * event's first item has it.
+   */
   selection?: SelectionBookmark | undefined;
-  /** How many items before this one stands the one that it takes back. */
+  /** How many items before this one is the change that this one takes back. */
   mirror?: number | undefined;
 }
 
@@ -47,13 +50,13 @@ interface Range {
 }
 
 interface History extends Record<Side, readonly Item[]> {
-  /** The event that may go on. */
+  /** The last event, as long as further typing can still belong to it. */
   last?: { places: readonly Range[]; time: number; composition: unknown } | undefined;
-  /** The last change was undo or redo, and nothing new. */
+  /** The last thing that happened was undo or redo. */
   isTakenBack?: boolean;
 }
 
-/** What undo or redo leave, and the side that can take them back. */
+/** The new history after undo or redo, and the list that can reverse it. */
 interface Outcome {
   history: History;
   side: Side;
@@ -62,7 +65,9 @@ interface Outcome {
 const key = new PluginKey<History>("own-history");
 const CLOSE = "close-history";
 
-/** What comes next is taken back by itself, and so is this transaction. */
+/**
+ * Separates this transaction from what comes before and after it, so that it is undone by itself.
+ */
 export const closeHistory = (tr: Transaction): Transaction => tr.setMeta(CLOSE, true);
 
 export const undo: Command = (state, dispatch) => takeBack(state, "done", dispatch);
@@ -84,7 +89,7 @@ export const history = (): Plugin =>
     },
     props: {
       handleDOMEvents: {
-        // From the browser's menu. Its own undo knows nothing of the document.
+        // Undo was chosen in the browser's menu. The browser's own undo doesn't know the document.
         beforeinput(view, event) {
           const { inputType } = event;
           if (inputType !== "historyUndo" && inputType !== "historyRedo") return false;
@@ -132,7 +137,7 @@ function remember(tr: Transaction, before: History, state: EditorState): History
     done: withSteps(was.done, tr, selection),
     undone: [],
     last: {
-      // What a plugin adds may lie elsewhere, and the next letter still goes on with the last.
+      // A plugin may add something elsewhere. The next letter still belongs to the same event.
       places: goesOn && cause ? moved(last.places, tr.mapping) : placesOf(maps),
       time: tr.time,
       composition: composition ?? last?.composition,
@@ -149,13 +154,13 @@ function isBeside(map: StepMap, places: readonly Range[]): boolean {
   );
 }
 
-/** Where the last of these changes has left something. */
+/** The ranges that the last of these changes has left. */
 function placesOf(maps: readonly StepMap[]): Range[] {
   const last = maps.findLast((map) => rangesOf(map).length);
   return last ? rangesOf(last).map(({ newStart, newEnd }) => ({ from: newStart, to: newEnd })) : [];
 }
 
-/** The steps begin an event when there is a selection. */
+/** Adds the steps. With a selection, they begin a new event. */
 function withSteps(
   before: readonly Item[],
   tr: Transaction,
@@ -166,7 +171,7 @@ function withSteps(
     const step = done.invert(tr.docs[index]!);
     const last = index || !selection ? items.at(-1) : undefined;
     const both = last?.step && step.merge(last.step);
-    // A word typed letter by letter is one step.
+    // Letters typed one after another are joined to one step.
     if (both) items[items.length - 1] = { ...last, step: both, map: both.getMap().invert() };
     else items.push({ step, map: tr.mapping.maps[index]!, ...(!index && { selection }) });
   }
@@ -185,7 +190,7 @@ function takeBack(state: EditorState, side: Side, dispatch?: (tr: Transaction) =
   if (!dispatch) return true;
 
   let taken = takeEventBack(was[side], state);
-  // Of some events others have left nothing, or nothing that can be taken back.
+  // If others have removed everything that an event did, the event before it is taken back.
   while (!taken.tr.docChanged && hasEvent(taken.items)) taken = takeEventBack(taken.items, state);
   const { tr, items } = taken;
 
@@ -203,10 +208,10 @@ function takeBack(state: EditorState, side: Side, dispatch?: (tr: Transaction) =
   return true;
 }
 
-/** Where the caret is, or would be, had it not gone elsewhere. */
+/** The position of the cursor, or of the change if the cursor is somewhere else. */
 function placeOfChange(tr: Transaction, caret: Selection): SelectionBookmark {
   const changed = tr.changedRange();
-  // Where only marks have changed, every place is as it was.
+  // Only formatting has changed, so all positions are still valid.
   if (!changed) return tr.selection.getBookmark();
   const back = tr.mapping.invert();
   const [from, to] = [back.map(changed.from, -1), back.map(changed.to)];
@@ -216,11 +221,13 @@ function placeOfChange(tr: Transaction, caret: Selection): SelectionBookmark {
 
 interface Attempt {
   tr: Transaction;
-  /** Those before the event, with what they need to find their place. */
+  /**
+   * The items before the event, which is now gone, with the maps they need to find their positions.
+   */
   items: readonly Item[];
 }
 
-/** All of the last event, or nothing: a part of it might leave words twice. */
+/** Takes back the whole last event or nothing, because a part of it might leave words twice. */
 function takeEventBack(all: readonly Item[], state: EditorState): Attempt {
   const start = all.findLastIndex(({ selection }) => selection);
   const [before, event] = [all.slice(0, start), all.slice(start)];
@@ -230,7 +237,7 @@ function takeEventBack(all: readonly Item[], state: EditorState): Attempt {
     taken = takeStepsBack(event, tr);
     if (event.every(({ step }) => step)) return { tr, items: before };
   } catch {
-    // Others have made something else of the place.
+    // Others have changed this place so much that the event can't be taken back.
     return { tr: state.tr, items: hasEvent(before) ? [...before, ...mapsOf(event)] : [] };
   }
   return { tr, items: hasEvent(before) ? [...before, ...mapsOf(event), ...taken] : [] };
@@ -251,7 +258,7 @@ function takeStepsBack(event: readonly Item[], tr: Transaction): Item[] {
     const pieces = isAlone ? [step] : piecesOf(step, mapping.slice(at + 1), tr.doc);
     for (const piece of pieces) {
       const map = tr.step(piece).mapping.maps.at(-1)!;
-      // What was deleted stands again, and so does what was written in it.
+      // The deleted text is there again, and so is what was written in it.
       const isMirror = sizeOf(piece) > 0 && sizeOf(piece) === sizeOf(step);
       mapping.appendMap(map, isMirror ? at : undefined);
       taken.push({ map, mirror: isMirror ? event.length + taken.length - at : undefined });
@@ -264,7 +271,10 @@ function takeStepsBack(event: readonly Item[], tr: Transaction): Item[] {
 
 const sizeOf = (step: Step): number => (step instanceof ReplaceStep ? step.slice.size : Infinity);
 
-/** What is left of a step, from the end: each piece leaves the places before it as they are. */
+/**
+ * The parts of a step that can still be applied. They go from the end to the start, so that earlier
+ * positions stay valid.
+ */
 function piecesOf(step: Step, mapping: Mapping, doc: Node): Step[] {
   const moved = step.map(mapping);
   if (!(step instanceof ReplaceStep)) {
@@ -273,7 +283,7 @@ function piecesOf(step: Step, mapping: Mapping, doc: Node): Step[] {
   }
   const { slice } = step;
   const ranges = standing(step, mapping);
-  // Nothing is left that it would take away.
+  // Everything that this step would delete is already gone.
   if (!ranges.length) {
     const at = mapping.map(step.from);
     return slice.size ? [new ReplaceStep(at, at, slice)] : [];
@@ -286,13 +296,16 @@ function piecesOf(step: Step, mapping: Mapping, doc: Node): Step[] {
   return pieces.filter((piece) => !!piece).toReversed();
 }
 
-/** How much goes around what a step leaves in its place. */
+/** How much a step adds around the content it leaves in place. */
 function edgeOf(step: Step | null): number {
   if (!(step instanceof ReplaceAroundStep)) return 0;
   return step.to - step.from - (step.gapTo - step.gapFrom);
 }
 
-/** With a blank less, or one more, so that one is left between the words around. */
+/**
+ * Extends or shortens the range by a space, so that exactly one is left between the words around
+ * it.
+ */
 function withoutGap({ from, to }: Range, doc: Node): Range {
   const letters = (start: number, end: number) =>
     doc.textBetween(start, Math.min(end, doc.content.size), "\n", "\n");
@@ -303,7 +316,7 @@ function withoutGap({ from, to }: Range, doc: Node): Range {
   return { from, to: letters(to - 1, to) === " " ? to - 1 : to };
 }
 
-/** The parts of a range that are still there, without what others have written between them. */
+/** The parts of a range that still exist, without what others have written in between. */
 function standing({ from, to }: Range, mapping: Mapping): Range[] {
   const found: Range[] = [];
   const open = [{ from, to, at: mapping.from }];
@@ -325,7 +338,7 @@ function standing({ from, to }: Range, mapping: Mapping): Range[] {
       from = Math.max(from, range.start);
       const end = Math.min(to, range.end);
       if (from < end && mirror !== undefined && mirror > at && mirror < mapping.to) {
-        // Deleted, and brought back since.
+        // This part was deleted and has been restored since.
         const moved = rangesOf(mapping.maps[mirror]!)[index]!.newStart - range.start;
         open.push({ from: from + moved, to: end + moved, at: mirror + 1 });
       }

@@ -1,11 +1,15 @@
-// An item just begun here stays empty when others write in it, as own-line.ts tells of the source.
+// Keeps a list item empty that was just begun here when others write in it. own-line.ts does the
+// same for the source editor and explains why.
 
 import { TextSelection, type EditorState, type Transaction } from "prosemirror-state";
 import { Transform } from "prosemirror-transform";
 import { OWN_LINE_MS } from "../own-line.ts";
 import { editedAt, externalChange } from "./external-change.ts";
 
-/** Others' change, with their words in an item of their own if they went into the caret's. */
+/**
+ * A change by others. If they have written in the item with the cursor, their words go into an item
+ * of their own.
+ */
 export function withOwnItem(state: EditorState, change: Transaction): Transaction {
   const [$own, $taken] = [state.selection.$head, change.selection.$head];
   const isInItem = [$own, $taken].every(
@@ -18,7 +22,8 @@ export function withOwnItem(state: EditorState, change: Transaction): Transactio
   const at = $taken.before(-1);
   const { type, attrs } = $own.node(-1);
   const { doc } = new Transform(change.doc).insert(at, type.create(attrs, $own.parent));
-  // Found anew, the steps leave this item alone: undo takes it back without their words.
+  // The steps are calculated again so that they don't touch this item. Then it can be undone
+  // without removing their words.
   const tr = externalChange(state, doc);
   return tr?.doc.eq(doc) ? tr.setSelection(TextSelection.create(tr.doc, at + 2)) : change;
 }

@@ -1,11 +1,11 @@
-// Cuts markdown into passages that mean the same when each is read alone. Reading takes
-// seconds for a very long note; passages can be read a few at a time, and again only where
-// the text has changed. When in doubt there is no cut.
+// Splits markdown into passages that mean the same when each is read alone. Reading a very long
+// note takes seconds. This way a few passages can be read at a time, and later only those that have
+// changed. In doubtful cases the text isn't split.
 
 const BLANK = /^[ \t]*$/;
 const RULE = /^ {0,3}([-*_])[ \t]*(?:\1[ \t]*){2,}$/;
 const LIST_ITEM = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?: {1,4}(?=\S)|[ \t]|$)/;
-/** Below a paragraph other items are text. */
+/** Directly below a paragraph, only these count as list items. */
 const SURE_ITEM = /^ {0,3}(?:[-+*]|1[.)])[ \t]+\S/;
 const FENCE = /^ {0,3}(`{3,}(?!.*`)|~{3,}|\${2,}(?!.*\$))/;
 const OPEN_HTML: readonly (readonly [start: RegExp, end: RegExp])[] = [
@@ -17,23 +17,26 @@ const OPEN_HTML: readonly (readonly [start: RegExp, end: RegExp])[] = [
 ];
 
 export interface Passage {
-  /** With plain line endings. */
+  /** With "\n" as the only kind of line break. */
   text: string;
-  /** To the letter. */
+  /** Exactly as it is in the note. */
   source: string;
-  /** The empty lines up to the next passage. */
+  /** The empty lines before the next passage. */
   gap: string;
 }
 
-/** Together the empty lines at the start and the passages with their gaps are the text. */
+/**
+ * Splits the text. The empty lines at the start and all passages with their gaps give the whole
+ * text again.
+ */
 export function cutPassages(markdown: string): { start: string; passages: Passage[] } {
   const { lines, starts } = linesOf(markdown);
   const passages: (Passage & { start: number })[] = [];
   let from = 0;
-  /** Ends a block that goes on over empty lines, such as code. */
+  /** Matches the end of a block that may contain empty lines, such as code. */
   let end: RegExp | undefined;
   let afterBlank = true;
-  /** Lines with this indent belong to the list above them. */
+  /** Lines with at least this indentation belong to the list above them. */
   let listIndent = Infinity;
   /** Whether indented lines may belong to a list. */
   let isUnsure = false;
@@ -63,7 +66,7 @@ export function cutPassages(markdown: string): { start: string; passages: Passag
     }
 
     const item = RULE.test(line) ? null : LIST_ITEM.exec(line);
-    // Indented lines and further items may go on with what is above the empty line.
+    // Indented lines and list items may continue what is above the empty line.
     if (afterBlank && !item && /^\S/.test(line)) {
       cut(index);
       listIndent = Infinity;

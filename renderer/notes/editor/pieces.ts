@@ -1,5 +1,5 @@
-// The text of a note, block by block, together with what was read from it. A list, which can be
-// as long as a note, has pieces of its own, one for each item.
+// The text of a note block by block, with the document nodes that were made from it. A list can be
+// as long as a note, so each of its items is also a piece.
 
 import type { Node } from "prosemirror-model";
 import { parseMarkdown } from "../markdown-kit.ts";
@@ -8,20 +8,20 @@ import { preludeFor, type Labels } from "./labels.ts";
 import { linesOf, type Passage } from "./passages.ts";
 
 export interface Piece extends Passage {
-  /** Mostly one; none when the text only says where links lead. */
+  /** Usually one block. None if the text only defines link addresses. */
   blocks: readonly Node[];
   items?: readonly Piece[];
 }
 
 interface Parsed {
   blocks: readonly Node[];
-  /** Where it begins in the passage. */
+  /** The line of the passage in which it begins. */
   line: number;
-  /** Where the items of a list begin. */
+  /** The lines in which the items of a list begin. */
   itemLines?: number[];
 }
 
-/** What a reader has parsed, by the markdown that was parsed. */
+/** Parsed results by their markdown, so they can be used again. */
 export type ParsedTexts = Map<string, readonly Parsed[]>;
 
 export class PieceReader {
@@ -29,7 +29,7 @@ export class PieceReader {
   readonly #labels: Labels;
   readonly #before: ParsedTexts;
 
-  /** Passages that were read before keep their blocks. */
+  /** Passages that were already read keep their blocks. */
   constructor(labels: Labels, before: ParsedTexts = new Map()) {
     this.#labels = labels;
     this.#before = before;
@@ -66,7 +66,8 @@ function parse(prelude: string, text: string): Parsed[] {
   const firstLine = prelude.split("\n").length;
   return tree.children.flatMap((child, index): Parsed | [] => {
     const before = tree.children[index - 1];
-    // The parser begins an underlined heading at the definitions right above it.
+    // If there are definitions directly above an underlined heading, the parser includes them in
+    // the heading.
     const isBelow = before?.type === "definition" && child.type === "heading";
     const firstOwn = isBelow ? before.position!.end.line + 1 : 0;
     const line = Math.max(child.position!.start.line, firstOwn) - firstLine;
@@ -78,7 +79,7 @@ function parse(prelude: string, text: string): Parsed[] {
   });
 }
 
-/** Cuts a passage where these of its lines begin. */
+/** Splits a passage before each of these lines. */
 function cutAt({ source, gap }: Passage, begins: readonly number[]): Passage[] {
   const { lines, starts } = linesOf(source);
   return begins.map((begin, index) => {

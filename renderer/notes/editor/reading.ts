@@ -3,8 +3,8 @@ import type { Passage } from "./passages.ts";
 import type { Piece } from "./pieces.ts";
 
 /**
- * A text on its way into a document, a few passages at a time. Every addition to the page
- * costs a layout, so more can be read than is taken at once.
+ * Reads a text into a document, a few passages at a time. Each addition to the page causes a
+ * layout, so more is read in advance than is added at once.
  */
 export class Reading {
   readonly #passages: readonly Passage[];
@@ -33,7 +33,7 @@ export class Reading {
     } while (performance.now() < end);
   }
 
-  /** The next blocks; all of them when no time is given. */
+  /** The next blocks; without a time limit, all of them. */
   take(budgetMs = Infinity): Node[] {
     this.readFor(budgetMs);
     const pieces = this.#ready;
@@ -42,12 +42,12 @@ export class Reading {
     return pieces.flatMap(({ blocks }) => blocks);
   }
 
-  /** The number of pieces that wait to be taken. */
+  /** How many pieces are read and waiting. */
   get ready(): number {
     return this.#ready.length;
   }
 
-  /** Whether only taking is left to do. */
+  /** Whether everything has been read, so that the pieces only have to be taken. */
   get isRead(): boolean {
     return this.#next === this.#passages.length;
   }

@@ -1,5 +1,5 @@
-// Notes as people write them, in many hands: the readmes of installed packages. One more word
-// must change nothing else, neither in the line it goes to nor anywhere else.
+// Uses texts that many different people have written: the readmes of installed packages. Adding a
+// word must change nothing else, neither in its line nor anywhere else.
 
 import { readFileSync } from "node:fs";
 import type { Node } from "prosemirror-model";
@@ -38,14 +38,14 @@ test.each(FILES)("one more word in %s", (file) => {
   const ends = endsOfText(doc);
   let state = EditorState.create({ doc });
   let before = source;
-  // From the end, so that the places before stay valid.
+  // From the end, so that earlier positions stay valid.
   for (const part of [1, 0.8, 0.6, 0.4, 0.2]) {
     const end = ends[Math.ceil(ends.length * part) - 1]!;
     state = state.apply(state.tr.insertText(" added", end));
     const after = text.write(state.doc);
     const span = textSpan(before, after)!;
     const replaced = before.slice(span.start, span.endA);
-    // Behind code the word is code as well.
+    // After code, the new word is code too.
     const inserted = after.slice(span.start, span.endB).replaceAll("`", "").trim();
     expect({ replaced, inserted }).toEqual({ replaced: "", inserted: "added" });
     before = after;
@@ -72,7 +72,7 @@ test.each(FILES)("%s, written in here and elsewhere", (file) => {
     stored = lines.join("\n");
     words.push(mine, theirs);
 
-    // As the note is saved: the host answers with what it has made of both.
+    // As when the note is saved: the host answers with the merged text.
     const written = text.write(state.doc);
     stored = mergeKeepingAll(base, written, stored);
     const was = text.docOf(written);

@@ -102,8 +102,8 @@ test("whatever is written in the editor reads back with the same words, marks an
 });
 
 /**
- * What a reader sees: each block with its text, and which letters carry which marks. Blanks at
- * the ends of lines do not show, nor at the edges of a cell, nor the marks of a blank.
+ * What a reader sees: each block with its text and the formatting of each letter. Spaces at the end
+ * of a line or at the edge of a cell don't count, nor does the formatting of a space.
  */
 function outline(node: Node, _index = 0, parent?: Node): unknown {
   if (node.isTextblock) {
@@ -151,7 +151,7 @@ function aDocument(seed: number): Node {
         );
   const aMarkedText = () => {
     const marks = marksAtRandom();
-    // In a table cell, code cannot say "\\|".
+    // In a table cell, code can't contain "\\|".
     const isCode = marks[0]?.type.name === "code";
     return noteSchema.text(isCode ? aText().replaceAll("\\", "/") : aText(), marks);
   };
@@ -170,11 +170,11 @@ function aDocument(seed: number): Node {
   const paragraph = () => node("paragraph", null, inline());
   const item = (depth: number) =>
     node("list_item", { checked: pick([null, null, true, false]) }, [
-      // A box at the start would be one.
+      // At the start, these characters would be a checkbox.
       node("paragraph", null, [noteSchema.text("a"), ...inline()]),
       ...(random() < 0.3 ? some(2, () => block(depth + 1)) : []),
     ]);
-  // A list of one item has no space between items.
+  // A list with a single item has no space between items.
   const list = (type: string, attrs: object, items: Node[]) =>
     node(type, { ...attrs, tight: items.length === 1 || random() < 0.5 }, items);
   const cells = (type: string, width: number) =>

@@ -1,7 +1,7 @@
-// What a note can hold while it is open in the live editor. Its stored form is markdown, so
-// there is nothing here that markdown cannot say: a table cell is one line of text, a list
-// item begins with a paragraph. The page forms are also what copy and paste go through, which
-// is why nodes without text of their own keep all their data in attributes of the page.
+// What a note can contain in the live editor. Notes are stored as markdown, so there is nothing
+// here that markdown can't express. For example, a table cell is one line of text, and a list item
+// begins with a paragraph. Copy and paste use the same HTML, which is why elements without text
+// store all their data in attributes.
 
 import {
   Schema,
@@ -13,12 +13,12 @@ import {
 import { tableNodes } from "prosemirror-tables";
 import { CALLOUT_TYPES } from "../markdown-kit.ts";
 
-/** An attribute that the schema below always fills with text. */
+/** An attribute that always contains text in this schema. */
 export const textAttr = (node: Node, name: string): string => node.attrs[name] as string;
 
 const text = (element: HTMLElement, name: string): string => element.getAttribute(name) ?? "";
 
-/** On what a copied task begins with: elsewhere nobody knows its box. */
+/** Marks the sign at the start of a copied task. Other programs don't know its checkbox. */
 export const TASK_SIGN = "data-task-sign";
 
 const blocks: Record<string, NodeSpec> = {
@@ -251,7 +251,7 @@ const inlines: Record<string, NodeSpec> = {
     group: "inline",
     inline: true,
     selectable: false,
-    // Stands for the line ends of code when that becomes text, and the other way round.
+    // Replaces the line breaks of code when it becomes a paragraph, and the reverse.
     linebreakReplacement: true,
     parseDOM: [{ tag: "br" }],
     toDOM: () => ["br"],
@@ -334,7 +334,7 @@ const inlines: Record<string, NodeSpec> = {
   },
 };
 
-// The order is the order of nesting in the markdown: a link is always outermost.
+// The order also determines how formatting is nested in markdown: a link is always outermost.
 const marks: Record<string, MarkSpec> = {
   link: {
     attrs: { href: { default: "" }, title: { default: null } },
@@ -350,7 +350,7 @@ const marks: Record<string, MarkSpec> = {
     ],
     toDOM: (mark) => {
       const { href, title } = mark.attrs as { href: string; title: string | null };
-      // An address that runs script is kept with the note, but never given to the page.
+      // An address that would run a script stays in the note but is never used on the page.
       const address = runsScript(href) ? { href: "#", "data-href": href } : { href };
       return ["a", { ...address, ...(title ? { title } : {}) }, 0];
     },
@@ -364,7 +364,7 @@ const marks: Record<string, MarkSpec> = {
   strong: {
     parseDOM: [
       { tag: "strong" },
-      // Some word processors wrap a whole copy in a "b" of normal weight.
+      // Some word processors put a whole copy into a "b" element with normal weight.
       { tag: "b", getAttrs: (element) => element.style.fontWeight !== "normal" && null },
       {
         style: "font-weight",
@@ -388,7 +388,7 @@ const marks: Record<string, MarkSpec> = {
   },
 
   code: {
-    // But not a link: names of functions are often written [`so`](address).
+    // Links are allowed, because names of functions are often written [`so`](address).
     excludes: "code em strong strikethrough",
     parseDOM: [{ tag: "code" }],
     toDOM: () => CODE,
@@ -401,7 +401,7 @@ const DEL: DOMOutputSpec = ["del", 0];
 const CODE: DOMOutputSpec = ["code", 0];
 
 function runsScript(address: string): boolean {
-  // Browsers skip blanks and control characters before and inside a scheme.
+  // Browsers ignore spaces and control characters before and inside the first part of an address.
   const bare = [...address].filter((character) => character > " ").join("");
   return /^(javascript|vbscript|data):/i.test(bare);
 }

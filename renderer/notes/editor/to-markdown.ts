@@ -1,6 +1,6 @@
-// A note's document as the markdown that is stored. Whatever is written here reads back as
-// the same text, so the rules follow from how markdown is read: a blank next to "**" keeps
-// it from being bold, a line ending at a paragraph's edge is lost, and so on.
+// Writes a document as markdown. Everything has to be read back as the same text, and most rules
+// here exist because of how markdown is read. For example, text isn't bold if there is a space next
+// to "**", and a line break at the edge of a paragraph is lost.
 
 import type {
   AlignType,
@@ -37,7 +37,7 @@ import { calloutDefaultTitle } from "../markdown-kit.ts";
 import { noteMathToMarkdown } from "../note-math.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 
-/** Text that is written as it is, never escaped. */
+/** Text that is written as it is, without backslashes. */
 interface RawInline extends Literal {
   type: "rawInline";
 }
@@ -58,7 +58,7 @@ declare module "mdast" {
     wikilink: WikiLinkNode;
   }
   interface BreakData {
-    /** Written with a backslash, for a next line that would begin a block. */
+    /** Written with a backslash, because the next line would otherwise begin a block. */
     hard?: boolean;
   }
 }
@@ -69,12 +69,15 @@ export function docToMarkdown(doc: Node): string {
   return stringifyMdast(toMdast(doc));
 }
 
-/** The same without the blanks that line up the columns of a table: a letter changes one line. */
+/**
+ * The markdown without the spaces that align the columns of a table. So a changed letter changes
+ * only one line.
+ */
 export function docToPlainMarkdown(doc: Node): string {
   return written(toMdast(doc), PLAIN_WRITER);
 }
 
-/** For other programs, which would show the backslashes. */
+/** The text for other programs, which would show the backslashes. */
 export function docToText(doc: Node): string {
   const handlers = { ...WRITER.handlers, text: ({ value }: Text) => value };
   return written(toMdast(doc), { ...WRITER, handlers });
@@ -88,8 +91,8 @@ function toMdast(doc: Node): Root {
 }
 
 /**
- * Readers make a link of an address that stands in the text, and a backslash in it would lead
- * elsewhere. So it is written as the link that they will see.
+ * Readers turn an address in the text into a link, and a backslash in it would change where it
+ * leads. So it is written as the link that they will see.
  */
 const LINK_MAIL = gfmFromMarkdown().flatMap(({ transforms }) => transforms ?? []);
 
@@ -97,7 +100,10 @@ const TYPED_ADDRESS = /(?<![a-z\d])(?:https?:\/\/|www\.)(?=[\p{L}\d])[^\s<>]+/iu
 
 const SENTENCE_SIGNS = /[!"&',.:;?…\p{Pi}\p{Pf}！，、。：；？）」』】》]+$/u;
 
-/** Punctuation behind an address is the sentence's, and so is a bracket not opened inside. */
+/**
+ * The address without the punctuation after it, which belongs to the sentence. The same applies to
+ * a closing bracket without an opening one.
+ */
 function withoutPunctuation(address: string): string {
   let open = 0;
   const end = address.split("").findIndex((letter) => {
@@ -127,7 +133,10 @@ function linkAddresses(root: Root): void {
   });
 }
 
-/** Changes the tree: text that only looks like a task is kept as it was typed. */
+/**
+ * Writes a syntax tree as markdown. The tree is changed: text that only looks like a task stays as
+ * it was typed.
+ */
 export function stringifyMdast(root: Root): string {
   return written(root, WRITER);
 }
@@ -220,7 +229,8 @@ function listToMdast(node: Node): List {
 function itemToMdast(item: Node, spread: boolean): ListItem {
   const checked = item.attrs["checked"] as boolean | null;
   const children = flowChildren(item);
-  // The writer puts a task's box into its first paragraph and drops it when there is none.
+  // The library writes a task's checkbox into its first paragraph, and leaves it out if there is
+  // none.
   if (checked !== null && children[0]?.type !== "paragraph") {
     const box: PhrasingContent = { type: "rawInline", value: checked ? "[x]" : "[ ]" };
     children.unshift({ type: "paragraph", children: [box] });
@@ -248,7 +258,7 @@ function tableToMdast(table: Node): Table {
   };
 }
 
-/** A cell's edges are padding. */
+/** Spaces at the edges of a cell have no meaning. */
 function withoutLeadingBlank(content: PhrasingContent[]): PhrasingContent[] {
   const [first, ...others] = content;
   if (first?.type !== "text") return content;
@@ -261,7 +271,7 @@ function withoutLeadingBlank(content: PhrasingContent[]): PhrasingContent[] {
 interface Piece {
   node: Node;
   marks: readonly Mark[];
-  /** The part of a text node that this piece holds. */
+  /** The part of a text node that belongs to this piece. */
   text: string;
 }
 
@@ -282,7 +292,7 @@ function inlineToMdast(parent: Node, breaksAsHtml: boolean): PhrasingContent[] {
   return nestMarks(apart(leaves));
 }
 
-/** "$a$$b$" would be one formula, and "$a$2" none. */
+/** Keeps formulas separate: "$a$$b$" would be a single formula, and "$a$2" none. */
 function apart(leaves: Leaf[]): Leaf[] {
   return leaves.flatMap((piece, index) => {
     const { leaf, marks } = piece;
@@ -302,8 +312,8 @@ function apart(leaves: Leaf[]): Leaf[] {
 const schema = noteSchema.marks as Record<"em" | "strong" | "strikethrough" | "code", MarkType>;
 
 /**
- * Takes the mark from blanks and line breaks at the edges of marked text. "**word **" would
- * read back as asterisks, and nobody sees whether a blank is bold.
+ * Removes formatting from spaces and line breaks at the edges of formatted text. "**word **" would
+ * be read as asterisks, and nobody sees whether a space is bold.
  */
 function withBareEdges(pieces: Piece[], type: MarkType): Piece[] {
   const result: Piece[] = [];
@@ -352,14 +362,17 @@ function withBareEdges(pieces: Piece[], type: MarkType): Piece[] {
   return result;
 }
 
-/** The blank that the piece begins with; undefined when it begins with something to see. */
+/** The space with which the piece begins; undefined if it begins with something visible. */
 function leadingBlank(piece: Piece): string | undefined {
   if (isBreak(piece)) return "";
   if (!piece.node.isText) return undefined;
   return /^\s+/.exec(piece.text)?.[0];
 }
 
-/** Nobody sees a blank at the end of a line, and markdown could keep it only as "&#x20;". */
+/**
+ * Removes spaces at the end of lines. Nobody sees them, and markdown could only store them as
+ * "&#x20;".
+ */
 function withoutLineEndBlanks(pieces: Piece[]): Piece[] {
   const result: Piece[] = [];
   let atLineEnd = true;
@@ -389,7 +402,7 @@ function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): Phr
       return { type: "image", url: src, alt, title: title || null };
     }
     case "math_inline":
-      // Two dollar signs with nothing between them would open a formula of their own.
+      // An empty formula would be written as "$$", which begins a formula of its own.
       return { type: "inlineMath", value: textAttr(node, "src") || " " };
     case "wikilink": {
       const { target, alias } = node.attrs as { target: string; alias: string | null };
@@ -406,12 +419,12 @@ function leafToMdast(pieces: Piece[], index: number, breaksAsHtml: boolean): Phr
   }
 }
 
-/** Text that would begin a block at the start of a line. */
+/** Text that would begin a block if it were at the start of a line. */
 const BLOCK_START = /^(?:[#>*+|`-]|\d+[.)])/;
 
 function breakToMdast(pieces: Piece[], index: number, asHtml: boolean): PhrasingContent {
   const next = pieces[index + 1];
-  // Without a copy of what is before it: a paragraph may have thousands of lines.
+  // No copy of the earlier pieces is made, because a paragraph may have thousands of lines.
   const isFirst = !pieces.some((piece, at) => at < index && !isBreak(piece));
   if (asHtml || isFirst || !next || isBreak(next) || next.node.type.name === "html_inline") {
     return { type: "html", value: "<br>" };
@@ -483,14 +496,17 @@ function taskLookalikesVerbatim(root: Root): void {
 
 type Written<Kind> = (node: Kind, parent: Parents | undefined, state: State, info: Info) => string;
 
-/** The writer asks by `peek` what a node begins with, for what it escapes before it. */
+/**
+ * Creates a handler for the markdown library. The library calls `peek` to find out with which
+ * character a node begins.
+ */
 function handler<Kind>(write: Written<Kind>, peek: (node: Kind) => string): Handle {
   return Object.assign(write as Handle, { peek });
 }
 
 /**
- * A bar inside a table cell is written with a backslash, which reading takes away again. One
- * that has a backslash of its own would lose it, and is written as `escapedBar`.
+ * In a table cell, "|" is written with a backslash, which is removed when it is read. If it already
+ * has a backslash, that would be lost, so `escapedBar` is written.
  */
 function forCell(state: State, value: string, escapedBar = "\\\\|"): string {
   if (!state.stack.includes("tableCell")) return value;
@@ -503,12 +519,12 @@ const ADDRESS =
   /^(?:https?:\/\/|www\.)[a-z\d-]+(?:\.[a-z\d-]+)*(?::\d+)?(?:\/[\w./~%=+?#&@,:-]*)?$/i;
 const MAIL_ADDRESS = /^[a-z\d.+-]+@[a-z\d-]+(?:\.[a-z\d-]+)+$/i;
 
-/** The address, when a reader makes the same link of it as it stands. */
+/** The address if it can be written without brackets, because readers make the same link of it. */
 function bareAddress({ url, title, children }: Link): string | undefined {
   const [only, another] = children;
   if (title || another || only?.type !== "text") return undefined;
   const text = only.value;
-  // Punctuation at the end belongs to the sentence, not to the address.
+  // Punctuation at the end would count as a part of the sentence and not of the address.
   if (!/[a-z\d/]$/i.test(text)) return undefined;
   if (url === text || url === `http://${text}`) {
     return ADDRESS.test(text) && (url === text) !== text.startsWith("www.") ? text : undefined;
@@ -522,13 +538,13 @@ function endsAddress(link: Link, parent: Parents | undefined, { after }: Info): 
   return /^[.,;:!?)]*(\s|$)/.test(next?.type === "text" ? next.value : after);
 }
 
-// It writes the boxes of tasks.
+// This handler writes the checkboxes of tasks.
 const [writeParagraph] = (gfmToMarkdown().extensions ?? []).flatMap(
   ({ handlers }) => handlers?.["paragraph"] ?? [],
 );
 const noteMath = noteMathToMarkdown(withLoneStars(writeParagraph ?? defaultHandlers.paragraph));
 
-/** "3 * 4" needs no backslash; in code and tags one might be the user's own. */
+/** "3 * 4" needs no backslash. Backslashes in code and tags may be the user's own. */
 function withLoneStars(write: Handle): Handle {
   return (node, parent, state, info) => {
     const written = write(node, parent, state, info);
@@ -536,7 +552,7 @@ function withLoneStars(write: Handle): Handle {
   };
 }
 
-// Readers make links of addresses even where these are escaped.
+// Readers make links of addresses even if they contain backslashes.
 const withoutAddressEscapes = (options?: Parameters<typeof gfmToMarkdown>[0]): Options[] =>
   (gfmToMarkdown(options).extensions ?? []).filter(
     ({ unsafe }) => !unsafe?.some(({ character }) => character === "@"),
@@ -554,14 +570,15 @@ const WRITER: Options = {
   setext: false,
   extensions: [...withoutAddressEscapes(), noteMath],
   join: [
-    // Below the text of a quote or an inner list, a table's lines would belong to that text.
+    // Directly below the text of a quote or a nested list, the lines of a table would belong to
+    // that text.
     (_left, right) => (right.type === "table" ? 1 : undefined),
-    // A line of tags takes the lines below it along.
+    // The lines below a line of tags would belong to the tags.
     (left) =>
       left.type === "paragraph" && left.children.every(({ type }) => type === "html")
         ? 1
         : undefined,
-    // Right below a paragraph a list must begin with 1, also inside a quote.
+    // Directly below a paragraph, a list has to begin with 1, also inside a quote.
     (left, right) => {
       let first: Nodes | undefined = right;
       while (first?.type === "blockquote") first = first.children[0];
@@ -589,7 +606,7 @@ const WRITER: Options = {
     ),
 
     inlineMath: handler<InlineMath>(
-      // In a formula "\|" is the sign of a norm, which has a name as well.
+      // In a formula, "\|" is the sign for a norm. It also has a name, which is used here.
       (node, parent, state, info) =>
         forCell(state, noteMath.handlers!["inlineMath"]!(node, parent, state, info), "\\Vert "),
       () => "$",

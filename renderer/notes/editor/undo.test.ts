@@ -1,5 +1,5 @@
-// Undo and redo beside others who write in the same note: each takes back, and brings back,
-// what was typed here and nothing else.
+// Tests undo and redo while others write in the same note. They must only affect what was typed
+// here.
 
 import { Transaction } from "@codemirror/state";
 import { forceParsing } from "@codemirror/language";
@@ -19,9 +19,9 @@ import { docToMarkdown } from "./to-markdown.ts";
 
 interface Editor {
   text(): string;
-  /** In the line with these words, behind them. */
+  /** Types text after these words. */
   type(text: string, behind: string): void;
-  /** A new paragraph or list item begins there. */
+  /** Begins a new paragraph or list item after these words. */
   break(behind: string): void;
   remove(words: string): void;
   takeIn(incoming: string, base: string): void;
@@ -168,7 +168,7 @@ test.each([
     onTestFinished(() => view.destroy());
     const text = () => view.state.doc.toString();
     const pressEnter = () => {
-      // On a busy machine the list would not have been read yet.
+      // On a busy machine the list might not be parsed yet.
       forceParsing(view, view.state.doc.length, Infinity);
       expect(insertNewlineContinueMarkup(view)).toBe(true);
     };
@@ -185,7 +185,7 @@ test.each([
       expect(text()).toBe(list(...theirs));
     }
 
-    // An item put in above the numbers that others wrote.
+    // Adds an item above the numbers that others have written.
     view.dispatch({ selection: { anchor: `${quote}1. Milk`.length } });
     pressEnter();
     sourceUndo(view);
@@ -251,7 +251,7 @@ describe.each([
       const start = "a0 a1 a2 a3\n\n- b0 b1 b2\n- c0 c1 c2\n- d0 d1\n\ne0 e1 e2 e3\n";
       const editor = open(start);
       const log: string[] = [];
-      /** By the person who takes that back, and does it again. */
+      /** The words that this person has taken back and not restored. */
       const removed = new Set<string>();
       for (let step = 0; step < 25; step++) {
         const before = editor.text();

@@ -1,13 +1,16 @@
-// Which pieces of a note's text can be left as they are written.
+// Finds the parts of a note's text that don't have to be written again.
 
 import type { Node } from "prosemirror-model";
 import { matchItems } from "../../../shared/text-diff.ts";
 import type { Piece } from "./pieces.ts";
 
-/** Where the blocks of a piece stand now; undefined when it has to be looked at. */
+/** The index of a part's first block in the document; undefined if the part may have changed. */
 export type Place = number | undefined;
 
-/** Goes through pieces and blocks together, and asks what has become of the pieces touched. */
+/**
+ * Goes through parts and blocks together. For those that have changed, it calls the function to get
+ * the new parts.
+ */
 export function follow(
   pieces: readonly Piece[],
   places: readonly Place[],
@@ -43,7 +46,7 @@ export function untouchedPlaces(pieces: readonly Piece[], doc: Node): Place[] {
     pieces.flatMap(({ blocks }) => blocks),
     doc.children,
   );
-  /** The piece that each block stands in. */
+  /** The part to which each block belongs. */
   const owners: (number | undefined)[] = [];
   let index = 0;
   const places = pieces.map(({ text, blocks }, owner): Place => {
@@ -59,7 +62,7 @@ export function untouchedPlaces(pieces: readonly Piece[], doc: Node): Place[] {
     return start;
   });
 
-  // Lists in a row are kept apart by their bullets, so they are written together.
+  // Neighbouring lists are separated only by their bullets, so they are written together.
   for (let at = 0; at < doc.childCount; at++) {
     const row = [at];
     for (let next = nextList(doc, at); next !== undefined; next = nextList(doc, next)) {
@@ -82,7 +85,7 @@ export function untouchedPlaces(pieces: readonly Piece[], doc: Node): Place[] {
       ? places[owner - 1] !== undefined && owners[place - 1] === owner - 1
       : place === 0;
     const isAsBehind = next === doc.childCount || owners[next] === owner + 1;
-    // Below something else, what is like a list but none might be one.
+    // This looks like a list item but isn't one. Below another block it might become one.
     const isLikeList = ITEM.test(text) && !isList(blocks[0]);
     const [before, behind] = [doc.maybeChild(place - 1), doc.maybeChild(next)];
     if (
@@ -95,13 +98,16 @@ export function untouchedPlaces(pieces: readonly Piece[], doc: Node): Place[] {
   return places;
 }
 
-/** An indented text goes on with a list or footnote that comes to stand before it. */
+/** Whether the indented text would become a part of the list or footnote before it. */
 export function drawsIn(before: Node | null | undefined, text: string): boolean {
   const isOpen = isList(before) || before?.type.name === "footnote_def" || isBlank(before);
   return isOpen && /^\s/.test(text);
 }
 
-/** Indented code goes on in the next one, and below it not every list is taken for one. */
+/**
+ * Whether this is indented code that would continue in the next block. Below such code, some lists
+ * aren't recognised either.
+ */
 export function isCodeBefore(text: string, behind: Node | null | undefined): boolean {
   return (
     /^(?: {4}|\t)/.test(text) &&
@@ -111,7 +117,7 @@ export function isCodeBefore(text: string, behind: Node | null | undefined): boo
 
 const ITEM = /^(?:[-+*]|\d{1,9}[.)])(?:\s|$)/;
 
-/** Whether the text may draw in what comes to stand after it. */
+/** Whether the text may include what is placed after it. */
 function isOpen(text: string, last: Node): boolean {
   const { name } = last.type;
   if (name === "code_block")
@@ -120,7 +126,7 @@ function isOpen(text: string, last: Node): boolean {
   return name === "html_block" && /^ {0,3}<(?:[!?]|script|pre|style|textarea)/im.test(text);
 }
 
-/** The list that follows this one, with nothing written between them. */
+/** The index of the list that follows this one without anything written between them. */
 function nextList(doc: Node, list: number): number | undefined {
   if (!isList(doc.child(list))) return undefined;
   let next = list + 1;

@@ -4,7 +4,7 @@ import { NoteAddresses } from "../addresses.ts";
 interface CodeBlockProps {
   language?: string | undefined;
   code: string;
-  /** The same text, highlighted. */
+  /** The same text in colour. */
   children: ReactNode;
 }
 
@@ -35,7 +35,7 @@ function CopyButton({ text }: { text: string }) {
       await navigator.clipboard.writeText(addresses.restore(text));
       setCopied(true);
     } catch {
-      // The button does not claim what did not happen.
+      // Copying has failed, so the button doesn't say "Copied".
     }
   };
 

@@ -3,10 +3,10 @@ import { errorText } from "../../lib/error-text.ts";
 import { drawDiagram, drawnDiagram, intrinsicWidth, useThemeEpoch } from "./diagrams.ts";
 import { openLink } from "./links.ts";
 
-/** Widths that the user gave to diagrams, by their text. */
+/** The widths that the user has chosen for diagrams, by the text of the diagram. */
 const sizeCache = new Map<string, number>();
 
-/** A diagram drawn from its text. */
+/** Draws a diagram from its text. */
 export function Mermaid({ code }: { code: string }) {
   const epoch = useThemeEpoch();
   const [svg, setSvg] = useState(() => drawnDiagram(code));
@@ -29,7 +29,7 @@ export function Mermaid({ code }: { code: string }) {
     };
   }, [code, epoch]);
 
-  // The failure of an earlier text says nothing of this one.
+  // An error from an earlier text doesn't count for the present one.
   if (failure?.code === code && failure.epoch === epoch) {
     return (
       <div className="mermaid-error" role="img" aria-label="Diagram failed to render">
@@ -53,12 +53,13 @@ export function Mermaid({ code }: { code: string }) {
 }
 
 function rememberWidth(code: string, { currentTarget }: PointerEvent<HTMLElement>): void {
-  // What the corner was dragged to, which is wider than the box while there is no room.
+  // The width that the user has chosen with the corner. It may be wider than the box if there isn't
+  // enough space now.
   const width = Number.parseFloat(currentTarget.style.width);
   if (width) sizeCache.set(code, width);
 }
 
-/** Links of a drawing name no window of their own, and would replace the application. */
+/** A link in a diagram would open in the application's own window and replace it. */
 function followLink(event: MouseEvent): void {
   const link = (event.target as Element).closest("a");
   if (!link) return;

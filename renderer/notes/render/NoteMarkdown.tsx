@@ -1,5 +1,6 @@
-// A note as a page to read. What the user wrote, markdown and HTML alike, passes the
-// sanitiser; the typesetter and the highlighter come after it and are trusted.
+// Shows a note as a formatted page. Everything that the user wrote, both markdown and HTML, goes
+// through the sanitiser. The code that draws formulas and colours code comes after it and is
+// trusted.
 
 import "katex/dist/katex.min.css";
 import {
@@ -75,7 +76,7 @@ const OpenWikiLink = createContext<((target: string) => void) | undefined>(undef
 
 const PieceIndex = createContext(0);
 
-/** A block that knows where its text begins. */
+/** An element that stores where its text begins in the note. */
 const placed = (Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6" | "p" | "li") =>
   function Placed({
     node,
@@ -111,7 +112,7 @@ const COMPONENTS: Components = {
 
 interface NoteMarkdownProps {
   text: string;
-  /** Keep it the same function: a new one draws the whole page again. */
+  /** This should always be the same function, because a new one draws the whole page again. */
   onOpenWikiLink?: (target: string) => void;
 }
 
@@ -163,10 +164,10 @@ export const NotePage = memo(function NotePage({ text, footnotes, goesOn }: Page
     <ReactMarkdown
       remarkPlugins={remarkPlugins}
       rehypePlugins={rehypePlugins}
-      // The sanitiser prefixes all ids itself.
+      // The sanitiser already adds a prefix to all ids.
       remarkRehypeOptions={{ clobberPrefix: "" }}
       components={COMPONENTS}
-      // Addresses are checked by then.
+      // The addresses have already been checked.
       urlTransform={(address) => address}
     >
       {text}
@@ -175,7 +176,10 @@ export const NotePage = memo(function NotePage({ text, footnotes, goesOn }: Page
   return goesOn ? <div className="list-goes-on">{page}</div> : page;
 });
 
-/** Drawn when one scrolls near it; until then it keeps about the room it will need. */
+/**
+ * A part of the page that is drawn only when the user scrolls near it. Until then it has about the
+ * height it will need.
+ */
 function LaterPage(piece: PagePiece) {
   const [isNear, setIsNear] = useState(false);
   const index = useContext(PieceIndex);
@@ -211,7 +215,7 @@ function NoteLink({ node: _, className, href, title, children, ...rest }: Drawn<
       </button>
     );
   }
-  // Without an address a link can open nothing, whatever key is held.
+  // Without an address a link can't open anything, whichever key is pressed with the click.
   const address = href && isOpenable(href) ? href : undefined;
   return (
     <a {...rest} href={address} title={title} target="_blank" rel="noreferrer">

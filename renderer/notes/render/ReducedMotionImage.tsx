@@ -8,16 +8,20 @@ import {
 } from "react";
 import { NoteAddresses, showIn } from "../addresses.ts";
 
-// Of a picture within the text only the start is looked at: it is millions of letters.
+// For a picture stored in the note, only the beginning of the address is checked, since it is
+// millions of letters long.
 const ANIMATED = /^data:image\/(gif|apng|webp)|^(?!data:).*\.(gif|apng|webp)([?#].*)?$/is;
 
 function looksAnimated(source: unknown): boolean {
   return typeof source === "string" && ANIMATED.test(source);
 }
 
-/** An image that stands still, until asked, for people who prefer less motion. */
+/**
+ * An animated image that doesn't move until the user wants it to, for people who prefer less
+ * motion.
+ */
 export function ReducedMotionImage(props: ComponentProps<"img">) {
-  // A new source is a new image: it is frozen again.
+  // A new address means a new image, which doesn't move at first.
   return <PausableImage key={props.src} {...props} />;
 }
 

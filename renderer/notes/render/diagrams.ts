@@ -1,5 +1,5 @@
-// Diagrams as SVG text. The library that draws them is large: it is fetched with the first
-// diagram, and a text is drawn once for as long as the colours stay the same.
+// Draws diagrams as SVG. The library for this is large, so it is loaded with the first diagram.
+// Each text is drawn only once, until the colours change.
 
 import type { Mermaid } from "mermaid";
 import { useSyncExternalStore } from "react";
@@ -20,7 +20,7 @@ let mermaidReady: Promise<Mermaid> | undefined;
 let themeEpoch = 0;
 let drawings = 0;
 
-// Registered before any diagram's own listener, so that those find the caches emptied.
+// Registered before the listeners of the diagrams, so that they find the cache empty.
 onThemeChange(() => {
   themeEpoch++;
   mermaidReady = undefined;
@@ -41,8 +41,8 @@ export async function drawDiagram(code: string): Promise<string> {
   if (known !== undefined) return known;
 
   const epoch = themeEpoch;
-  // An id of its own for each drawing: the library removes what has the id from the page,
-  // and that would be the drawing on screen.
+  // Each drawing needs its own id. The library removes the element with this id from the page,
+  // which would otherwise be the diagram on the screen.
   const id = `mmd-${++drawings}-${epoch}`;
   try {
     const mermaid = await loadMermaid();
@@ -59,7 +59,7 @@ function loadMermaid(): Promise<Mermaid> {
   mermaidReady ??= import("mermaid").then(({ default: mermaid }) => {
     mermaid.initialize({
       startOnLoad: false,
-      // A diagram can run no script and attach no handlers.
+      // With this setting, a diagram can't run scripts.
       securityLevel: "strict",
       theme: "base",
       themeVariables: themeVariables(),
@@ -80,7 +80,7 @@ function themeVariables(): Record<string, string | boolean> {
   return settings;
 }
 
-/** In pixels; undefined when the drawing does not say. */
+/** The width in pixels; undefined if the drawing doesn't contain it. */
 export function intrinsicWidth(svg: string): number | undefined {
   const width =
     /max-width:\s*(\d+(?:\.\d+)?)px/.exec(svg)?.[1] ??

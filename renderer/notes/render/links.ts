@@ -1,11 +1,11 @@
 const OPENABLE = /^(https?:\/\/|mailto:)/i;
 
-/** Web and mail addresses; nothing else in a note leads anywhere. */
+/** Whether the address can be opened. In a note, only web and mail addresses can. */
 export function isOpenable(address: string): boolean {
   return OPENABLE.test(address.trim());
 }
 
-/** In the user's own browser or mail program. */
+/** Opens the address in the user's own browser or mail program. */
 export function openLink(address: string): void {
   if (isOpenable(address)) window.open(address.trim(), "_blank", "noopener");
 }

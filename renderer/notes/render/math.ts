@@ -1,7 +1,7 @@
 import katex from "katex";
 import { errorText } from "../../lib/error-text.ts";
 
-/** Typesets a formula into an element. A faulty one is drawn as such, in its place. */
+/** Draws a formula in an element. If it contains an error, that is shown in its place. */
 export function renderKatex(element: HTMLElement, source: string, display: boolean): void {
   const formula = source.trim();
   if (!formula) {
@@ -11,12 +11,12 @@ export function renderKatex(element: HTMLElement, source: string, display: boole
   }
   element.className = "";
   try {
-    // As text: the browser limits how deep a page's elements lie in each other, and only so. Some
-    // hundred roots within roots made the window crash.
+    // Inserted as text, because only then does the browser limit how deeply elements are nested. A
+    // few hundred nested roots used to crash the window.
     element.innerHTML = katex.renderToString(formula, {
       displayMode: display,
       throwOnError: false,
-      // It would log every letter it does not know, and draws them anyway.
+      // Otherwise the library would log every unknown letter, although it draws them.
       strict: false,
     });
   } catch (failure) {

@@ -21,7 +21,7 @@ const BLOCKS = [
 
 test("the pieces of a long note draw the same page as the whole", () => {
   vi.stubGlobal("matchMedia", () => ({ matches: false }));
-  // Every block stands before and after every other one.
+  // Every kind of block comes before and after every other one.
   const blocks = Array.from(
     { length: 1200 },
     (_, i) => BLOCKS[(i * (1 + (i % 11))) % BLOCKS.length],

@@ -1,4 +1,4 @@
-// A long note is drawn in pieces, so that only those on screen cost time.
+// Splits a long note into pieces, so that only the visible ones have to be drawn.
 
 import { addressesIn } from "../editor/labels.ts";
 import { cutPassages } from "../editor/passages.ts";
@@ -9,40 +9,44 @@ const PIECE_LENGTH = 4_000;
 
 const FOOTNOTE = /^ {0,3}\[\^([^\s\]]+)\]:/gm;
 const REFERENCE = /\[\^([^\s\]]+)\](?!:)/g;
-/** Also "[10:32]: Good morning", which is text: only the parser can tell. */
+/**
+ * A possible definition of a link. "[10:32]: Good morning" also matches but is text, and only the
+ * parser can tell.
+ */
 const LIKE_DEFINITION = /^ {0,3}\[(?!\^)[^\]\r\n]+\]:.*/gm;
 const FENCE = /^ {0,3}(```|~~~)/;
 const CODE = /(`+)[^`]+\1/g;
-/** Tags, empty lines, or code and formulas beside the items. */
+/** Things that may be in a list besides its items: tags, empty lines, code and formulas. */
 const NO_PLAIN_LIST = /<|\n[ \t]*\n|\n ?(?:```|~~~|\$\$)/;
-/** But no address in angle brackets. */
+/** A tag, but not an address in angle brackets. */
 const TAG = /<(\/?)([a-z][\w-]*)(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>"'])*?(\/?)>/gi;
 const VOID_TAGS = new Set(["br", "hr", "img", "input", "source", "wbr", "col"]);
 
 export interface PagePiece {
   text: string;
   /**
-   * Footnotes are numbered through the whole note. So in its pieces each has its number for
-   * a text ("numbers"), and what they say is a piece of its own ("list").
+   * Footnotes are numbered through the whole note. So in the pieces, each footnote consists only of
+   * its number ("numbers"), and their texts are in a piece of their own ("list").
    */
   footnotes?: "numbers" | "list";
-  /** It begins within the list that the piece before it ends with. */
+  /** The piece begins inside the list with which the last one ended. */
   goesOn?: boolean;
 }
 
 interface PlacedPiece extends PagePiece {
-  /** Where the text would begin in the note if nothing had been put before it. */
+  /** Where the text begins in the note, not counting what was added before it. */
   start: number;
 }
 
-/** Together the pieces draw the same page as the whole text. */
+/** Splits a note. Together, the pieces give the same page as the whole text. */
 export function splitPage(note: string): PlacedPiece[] {
   const text = plainBreaks(note);
   if (text.length < LONG_TEXT) return [{ text, start: 0 }];
 
   const { start, passages } = cutPassages(text);
   const footnotes = footnotesIn(passages.map((passage) => passage.text));
-  // Links find their addresses in every piece; at its start, where no open block takes them in.
+  // Each piece needs the definitions of all links. They are at its start, where no open block can
+  // include them.
   const definitions = addressesIn((text.match(LIKE_DEFINITION) ?? []).join("\n\n")).join("\n");
   const pieces: PlacedPiece[] = [];
   let from = start.length;
@@ -57,7 +61,7 @@ export function splitPage(note: string): PlacedPiece[] {
   };
   for (const { text: passage, gap } of passages) {
     for (const [index, part] of partsOf(passage).entries()) {
-      // What stands between two tags stays with them.
+      // Text between two tags has to stay with them.
       if (to - from >= PIECE_LENGTH && openTags === 0) {
         cut();
         goesOn = index > 0;
@@ -77,7 +81,9 @@ export function splitPage(note: string): PlacedPiece[] {
   return pieces;
 }
 
-/** A list of hundreds of items is cut between them, unless it might hold something else. */
+/**
+ * Splits a list with hundreds of items between two of them, unless it may contain something else.
+ */
 function partsOf(passage: string): string[] {
   const sign = /^[-+*] /.exec(passage)?.[0];
   if (!sign || passage.length < 2 * PIECE_LENGTH || NO_PLAIN_LIST.test(passage)) return [passage];
@@ -91,7 +97,7 @@ function partsOf(passage: string): string[] {
   }
 }
 
-/** The labels of all footnotes that are referred to, in the order of their numbers. */
+/** The labels of all footnotes that are used, in the order of their numbers. */
 function footnotesIn(passages: readonly string[]): string[] {
   const defined = new Set(
     passages.flatMap((passage) => Array.from(passage.matchAll(FOOTNOTE), labelOf)),
@@ -108,7 +114,7 @@ function numbered(text: string, footnotes: readonly string[]): PagePiece {
   const numbers = footnotes.flatMap((label, index) =>
     used.has(label) ? `[^${label}]: ${index + 1}` : [],
   );
-  // The comment keeps an indented text out of the last footnote.
+  // The comment prevents indented text from becoming a part of the last footnote.
   return { text: [...numbers, "<!-- -->", text].join("\n\n"), footnotes: "numbers" };
 }
 

@@ -1,12 +1,12 @@
-// Where the places of a note's markdown are on the page drawn from it: known for the beginning of
-// each paragraph, heading and item, and reckoned in between.
+// Finds out where a place of a note's markdown is on the formatted page. It is known for the start
+// of each paragraph, heading and item, and estimated in between.
 
 import { keepInPlace, type Place } from "../place.ts";
 
-/** Where a block begins: in which piece of the page, and how far into the text of that. */
+/** For each block: the number of its piece, and where it begins in the text of that piece. */
 export const blockStarts = new WeakMap<Element, readonly [piece: number, offset: number]>();
 
-/** Where the text of each piece of a page begins in the note. */
+/** For a page: where the text of each piece begins in the note. */
 export const pieceStarts = new WeakMap<Element, readonly number[]>();
 
 function startOf(page: Element, block: Element): number | undefined {
@@ -16,7 +16,7 @@ function startOf(page: Element, block: Element): number | undefined {
 
 const topOf = (element: Element): number => element.getBoundingClientRect().top;
 
-/** The place at the upper edge of the element that scrolls a page. */
+/** The place at the top edge of a page that can be scrolled. */
 export function placeAtEdge(scroller: Element): Place | undefined {
   const { left, top, width, height } = scroller.getBoundingClientRect();
   const page = scroller.firstElementChild!;
@@ -30,7 +30,7 @@ export function placeAtEdge(scroller: Element): Place | undefined {
   return undefined;
 }
 
-/** Brings a place of a text as long as that to where it should stand. */
+/** Scrolls a page to a place. `length` is the length of the whole text. */
 export function goToPlace(page: Element, { at, below }: Place, length: number): () => void {
   return keepInPlace(page, () => {
     const blocks = Array.from(page.querySelectorAll("*")).filter((block) => blockStarts.has(block));

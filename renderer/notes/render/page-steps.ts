@@ -1,5 +1,5 @@
-// The steps between a note's markdown and its page that belong to the page alone. Those it
-// shares with the live editor are in markdown-kit.ts.
+// Changes to the syntax tree that only the formatted page needs. Those that it shares with the live
+// editor are in markdown-kit.ts.
 
 import type { Element, ElementContent, Nodes as PageNodes, Root as PageRoot } from "hast";
 import type { Link, Paragraph, Root, Text } from "mdast";
@@ -9,7 +9,7 @@ import { calloutDefaultTitle, readCalloutHeader, splitWikiLinks } from "../markd
 import { inPortions, PORTION_LENGTH } from "../portions.ts";
 import { sanitizeTree } from "./sanitize.ts";
 
-/** Block quotes whose first line reads "[!type] Title" become callouts. */
+/** Turns quotes that begin with "[!type] Title" into callouts. */
 export function remarkCallouts() {
   return (tree: Root) =>
     visit(tree, "blockquote", (quote) => {
@@ -33,7 +33,7 @@ export function remarkCallouts() {
     });
 }
 
-/** [[Target]] and [[Target|alias]] become links that carry their target as the title. */
+/** Turns [[Target]] and [[Target|alias]] into links that have the target as their title. */
 export function remarkWikiLink() {
   return (tree: Root) =>
     visit(tree, "text", (node, index, parent) => {
@@ -53,7 +53,7 @@ export function remarkWikiLink() {
     });
 }
 
-/** Draws each footnote's text, which is its number, where the footnote is referred to. */
+/** Shows the text of each footnote, which is its number, where the footnote is used. */
 export function remarkFootnoteNumbers() {
   return (tree: Root) => {
     const numbers = new Map<string, string>();
@@ -77,7 +77,7 @@ export function remarkFootnoteNumbers() {
   };
 }
 
-/** Leaves of the page only what its footnotes say. */
+/** Removes everything from the page except the texts of the footnotes. */
 export function rehypeFootnoteList() {
   return (tree: PageRoot) => {
     tree.children = tree.children.filter(
@@ -90,7 +90,7 @@ export function rehypeSanitizeNote() {
   return sanitizeTree;
 }
 
-/** Takes display math out of its code block, so that it is drawn as an equation. */
+/** Takes large formulas out of their code block, so that they are drawn as formulas. */
 export function rehypeMathBlock() {
   return (tree: PageRoot) =>
     visit(tree, "element", (node, index, parent) => {
@@ -106,7 +106,10 @@ export function rehypeMathBlock() {
     });
 }
 
-/** Notes the language the user gave; the highlighter adds one where it guesses. */
+/**
+ * Stores the language that the user has named for a code block, because the next step adds one if
+ * it has to guess.
+ */
 export function rehypeCodeLanguage() {
   return (tree: PageRoot) =>
     visit(tree, "element", (node) => {
@@ -129,12 +132,12 @@ const BLOCKS = new Set(
   `blockquote dd details div dl dt h1 h2 h3 h4 h5 h6 hr li ol p pre section summary table tbody td
   tfoot th thead tr ul`.split(/\s+/),
 );
-/** Lines of code end by themselves, and drawings and formulas have none. */
+/** Lines of code are already separate, and drawings and formulas contain no lines. */
 const isWhole = (node: PageRoot | Element) =>
   node.type === "element" &&
   (["pre", "svg"].includes(node.tagName) || classesOf(node).includes("katex"));
 
-/** Lays out long text in portions. */
+/** Splits long texts into portions, see portions.ts. */
 export function rehypePortions() {
   return (tree: PageRoot) => {
     const lengths = new Map<PageNodes, number>();

@@ -1,5 +1,5 @@
-// What a note may bring along as raw HTML. A note can come from anyone it is shared with, so
-// everything drawn from it passes this list: nothing in it runs, sends or covers the page.
+// The HTML that a note may contain. A note may come from anybody who shares one, so everything that
+// is drawn from it is checked here. Nothing in it can run, send something or cover the page.
 
 import type { Root } from "hast";
 import { fromHtml } from "hast-util-from-html";
@@ -13,7 +13,7 @@ const SVG_TAGS = words(`
   radialGradient stop mask clipPath pattern symbol desc
 `);
 
-/** By their names in the page tree: stroke-width is strokeWidth. */
+/** The attributes have the names of the page's tree: stroke-width is strokeWidth. */
 const SVG_ATTRS = words(`
   viewBox xmlns width height fill stroke strokeWidth strokeLineCap strokeLineJoin strokeDashArray
   strokeDashOffset strokeOpacity fillOpacity fillRule opacity d cx cy r rx ry x y x1 x2 y1 y2 points
@@ -28,7 +28,7 @@ const defaults = defaultSchema.attributes ?? {};
 
 const noteSanitizeSchema: Schema = {
   ...defaultSchema,
-  // Gone with what they contain; other tags leave their text.
+  // These are removed with their content. For other tags the text stays.
   strip: ["script", "style"],
   tagNames: [...(defaultSchema.tagNames ?? []), ...SVG_TAGS],
   attributes: {
@@ -38,14 +38,15 @@ const noteSanitizeSchema: Schema = {
     code: withAnyClass(defaults.code),
     input: [...(defaults.input ?? []), "checked", "disabled", "type"],
   },
-  // Only images have a source, and a picture written into the note itself is harmless there.
+  // Only images have a source, and a picture stored in the note itself is harmless there.
   protocols: { ...defaultSchema.protocols, src: ["http", "https", "data"] },
 };
 
-/** The page tree without what the list forbids. */
+/** Removes everything that isn't allowed from the tree. */
 export function sanitizeTree(tree: Root): Root {
   const clean = sanitize(tree, noteSanitizeSchema) as Root;
-  // Ids got a prefix that keeps them apart from the application's; drawings refer to theirs.
+  // Ids have a prefix that separates them from those of the application. References inside a
+  // drawing need the same prefix.
   visit(clean, "element", ({ properties }) => {
     for (const [name, value] of Object.entries(properties)) {
       if (typeof value !== "string" || !value.startsWith("url(#")) continue;
@@ -56,7 +57,7 @@ export function sanitizeTree(tree: Root): Root {
   return clean;
 }
 
-/** The same for HTML text. */
+/** Like sanitizeTree, for HTML as text. */
 export function sanitizeHtml(value: string): string {
   return toHtml(sanitizeTree(fromHtml(value, { fragment: true })));
 }

@@ -1,21 +1,22 @@
-// The browser works on every place of a table's grid, whether a cell of its own stands there or
-// not. A few hundred joined cells can make a grid of many million places, and the window would
-// stand still for minutes. So a grid has to be in proportion to the cells that were written.
+// Limits the size of tables. The browser processes every place in a table's grid, even without a
+// cell there. A few hundred joined cells can make a grid with many millions of places and block the
+// window for minutes. So the grid must be in proportion to the number of cells.
 
 import type { Element, Root } from "hast";
 
 const MOST_PLACES_PER_CELL = 200;
-/** The browser draws none wider. */
+/** The browser doesn't draw wider cells. */
 const WIDEST_CELL = 1000;
 
 const GROUPS = ["thead", "tbody", "tfoot"];
 const CELLS = ["td", "th"];
 
-/** Draws tables that are out of proportion as plain blocks, with all their words. */
+/** Shows tables that are out of proportion as plain blocks with all their text. */
 export function boundTables(parent: Root | Element, isBetweenCells = false): void {
   for (const child of parent.children) {
     if (child.type !== "element") continue;
-    // A part out of its place is not counted, but the browser would find a table for it.
+    // A part of a table in the wrong place isn't counted here, but the browser would create a table
+    // for it.
     const isDrawn =
       child.tagName === "table" ? !isBetweenCells && fitGrid(child) : isInPlace(child, parent);
     if (!isDrawn) child.tagName = "div";
@@ -31,7 +32,7 @@ function isInPlace({ tagName }: Element, parent: Root | Element): boolean {
   return !GROUPS.includes(tagName) || around === "table";
 }
 
-/** Whether the grid is in proportion, if need be with narrower cells. */
+/** Makes cells narrower if necessary. Returns whether the grid is then in proportion. */
 function fitGrid(table: Element): boolean {
   const groups = partsOf(table, GROUPS).map((group) =>
     partsOf(group, ["tr"]).map((row) => partsOf(row, CELLS)),
@@ -42,13 +43,16 @@ function fitGrid(table: Element): boolean {
     groups.every((group) => columnsOf(group) * rows.length <= cells.length * MOST_PLACES_PER_CELL);
   if (fits()) return true;
 
-  // People write colspan="999" for a cell across the whole table.
+  // People write colspan="999" for a cell that is as wide as the whole table.
   const longestRow = rows.reduce((most, row) => Math.max(most, row.length), 0);
   for (const cell of cells) cell.properties.colSpan = Math.min(widthOf(cell), longestRow);
   return fits();
 }
 
-/** No fewer than the rows take. A cell also takes its columns in the rows that it reaches into. */
+/**
+ * The number of columns that the rows need. A cell also needs its columns in the rows below that it
+ * covers.
+ */
 function columnsOf(rows: Element[][]): number {
   const freedAt = rows.map(() => 0);
   let taken = 0;
@@ -70,7 +74,7 @@ function widthOf(cell: Element): number {
   return width > 0 ? Math.min(width, WIDEST_CELL) : 1;
 }
 
-/** A height of 0 reaches to the end. */
+/** The number of rows that a cell covers. 0 means all remaining ones. */
 function heightOf(cell: Element): number {
   const height = parseInt(String(cell.properties.rowSpan), 10);
   return height >= 0 ? height || Infinity : 1;

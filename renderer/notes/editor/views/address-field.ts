@@ -1,7 +1,7 @@
-// The address of the link that the caret is in, or of the picture that is selected: to be seen
-// and changed at the foot of the editor, away from the lines around the link. For a wiki link,
-// which the caret stands next to, that is a note's title. Enter and leaving the field keep what
-// was typed, Escape does not.
+// A field at the bottom of the editor for the address of the link at the cursor, or of the selected
+// picture. It is there so that it doesn't cover the lines around the link. For a wiki link it
+// contains the title of a note. Enter saves the address, and so does leaving the field; Escape
+// doesn't.
 
 import type { Mark, Node } from "prosemirror-model";
 import {
@@ -19,7 +19,7 @@ import { isTakenBack } from "../own-history.ts";
 import { noteSchema, textAttr } from "../schema.ts";
 import { element } from "./panel-view.ts";
 
-/** What a new link or picture has until somebody names its place. */
+/** Addresses that new links and pictures have until the user enters a real one. */
 const NOT_GIVEN = new Set(["", "url", NEW_TARGET]);
 const ROOM_PX = 48;
 
@@ -30,7 +30,7 @@ interface Addressed {
   address: string;
   from: number;
   to: number;
-  /** Where a picture or a wiki link keeps it. */
+  /** The attribute in which a picture or wiki link stores its address. */
   attr?: "src" | "target";
   link?: Mark;
 }
@@ -70,7 +70,7 @@ function addressedAtStart({ selection }: EditorState): Addressed | undefined {
   return to > range.to ? undefined : { address: link.attrs["href"] as string, link, ...range };
 }
 
-/** One link over all the selected words, in however many paragraphs. Blanks and code get none. */
+/** One link for all selected words, even in several paragraphs. Spaces and code are left out. */
 function linkOverSelection({ selection, doc }: EditorState): Addressed | undefined {
   if (!(selection instanceof TextSelection || selection instanceof AllSelection)) return undefined;
   const { from, to } = selection;
@@ -120,7 +120,8 @@ class AddressField implements PluginView {
 
   update(view: EditorView, before?: EditorState): void {
     const found = view.editable ? addressedAt(view.state) : undefined;
-    // That of a picture in the text is the picture: millions of letters on one line.
+    // For a picture that is stored in the note itself, the address is the picture: millions of
+    // letters on one line. So it isn't shown.
     const isPicture = found && this.#addresses.restorePieces(found.address).length > 1;
     this.#dom.hidden = !found || !!isPicture;
     if (!found || isPicture) return;
@@ -131,7 +132,7 @@ class AddressField implements PluginView {
     this.#place(found);
     const isNew =
       before && addressedAt(before)?.address !== found.address && !before.doc.eq(view.state.doc);
-    // The words of a link made without a selection are still being typed.
+    // The link was created without a selection, and the user is still typing its text.
     const isTyped = noteSchema.marks["link"]!.isInSet(before?.storedMarks ?? []);
     if (
       isNew &&
@@ -148,7 +149,7 @@ class AddressField implements PluginView {
     this.#dom.remove();
   }
 
-  /** A link down at the foot gets it at the top. */
+  /** Shows the field at the top if the link is at the bottom. */
   #place({ to }: Addressed): void {
     const page = this.#dom.parentElement?.getBoundingClientRect();
     const isLow = page && this.#view.coordsAtPos(to, -1).bottom > page.bottom - ROOM_PX;
@@ -156,8 +157,8 @@ class AddressField implements PluginView {
   }
 
   #edit(): void {
-    // After the action that made the link has given the focus back to the note, and before
-    // the next key: it would go into the note.
+    // This runs after the action has given the focus back to the note, but before the next key,
+    // which would otherwise go into the note.
     queueMicrotask(() => {
       if (this.#dom.hidden) return;
       this.#field.focus();
@@ -169,7 +170,7 @@ class AddressField implements PluginView {
     const found = addressedAt(this.#view.state);
     if (!found) return;
     const typed = this.#addresses.shorten(this.#field.value.trim());
-    // These would end a wiki link.
+    // These characters would end a wiki link.
     const address = found.attr === "target" ? typed.replace(/[[\]|]+/g, " ").trim() : typed;
     if (address === found.address || (found.attr === "target" && !address)) return;
     const { tr } = this.#view.state;
@@ -182,7 +183,7 @@ class AddressField implements PluginView {
     this.#view.dispatch(tr);
   }
 
-  /** Back to the note, to go on behind what was named. */
+  /** Gives the focus back to the note, with the cursor after the link. */
   #leave(): void {
     const end = addressedAt(this.#view.state)?.to;
     this.#view.focus();

@@ -1,5 +1,6 @@
-// Code fences and diagrams. A press opens the panel; the keyboard can also walk into the
-// code, which then shows as plain text in the note itself, so that no typed letter is lost.
+// Code blocks and diagrams. A click opens a panel for editing them. The cursor can also be moved
+// into the code with the keyboard. It is then shown as plain text in the note, so that no typed
+// letter is lost.
 
 import type { ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";
@@ -20,7 +21,7 @@ import { whenVisible } from "./when-visible.ts";
 
 const DIAGRAM_PAUSE_MS = 300;
 
-/** Marks the code that the caret is in. */
+/** Marks the code block that contains the cursor. */
 export const caretInCode = new Plugin({
   props: {
     decorations({ doc, selection: { $from, $to } }) {
@@ -92,7 +93,8 @@ export class CodeFenceView extends CodeView {
   constructor(node: Node, view: EditorView, getPos: GetPos) {
     super(node, view, getPos, "zuravu-pm-code");
     this.draw();
-    // Guessing languages takes long in a note with much code.
+    // In a note with much code, recognising the languages takes long. So this waits until the block
+    // is visible.
     this.#stopWaiting = whenVisible(this.dom, () => {
       this.#isVisible = true;
       if (!this.inner) this.draw();
@@ -192,7 +194,7 @@ export class MermaidView extends CodeView {
     this.#island = undefined;
   }
 
-  /** Drawing takes longer than a keystroke. */
+  /** Draws the diagram a little later, because that takes longer than typing a letter. */
   #drawSoon(): void {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#render(), DIAGRAM_PAUSE_MS);

@@ -4,26 +4,28 @@ import { common, createLowlight } from "lowlight";
 const lowlight = createLowlight(common);
 
 const MOST_LETTERS = 200_000;
-/** Without a name every language is tried. */
+/**
+ * Without the name of the language, all languages are tried, so each letter counts this many times.
+ */
 const LETTER_WITHOUT_NAME = 5;
-/** Some languages look from each bracket to the end of its line. */
+/** For each bracket, some languages search the whole line. */
 const ENDLESS_LINE = /^.{2000}/m;
 
-/** Whether its colours would hold up the window for seconds. */
+/** Whether colouring this code would block the window for seconds. */
 export const isTooLongForColours = (code: string, isNamed: boolean): boolean =>
   code.length * (isNamed ? 1 : LETTER_WITHOUT_NAME) > MOST_LETTERS || ENDLESS_LINE.test(code);
 
-/** Shows code with its words coloured; in its own language, else in the one it looks like. */
+/** Shows code in colour. Without the name of a language, the most likely one is used. */
 export function highlightInto(target: HTMLElement, code: string, lang: string): void {
   target.textContent = code;
   const isNamed = lowlight.registered(lang);
   if (!code.trim() || isTooLongForColours(code, isNamed)) return;
   try {
     const tree = isNamed ? lowlight.highlight(lang, code) : lowlight.highlightAuto(code);
-    // Text that looks like no language at all comes back as nothing.
+    // If the text doesn't look like any language, the result is empty.
     if (tree.children.length) target.replaceChildren(...toPage(tree.children));
   } catch {
-    // The plain text is there already.
+    // The code is already there as plain text.
   }
 }
 

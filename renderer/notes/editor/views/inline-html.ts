@@ -1,5 +1,5 @@
-// Words between a pair of inline tags, such as <mark> and </mark>, look as they do on the
-// page to read. The tags themselves are nodes of their own and draw nothing.
+// Shows text between inline tags, such as <mark> and </mark>, as it looks on the formatted page.
+// The tags themselves are separate nodes and aren't visible.
 
 import type { Node } from "prosemirror-model";
 import { Plugin, type Transaction } from "prosemirror-state";
@@ -19,7 +19,7 @@ export const inlineHtml: Plugin<DecorationSet> = new Plugin<DecorationSet>({
   },
 });
 
-/** Looks again only at the blocks that were touched. */
+/** Only looks at blocks that have changed. */
 function followed(tr: Transaction, before: DecorationSet): DecorationSet {
   let shown = before.map(tr.mapping, tr.doc);
   for (const [index, map] of tr.mapping.maps.entries()) {

@@ -1,5 +1,5 @@
-// The small code editor that opens inside a note. It has no history: undo acts on the note,
-// and the view then brings this text in line.
+// The small code editor inside a note. It has no undo of its own: undo changes the note, and the
+// text here is then updated.
 
 import { defaultKeymap, indentWithTab } from "@codemirror/commands";
 import { EditorView as CodeView, keymap, type ViewUpdate } from "@codemirror/view";

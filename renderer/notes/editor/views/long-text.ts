@@ -3,7 +3,7 @@ import { Plugin } from "prosemirror-state";
 import { Decoration, DecorationSet } from "prosemirror-view";
 import { PORTION_LENGTH, portionEnds } from "../../portions.ts";
 
-/** Lays out the long paragraphs of the page in portions. */
+/** Splits long paragraphs into portions for the layout, see portions.ts. */
 export const longText: Plugin<DecorationSet> = new Plugin<DecorationSet>({
   state: {
     init: (_config, { doc }) => portionsIn(doc),

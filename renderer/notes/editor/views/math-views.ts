@@ -82,7 +82,7 @@ export class MathInlineView implements NodeView {
   }
 
   destroy(): void {
-    // Taking the field away makes it lose the focus, which would write to a node that is gone.
+    // Removing the field makes it lose the focus, which would change a node that no longer exists.
     this.#field = undefined;
   }
 
@@ -105,7 +105,7 @@ export class MathInlineView implements NodeView {
     this.#field = field;
     this.dom.classList.add("editing");
     this.dom.append(field);
-    // The page clips what leaves it.
+    // Whatever is outside the page isn't visible.
     const edge = this.#view.dom.getBoundingClientRect().right - 8;
     const beyond = field.getBoundingClientRect().right - edge;
     if (beyond > 0) field.style.left = `${-beyond}px`;

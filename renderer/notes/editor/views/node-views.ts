@@ -1,4 +1,4 @@
-// The nodes that are more than their text: each is drawn by a view of its own.
+// Everything in a note that isn't just text has a view of its own, which draws it.
 
 import type { Node } from "prosemirror-model";
 import type { NodeView, NodeViewConstructor, ViewMutationRecord } from "prosemirror-view";
@@ -66,7 +66,7 @@ class ImageView implements NodeView {
   }
 }
 
-/** Raw HTML, of which only the harmless part is drawn. The note keeps all of it. */
+/** Raw HTML. Only the harmless part is shown, but the note keeps all of it. */
 class HtmlView implements NodeView {
   readonly dom: HTMLElement;
   readonly #type: Node["type"];
@@ -125,7 +125,7 @@ class ListItemView implements NodeView {
     return true;
   }
 
-  /** A press on the box is no wish to move the caret. */
+  /** Clicking the checkbox must not move the cursor. */
   stopEvent(event: Event): boolean {
     return event.type === "mousedown" && event.target === this.#box;
   }

@@ -1,6 +1,6 @@
-// What code, diagrams and display math have in common: a press opens a panel with a small
-// code editor, whose every change goes into the note at once. Leaving the panel keeps what
-// was typed; undo takes it back.
+// What code, diagrams and large formulas have in common. A click opens a panel with a small code
+// editor, and every change in it goes into the note at once. Leaving the panel keeps the changes,
+// and undo takes them back.
 
 import type { EditorView as CodeView, ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";
@@ -12,7 +12,10 @@ import { EXTERNAL } from "../external-change.ts";
 import { noteSchema } from "../schema.ts";
 import { makeInnerCM } from "./inner-editor.ts";
 
-/** The line made below a drawing to go on writing goes again when nothing was written there. */
+/**
+ * Leaving a drawing creates a line below it. If nothing is written there, the line is removed
+ * again.
+ */
 export const spareLine: Plugin<number | null> = new Plugin<number | null>({
   state: {
     init: () => null,
@@ -52,7 +55,9 @@ export abstract class PanelView implements NodeView {
   protected readonly getPos: GetPos;
 
   #panel: HTMLElement | undefined;
-  /** Changes on their way from the note into the inner editor are not sent back. */
+  /**
+   * Set while a change from the note is applied to the inner editor, so that it isn't sent back.
+   */
   #isEcho = false;
 
   constructor(node: Node, view: EditorView, getPos: GetPos, className: string) {
@@ -66,16 +71,16 @@ export abstract class PanelView implements NodeView {
     this.dom.addEventListener("focusout", this.#onFocusOut);
   }
 
-  /** The name in the panel's head. */
+  /** The title of the panel. */
   protected abstract readonly kind: string;
   protected abstract sourceOf(node: Node): string;
   protected abstract canShow(node: Node): boolean;
-  /** Draws the node as it is read. */
+  /** Draws the node as readers see it. */
   protected abstract draw(): void;
-  /** Puts the inner editor's change into the transaction; `start` is the node's position. */
+  /** Adds the inner editor's change to the transaction. `start` is the position of the node. */
   protected abstract send(tr: Transaction, start: number, update: ViewUpdate): void;
 
-  /** Called after the panel's editor has been made; `panel` takes further elements. */
+  /** Called when the panel has been created. More elements can be added to `panel`. */
   protected opened(_head: HTMLElement, _panel: HTMLElement): void {}
   protected changedWhileOpen(): void {}
   protected closed(): void {}
@@ -132,7 +137,7 @@ export abstract class PanelView implements NodeView {
     this.draw();
   }
 
-  /** Closes the panel by its keys: writing goes on below. */
+  /** Closes the panel after a key press, with the cursor below the node. */
   protected readonly exit = (): void => {
     this.close();
     const start = this.getPos();
@@ -201,7 +206,10 @@ export abstract class PanelView implements NodeView {
   }
 }
 
-/** A diagram is made wider by its corner, which is not a wish to edit it. */
+/**
+ * Whether the user is dragging the corner of a diagram. That changes its size and doesn't open the
+ * panel.
+ */
 function isResizing(event: MouseEvent): boolean {
   const box = (event.target as Element).closest(".mermaid")?.getBoundingClientRect();
   return !!box && box.right - event.clientX < 18 && box.bottom - event.clientY < 18;

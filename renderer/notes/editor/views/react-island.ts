@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
 
-/** A component drawn inside an element that the editor owns. */
+/** Draws a React component inside an element that belongs to the editor. */
 export class ReactIsland {
   readonly dom: HTMLElement;
   readonly #root: Root;
@@ -17,7 +17,7 @@ export class ReactIsland {
 
   remove(): void {
     this.dom.remove();
-    // The editor may be going together with the screen that React is just taking down.
+    // React may be removing the whole screen at this moment, and then this can't be done at once.
     setTimeout(() => this.#root.unmount());
   }
 }

@@ -1,4 +1,4 @@
-// A row of buttons that floats above the table the caret is in.
+// A row of buttons above the table that contains the cursor.
 
 import { Plugin, Selection, type Command, type PluginView } from "prosemirror-state";
 import {
@@ -29,7 +29,7 @@ const LEAST_TOP_PX = 4;
 
 export const tableMenu = new Plugin({ view: (view) => new TableMenuView(view) });
 
-/** With the last column or row the caret would leave the table. */
+/** Keeps the cursor in the table when the last column or row is deleted. */
 export function stayingInTable(command: Command): Command {
   return (state, dispatch) => {
     if (!isInTable(state)) return false;
@@ -63,7 +63,7 @@ class TableMenuView implements PluginView {
       sign.dataset["sign"] = PLAIN_SIGNS[sign.textContent];
       button.append(sign, label.slice(1));
       button.title = title;
-      // The press must not take the editor's selection.
+      // Clicking a button must not change the selection in the editor.
       button.addEventListener("mousedown", (event) => event.preventDefault());
       button.addEventListener("click", () => {
         command(view.state, view.dispatch);

@@ -1,7 +1,10 @@
 const waiting = new WeakMap<Element, () => void>();
 let observer: IntersectionObserver | undefined;
 
-/** Runs the work once, when the element first comes near the screen. The answer calls it off. */
+/**
+ * Does some work once, when the element is about to become visible. The returned function cancels
+ * this.
+ */
 export function whenVisible(element: Element, work: () => void): () => void {
   if (typeof IntersectionObserver === "undefined") {
     work();
