@@ -1,5 +1,5 @@
-// An agent run of 20 replies with one tool call each, against the same calls alone. The
-// model answers at once, so the difference is what the loop itself costs: storing every
+// Measures an agent run of 20 replies with one tool call each, compared with the same calls alone.
+// The model answers at once, so the difference is the work of the loop itself: storing every
 // message and building every request.
 
 import { mkdtempSync, rmSync } from "node:fs";

@@ -1,4 +1,5 @@
-// A request of the page, against a bare call of the browser's binding in the same window.
+// Measures a request from the page, compared with a plain call of the browser's binding in the same
+// window.
 
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";

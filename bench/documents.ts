@@ -1,7 +1,6 @@
-// The document store among 100,000 documents, against the same rows written and read by
-// hand-written prepared statements in a file of their own.
-//
-//   npm run bench -- documents
+// Measures the document store with 100,000 documents, compared with hand-written prepared
+// statements for the same rows in a separate file.
+// npm run bench -- documents
 
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -78,7 +77,7 @@ function compare(
   rounds: number,
   { floor, work }: { floor: (round: number) => unknown; work: (round: number) => unknown },
 ): Measured {
-  // By turns, so that whatever else the machine does falls on both.
+  // Measured alternately, so that other work on the machine affects both.
   let floorMs = 0;
   let ms = 0;
   for (let round = 0; round < rounds; round++) {
@@ -103,7 +102,7 @@ function aDocument(number: number) {
     id: randomUUID(),
     type: number % 100 === 0 ? "job" : "note",
     title: `Note ${number}`,
-    // Every fourth has markup, and so takes the parser.
+    // Every fourth document contains markup, so it has to be parsed.
     body: `${words.join(" ")} number${number}${number % 4 ? "" : " **and** [[Note 1]]"}`,
     data: { parentId: `folder-${number % 50}`, sortKey: "a0" },
     tags: [aWord(number), aWord(number + 1)],

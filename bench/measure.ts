@@ -1,17 +1,15 @@
-// Each file of this folder measures a few rows: its default export answers them. A row
-// compares the application with the least that the work costs, taken in the same run.
-//
-//   export default async function measure(): Promise<Measured[]> { … }
-//
-// `npm run bench` prints every row, `npm run bench -- start` those of bench/start.ts.
+// Each file in this folder measures a few things with its default export. Each is compared with the
+// least time that the same work can take, measured in the same run.
+// export default async function measure(): Promise<Measured[]> { … }
+// `npm run bench` prints everything, and `npm run bench -- start` only what is in bench/start.ts.
 
 export interface Measured {
   name: string;
   floorMs: number;
   ms: number;
-  /** The most that `ms` should be, as a multiple of the floor. */
+  /** How long `ms` should be at most, as a multiple of the floor. */
   aim: number;
-  /** What is measured, where it isn't time. */
+  /** The unit, if it isn't a time. */
   unit?: string;
 }
 

@@ -1,7 +1,7 @@
-// What two hours of mixed use leave in memory, done in minutes: the second hour must add next
-// to nothing. Each round uses every screen, and leaves the documents as it found them.
-//
-//   npm run bench -- memory            ROUNDS=200 for longer than the usual hour
+// Measures how much memory stays in use after two hours of mixed use, simulated in minutes. The
+// second hour should add almost nothing. Each round opens every screen and leaves the documents as
+// they were.
+// npm run bench -- memory ROUNDS=200 simulates more than the usual hour
 
 import type { CDPSession, Page } from "playwright-core";
 import { WebSocket } from "ws";
@@ -13,7 +13,7 @@ import type { Measured } from "./measure.ts";
 declare const assistant: AssistantBridge;
 
 const ROUNDS_OF_AN_HOUR = Number(process.env.ROUNDS ?? 60);
-/** Until every screen is loaded and every cache has what it holds. */
+/** After these rounds, all screens have been loaded and the caches are full. */
 const FIRST_ROUNDS = 10;
 const AIM = 1.1;
 
@@ -42,7 +42,7 @@ export default async function measureMemory(): Promise<Measured[]> {
   const use = async (rounds: number) => {
     for (let round = 0; round < rounds; round++) await useEverything(page);
     await page.locator("nav").first().getByRole("button", { name: "Home" }).click();
-    // Saving, syncing and indexing come to rest.
+    // By then, saving, syncing and indexing have finished.
     await page.waitForTimeout(5000);
     const sizes = { host: await host.usedMb(), ...(await sizesOf(session)) };
     if (process.env.ROUNDS) console.log(sizes);
@@ -121,7 +121,7 @@ async function useEverything(page: Page): Promise<void> {
   });
 }
 
-/** Without what only waits to be collected. */
+/** The memory in use, after garbage collection. */
 async function sizesOf(session: CDPSession) {
   await session.send("Performance.enable");
   for (let times = 0; times < 3; times++) await session.send("HeapProfiler.collectGarbage");
@@ -133,7 +133,7 @@ async function sizesOf(session: CDPSession) {
   };
 }
 
-/** Asks the host through its debugger, which can collect its garbage first. */
+/** Reads the host's memory through its debugger, which can first collect the garbage. */
 async function inspect(address: string) {
   const socket = new WebSocket(address);
   await new Promise((resolve) => socket.once("open", resolve));

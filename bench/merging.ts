@@ -1,6 +1,6 @@
-// Two people write in one long note before they hear of each other: taking in what the other
-// has written, against the CRDT library's own merge of the same changes. Then the same through
-// two whole devices, and the longest that anybody waits meanwhile.
+// Two people write in one long note without hearing of each other. This measures how long it takes
+// to merge the other's changes, compared with the merge of the CRDT library alone. Then the same is
+// done with two complete devices, measuring the longest time that anything else has to wait.
 
 import * as Automerge from "@automerge/automerge";
 import {
@@ -24,7 +24,7 @@ const LONGEST_WAIT_MS = 50;
 export default async function measureMerging(): Promise<Measured[]> {
   const merge = longMerge();
   const [floors, times]: [number[], number[]] = [[], []];
-  // In turn, so that whatever else the machine does falls on both.
+  // Measured alternately, so that other work on the machine affects both.
   for (let round = 0; round < ROUNDS; round++) {
     floors.push(await timed(() => mergePlainly(merge)));
     times.push(await timed(() => mergeChanges(merge, fail)));
@@ -52,7 +52,7 @@ const fail = (error: unknown) => {
 const textOf = (words: string[]) =>
   words.map((word, at) => word + (at % 12 === 11 ? "\n\n" : " ")).join("");
 
-/** Years of saves, then a few on each side. */
+/** A note with years of saved versions, and a few more on each side. */
 function longMerge() {
   const words = Array.from({ length: WORDS }, (_, at) => `word${at}`);
   const snapshot = () => ({
@@ -104,7 +104,7 @@ async function longestWait(): Promise<number> {
   for (let round = 0; round < 10; round++) {
     const stopWatching = watchTurns();
     for (const [at, { store }] of devices.entries()) {
-      // Each device has a computer of its own.
+      // In reality each device is a computer of its own.
       await new Promise((resolve) => setTimeout(resolve, 5));
       const place = `word${5000 * (at + 1) + round}`;
       const body = store.get(id)!.body.replace(place, `${place} and${at}x${round}`);
@@ -120,8 +120,8 @@ async function longestWait(): Promise<number> {
 }
 
 /**
- * The longest that anybody waits for his turn on a machine with nothing else to do. Gives the
- * way to end it, and hear.
+ * Measures the longest time that other work has to wait on an otherwise idle machine. The returned
+ * function ends this and returns the result.
  */
 function watchTurns(): () => number {
   let longestMs = 0;

@@ -1,5 +1,5 @@
-// A letter typed into a note of 1 MB, from the key to the painted page, against the bare
-// rich-text framework on the same text.
+// Measures typing a letter in a note of 1 MB, from the key press until it is drawn, compared with
+// the editor library alone on the same text.
 
 import type { Page } from "playwright-core";
 import { openPreview } from "../tests/preview/serve.ts";

@@ -1,6 +1,6 @@
-// How long other requests of the window wait while words are written beside a large picture,
-// against the same words in a note without one; and while a screenshot is pasted and another
-// note is written in at once, against a pasted word. The source editor takes no picture files.
+// Measures how long other requests of the window wait while somebody types beside a large picture,
+// compared with a note without one. Also measures this while a screenshot is pasted and another
+// note is edited, compared with pasting a word. The source editor doesn't accept pictures as files.
 
 import type { Page } from "playwright-core";
 import type { AssistantBridge } from "../bridge/api.ts";
@@ -12,7 +12,7 @@ declare const assistant: AssistantBridge;
 const PICTURE_LETTERS = 5_000_000;
 const ROUNDS = 15;
 const PASTES = 5;
-/** Of noise, which makes a file of 5 MB. */
+/** The width of a picture of random dots, which gives a file of 5 MB. */
 const SCREENSHOT_SIDE = 1210;
 const MORE_WAIT_MS = 50;
 
@@ -22,7 +22,7 @@ export default async function measurePictures(): Promise<Measured[]> {
   await app.signIn();
   await app.page.evaluate(makeNotes, PICTURE_LETTERS);
   const [floors, times]: [number[], number[]] = [[], []];
-  // In turn, so that whatever else the machine does falls on both.
+  // Measured alternately, so that other work on the machine affects both.
   for (let round = 0; round < ROUNDS; round++) {
     floors.push(await app.page.evaluate(waitBeside, "plain"));
     times.push(await app.page.evaluate(waitBeside, "picture"));
@@ -32,7 +32,7 @@ export default async function measurePictures(): Promise<Measured[]> {
   const [words, files]: [number[], number[]] = [[], []];
   for (let round = 0; round < PASTES; round++) {
     words.push(await waitForPaste(app.page, `word ${round}`, 0));
-    // No two screenshots are equally long.
+    // Each screenshot has a different size.
     files.push(await waitForPaste(app.page, `file ${round}`, SCREENSHOT_SIDE + round));
   }
   return [
@@ -58,7 +58,10 @@ async function makeNotes(letters: number): Promise<void> {
   }
 }
 
-/** The longest that another request takes from a save until the screen has read the note again. */
+/**
+ * The longest time that another request takes between a save and the moment when the screen has
+ * read the note again.
+ */
 async function waitBeside(id: string): Promise<number> {
   const [note] = await assistant.docsList({ ids: [id] });
   const baseBody = note!.body;
@@ -77,7 +80,10 @@ async function waitBeside(id: string): Promise<number> {
   return waitedMs;
 }
 
-/** The longest that another request takes from the paste until both notes are stored. */
+/**
+ * The longest time that another request takes between pasting and the moment when both notes are
+ * stored.
+ */
 async function waitForPaste(page: Page, id: string, side: number): Promise<number> {
   const otherId = `after ${id}`;
   await page.evaluate(
@@ -113,7 +119,7 @@ async function waitForPaste(page: Page, id: string, side: number): Promise<numbe
   return stop.evaluate((stop) => stop());
 }
 
-/** Puts a picture file on the clipboard; without a side, a word. */
+/** Copies a picture to the clipboard; with a size of 0, a word. */
 async function copy(side: number): Promise<void> {
   if (!side) return navigator.clipboard.writeText("word");
   const noise = new ImageData(side, side);
@@ -125,7 +131,7 @@ async function copy(side: number): Promise<void> {
   ]);
 }
 
-/** Asks without a pause. Answers the end, which tells the longest wait. */
+/** Sends requests without a pause. The returned function ends this and returns the longest wait. */
 function startAsking(): () => Promise<number> {
   let isOver = false;
   const asked = (async () => {

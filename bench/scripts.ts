@@ -1,6 +1,6 @@
-// A saved script called as the tool it is, against a bare engine that runs the same
-// compiled code on the same answer. The difference is what makes it safe and kept: another
-// thread, the grant, the note that it ran.
+// Measures a saved script that is called as a tool, compared with the engine alone running the same
+// compiled code. The difference is what makes it safe and manageable: another thread, the grant,
+// and the record of the run.
 
 import { readFileSync, mkdtempSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";

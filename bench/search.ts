@@ -1,7 +1,6 @@
-// Search by words and meaning among 100,000 passages, and bringing the index level with
-// 10,000 documents when a workspace opens.
-//
-//   npm run bench -- search
+// Measures searching 100,000 passages by words and meaning, and updating the index for 10,000
+// documents when a workspace opens.
+// npm run bench -- search
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -119,7 +118,7 @@ async function measureOpening(folder: string): Promise<Measured[]> {
   ];
 }
 
-/** The longest that anything else had to wait for the event loop. */
+/** The longest time that other work had to wait. */
 async function longestBlock(work: () => Promise<unknown>): Promise<number> {
   let longest = 0;
   let last = performance.now();

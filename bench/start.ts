@@ -1,5 +1,5 @@
-// From the start of the process to the first screen one can use, against the same
-// browser opening a window with one line of text.
+// Measures the time from the start of the process until the first screen can be used, compared with
+// the same browser opening a window with one line of text.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -12,7 +12,7 @@ import { median, type Measured } from "./measure.ts";
 
 const ROUNDS = 9;
 
-/** When the page last painted something larger: by then its first screen stands. */
+/** When the page last drew something larger, which means that its first screen is complete. */
 const PAINTED_AT = `new Promise((resolve) => {
   new PerformanceObserver((list) =>
     resolve(performance.timeOrigin + list.getEntries().at(-1).startTime),
@@ -77,7 +77,7 @@ async function blankWindow(userData: string): Promise<number> {
         },
         sessionId,
       )
-      // The window begins with an empty page, which goes when ours arrives.
+      // The window first has an empty page, which disappears when the real one arrives.
       .catch(() => undefined);
     return (reply?.result as { value?: number } | undefined)?.value;
   });

@@ -1,6 +1,6 @@
-// 10,000 documents on their way to a second device, against the CRDT library's own work on
-// them: encoding each here, decoding and keeping it there. And the longest that either device
-// keeps everything else waiting meanwhile.
+// Measures how long 10,000 documents take to reach a second device, compared with the work of the
+// CRDT library alone: encoding them here, and decoding and storing them there. Also measures the
+// longest time for which either device blocks other work.
 
 import * as Automerge from "@automerge/automerge";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -35,7 +35,7 @@ export default async function measureSync(): Promise<Measured[]> {
   const there = device("there");
   try {
     fill(here.store);
-    // Half before and half after, so that whatever else the machine does falls on both.
+    // Half of it is measured before and half after, so that other work on the machine affects both.
     const documents = here.store.list();
     const before = await timed(() => crdtWorkAlone(documents.slice(DOCUMENTS / 2)));
 
@@ -73,7 +73,7 @@ export default async function measureSync(): Promise<Measured[]> {
   }
 }
 
-/** Waits are counted from one look at the clock to the next, so there must be one on each side. */
+/** A wait is the time between two looks at the clock, so one look is needed on each side. */
 function aMoment(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, 5));
 }

@@ -1,5 +1,6 @@
-// A note written on one device until the other one's screen is told to draw it, against the
-// pauses that gather a burst of edits, of notices and of changed documents into one each.
+// Measures the time from writing a note on one device until the other device's screen is told to
+// show it. This is compared with the intended pauses, which collect several edits, notices or
+// changes into one.
 
 import { startTestServer } from "../tests/stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../tests/stand-ins/device.ts";
@@ -11,7 +12,7 @@ const ROUNDS = 11;
 
 export default async function measureTwoDevices(): Promise<Measured[]> {
   const server = await startTestServer();
-  // The host reads its address while it loads.
+  // The host reads its server's address while it loads.
   process.env.ASSISTANT_SERVER_URL = server.url;
   const { startHost } = await import("../main/host/start.ts");
   const home = household(server, startHost);
@@ -23,7 +24,8 @@ export default async function measureTwoDevices(): Promise<Measured[]> {
     const times: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {
       const title = `Note ${round}`;
-      // A round that is under way for another reason would carry the note along early.
+      // Otherwise another round of syncing might still be in progress and take the note along too
+      // early.
       await new Promise((resolve) => setTimeout(resolve, 600));
       times.push(
         await timed(async () => {
@@ -47,7 +49,7 @@ export default async function measureTwoDevices(): Promise<Measured[]> {
   }
 }
 
-/** Reads again whenever the host says so, as a screen does. */
+/** Reads the documents again whenever the host reports a change, as a screen does. */
 function isShown(device: Device, title: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const stop = device.page.onEvent(({ type }) => {

@@ -1,5 +1,5 @@
-// Opening a workspace of 10,000 documents that are in its search index, against reading
-// their rows once; and the longest that opening keeps everything else waiting.
+// Measures opening a workspace with 10,000 documents in its search index, compared with reading
+// their rows once. Also measures the longest time for which opening blocks other work.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -55,7 +55,7 @@ export default async function measureWorkspace(): Promise<Measured[]> {
   }
 }
 
-/** Waits are counted from one look at the clock to the next, so there must be one on each side. */
+/** A wait is the time between two looks at the clock, so one look is needed on each side. */
 function aMoment(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, 5));
 }

@@ -1,7 +1,6 @@
-// What a profile of many years costs on the screen, against one of a few weeks: opening the
-// screens that list everything, and how long one written document keeps others waiting.
-//
-//   npm run bench -- years-of-use
+// Compares a profile with many years of use with one of a few weeks: how long it takes to open the
+// screens that list everything, and how long other requests wait while a document is written.
+// npm run bench -- years-of-use
 
 import { cpSync } from "node:fs";
 import type { AssistantBridge } from "../bridge/api.ts";
@@ -23,11 +22,11 @@ import { median, timed, type Measured } from "./measure.ts";
 declare const assistant: AssistantBridge;
 
 const A_FEW_WEEKS: Amounts = { notes: 50, conversations: 50, todos: 50, events: 50 };
-/** An opening takes about one frame, so a few of them tell little. */
+/** Opening a screen takes about one frame, so it has to be measured many times. */
 const ROUNDS = 25;
 const MORE_WAIT_MS = 50;
 
-/** The panel's name, and what stands there once the screen can be used. */
+/** The name of each screen, and an element that is there once it can be used. */
 const SCREENS = [
   { name: "Notes", ready: ".notes:has(.notebook-row):has(.ProseMirror)" },
   { name: "Chat", ready: ".chat-row" },
@@ -36,7 +35,7 @@ const SCREENS = [
   { name: "Home", ready: ".home-row" },
 ];
 
-/** Where each opening starts from. */
+/** The screen from which the others are opened. */
 const ELSEWHERE = { name: "Connections", ready: ".connections" };
 
 export default async function measureYearsOfUse(): Promise<Measured[]> {
@@ -58,7 +57,7 @@ export default async function measureYearsOfUse(): Promise<Measured[]> {
       );
       return app;
     };
-    // The first start builds the search index, as no later one does.
+    // The first start creates the search index, which no later one has to do.
     let built!: OpenApplication;
     firstStarts.push(await timed(async () => (built = await start())));
     await built.close();
@@ -93,8 +92,8 @@ const OPEN_SCREEN = `
 `;
 
 /**
- * From the press until the screen stands and the page has time again. The two take turns, so
- * that whatever else the machine does slows both.
+ * The time from the click until the screen is complete and the page is free again. The two profiles
+ * are measured alternately, so that other work on the machine affects both.
  */
 async function openScreen(
   screen: (typeof SCREENS)[number],
@@ -113,7 +112,7 @@ async function openScreen(
   return { floorMs: median(times[0]), ms: median(times[1]) };
 }
 
-/** Another request is always under way while a note is written, with the notebook open. */
+/** Sends requests all the time while a note is written, with the notebook open. */
 async function longestWait({ page }: OpenApplication): Promise<number> {
   await page.evaluate(`openScreen(${JSON.stringify(SCREENS[0])})`);
   await page.waitForTimeout(1000);

@@ -1,5 +1,5 @@
-// Builds what the browser runs, when its sources changed: the interface (vite) and the
-// script that runs ahead of the page. Both land in build/.
+// Builds what the browser runs if its sources have changed: the interface (with vite), and the
+// script that runs before the page's own. Both are written to build/.
 
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
@@ -10,14 +10,14 @@ const STAMP = join(ROOT, "build", ".sources");
 const INTERFACE = ["renderer", "tour", "shared", "bridge", "resources", "vite.config.ts"];
 const SOURCES = [...INTERFACE, "main/shell/page", "package-lock.json", "scripts/build.ts"];
 
-/** True when something had to be built. */
+/** Returns whether something had to be built. */
 export async function buildIfChanged(): Promise<boolean> {
   const state = stateOf(SOURCES);
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === state) return false;
   const lastBuild = statSync(STAMP, { throwIfNoEntry: false });
   await Promise.all([buildInterface(), buildPageScript()]);
   removeOldFiles(join(ROOT, "build/renderer/assets"), lastBuild?.mtimeMs ?? Date.now());
-  // Taken before the build: a file saved meanwhile is built next time.
+  // The state is from before the build, so a file that was saved in the meantime is built next time.
   writeFileSync(STAMP, state);
   return true;
 }
@@ -34,7 +34,8 @@ export async function buildPageScript(): Promise<void> {
 
 async function buildInterface(): Promise<void> {
   const { build } = await import("vite");
-  // Vite obeys it: a build begun by a test would leave the user a slow development one.
+  // Vite uses this variable. If a test started the build, the user would otherwise get a slow
+  // development version.
   const { NODE_ENV } = process.env;
   process.env.NODE_ENV = "production";
   try {
@@ -45,7 +46,10 @@ async function buildInterface(): Promise<void> {
   }
 }
 
-/** Open windows load files of the last build, however old it is, or of one shortly before it. */
+/**
+ * Deletes old files. Open windows load those of the last build, however old it is, or of one shortly
+ * before it, so these stay.
+ */
 export function removeOldFiles(folder: string, lastBuildMs: number): void {
   const limitMs = lastBuildMs - 14 * 24 * 3_600_000;
   for (const name of readdirSync(folder)) {
@@ -56,7 +60,7 @@ export function removeOldFiles(folder: string, lastBuildMs: number): void {
   }
 }
 
-/** Names, sizes and times tell a change without reading every file. */
+/** Names, sizes and times are enough to notice a change without reading every file. */
 function stateOf(paths: string[]): string {
   const hash = createHash("sha256");
   const visit = (path: string) => {

@@ -1,5 +1,5 @@
-// Every check, several at a time, and one summary; with the argument "types" only those of the
-// types. The output of a check shows only when it failed.
+// Runs every check, several at the same time, and prints one summary. With the argument "types",
+// only types are checked. The output of a check is printed only if it fails.
 
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
@@ -39,7 +39,7 @@ function others(): Promise<Outcome>[] {
     check("lint", "eslint", ["."]),
     check("layers", "node", ["scripts/layers.ts"]),
     ...ground,
-    // Afterwards, since they wait for real windows, which a crowded machine draws late.
+    // These come last because they use real windows, which are drawn too late on a busy machine.
     Promise.all(ground).then(() => tests("end-to-end tests", ["--project=e2e"])),
   ];
 }
@@ -60,7 +60,7 @@ async function build(): Promise<Outcome> {
   }
 }
 
-/** A run that crashed before it wrote its results counts as one failure. */
+/** If a run crashes before it writes its results, that counts as one failure. */
 async function tests(name: string, args: string[]): Promise<Outcome> {
   const started = Date.now();
   const results = join(CACHE, `${name.replaceAll(" ", "-")}.json`);
@@ -69,7 +69,7 @@ async function tests(name: string, args: string[]): Promise<Outcome> {
     "run",
     ...args,
     "--silent=passed-only",
-    // The results keep silent about errors outside of a test, which fail the run as well.
+    // The results don't contain errors outside of tests, but those make the run fail too.
     "--reporter=dot",
     "--reporter=json",
     `--outputFile.json=${results}`,

@@ -1,8 +1,8 @@
-// Opens the application from the sources, on an account server of its own.
-//   --dev    the interface reloads as its files change
-//   --fresh  a new profile that is thrown away afterwards
-// NAME=VALUE sets a variable, for whatever starts this without a shell; the rest, such as a
-// clicked link, goes on to the application.
+// Starts the application from the sources, with an account server of its own.
+// --dev the interface reloads when its files change
+// --fresh uses a new profile and deletes it afterwards
+// NAME=VALUE sets an environment variable, for callers without a shell. All other arguments, such
+// as a link that was clicked, are passed on to the application.
 
 import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -24,10 +24,11 @@ for (const word of words.filter(isVariable)) {
   process.env[name] = value.join("=");
 }
 
-// In reverse order at the end.
+// These are called in reverse order at the end.
 const endings: (() => unknown)[] = [];
 const environment = { ...process.env };
-// A link opens the application that it is meant for: on the same profile and account server.
+// The command for links contains these variables, so a link opens the application with the same
+// profile and account server.
 const named = ["ASSISTANT_DATA_DIR", "ASSISTANT_SERVER_URL"].flatMap((name) => {
   const value = process.env[name];
   return value ? `${name}=${name.endsWith("DIR") ? resolve(value) : value}` : [];
@@ -72,7 +73,7 @@ if (!environment.ASSISTANT_SERVER_URL) {
   Object.assign(environment, server.settings);
   console.log(`Your account server: ${server.url}`);
 } else {
-  // Another start's server: a second device, or a second person, signs in there as well.
+  // This server was started by another launch. A second device or person can sign in there too.
   const settings = localClientSettings(environment.ASSISTANT_SERVER_URL);
   const { ASSISTANT_SERVER_URL } = { ...environment, ...settings };
   Object.assign(environment, { ...settings, ...environment, ASSISTANT_SERVER_URL });
@@ -83,7 +84,7 @@ const application = spawn(process.execPath, [join(ROOT, "main/run.js"), ...passe
   stdio: "inherit",
   env: environment,
 });
-// The application hears Ctrl+C itself and closes in order.
+// The application handles Ctrl+C itself and closes properly.
 process.on("SIGINT", () => {});
 for (const signal of ["SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => application.kill(signal));
@@ -94,7 +95,10 @@ const code = await new Promise<number>((resolve) => {
 for (const end of endings.reverse()) await end();
 process.exit(code);
 
-/** Somebody else's folder may hold sources that its owner has changed and not yet started. */
+/**
+ * The folder may belong to somebody else who has changed the sources but not started the
+ * application since.
+ */
 function explainBuild(error: unknown): string {
   const { code } = error as NodeJS.ErrnoException;
   if (code !== "EACCES" && code !== "EPERM") return String(error);

@@ -1,5 +1,5 @@
-// Checks who imports whom. The table is the whole rule; a refused import usually means
-// that the rule you need belongs in shared/, or that the caller should pass it in.
+// Checks which file imports which, by the tables below. If an import is refused, the code you need
+// usually belongs in shared/, or the caller should pass it in.
 
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
@@ -8,14 +8,14 @@ import { dirname, join, posix } from "node:path";
 const ROOT = join(import.meta.dirname, "..");
 
 interface Layer {
-  /** Folders whose files it may import, besides its own. */
+  /** The folders from which its files may import, besides its own. */
   imports: string[];
-  /** Whether it may use Node's modules, and installed packages. */
+  /** Whether it may use Node's modules and installed packages. */
   node?: boolean;
   packages?: boolean;
 }
 
-/** The first folder that holds a file decides. Tests may also import tests/. */
+/** The first folder that contains a file decides. Tests may also import from tests/. */
 const LAYERS: Record<string, Layer> = {
   "shared/": { imports: [] },
   "bridge/": { imports: ["shared/"] },
@@ -31,8 +31,8 @@ const LAYERS: Record<string, Layer> = {
 };
 
 /**
- * The host's folders from the ground up: each may import those in the rows before its own.
- * Who follows the document store listens to it; the store does not know them.
+ * The host's folders from bottom to top. Each may import from those in the rows before its own.
+ * Whatever follows the document store listens to its changes, and the store doesn't know who does.
  */
 const HOST_FOLDERS = [
   ["lib"],
@@ -50,7 +50,7 @@ const HOST_FOLDERS = [
 
 const BUILT_IN = new Set(builtinModules);
 
-/** Why this file may not import that, or undefined when it may. */
+/** Why this file may not import that one; undefined if it may. */
 export function refusal(file: string, specifier: string): string | undefined {
   const entry = Object.entries(LAYERS).find(([folder]) => file.startsWith(folder));
   if (!entry) return undefined;
@@ -87,8 +87,8 @@ export function importsOf(source: string): string[] {
 }
 
 /**
- * Files of these folders that import each other in a circle: none can be read, or changed, without
- * all the others. Whoever is below gets what it needs from above handed in.
+ * In these folders, files must not import each other in a circle, because none of them could then
+ * be read or changed without the others. What a lower file needs from a higher one is passed in.
  */
 const WITHOUT_CIRCLES = /^main\/(sync|account|sharing)\//;
 

@@ -1,8 +1,7 @@
-// Lets devices live through everything that can happen to them, until a life goes wrong:
-//
-//   node scripts/lives.ts [first seed] [lives] [steps of each]
-//
-// A failed life leaves its log behind. Only the short lives of lives.test.ts run with the rest.
+// Simulates devices that live through everything that can happen to them, until something goes
+// wrong:
+// node scripts/lives.ts [first seed] [lives] [steps of each]
+// If a life fails, its log is kept. Only the short lives in lives.test.ts run with the other tests.
 
 import { writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";

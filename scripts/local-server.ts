@@ -1,5 +1,5 @@
-// The account server that a run from the sources signs in to. A process of its own: it
-// ends with its parent, and its work never holds up the application's.
+// The account server for running from the sources. It is a separate process that ends together with
+// its parent, and its work never slows down the application.
 
 import { fork } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
@@ -8,28 +8,29 @@ import { makePrivateFolder } from "../main/host/profile-folder.ts";
 
 export interface LocalServer {
   url: string;
-  /** The variables that point the application at it. */
+  /** The environment variables that make the application use this server. */
   settings: Record<string, string>;
   close(): Promise<void>;
 }
 
-/** The README's commands name it. */
+/** The commands in the README contain this port. */
 const USUAL_PORT = "39085";
 
 export async function startLocalServer(
   dataDir: string,
   environment: Record<string, string> = {},
 ): Promise<LocalServer> {
-  // It may be the first to make the profile, which is its user's alone.
+  // This may be the first program to create the profile, which only its user may read.
   makePrivateFolder(dataDir);
-  // The same port as last time where it is free: devices know the server by its address.
+  // The port should be the same as last time, because devices know the server by its address.
   const portFile = join(dataDir, "port");
   const lastPort = existsSync(portFile) ? readFileSync(portFile, "utf8").trim() : "";
   const server =
     (await startOn(lastPort || USUAL_PORT, dataDir, environment)) ||
     (await startOn("0", dataDir, environment));
   if (!server) throw new Error("The account server did not start.");
-  // Where it is taken for once, by a start while the application runs, it is ours again next time.
+  // The port isn't stored again. If another process uses it just now, it can be used again next
+  // time.
   if (!lastPort) writeFileSync(portFile, new URL(server.url).port);
   return server;
 }
@@ -46,9 +47,9 @@ function startOn(
       ACCOUNT_SERVER_PORT: port,
       ACCOUNT_SERVER_DATA: dataDir,
     },
-    // A taken port is no news; any other failure is.
+    // It is normal that the port is in use, so only other errors are printed.
     stdio: ["ignore", "inherit", port === "0" ? "inherit" : "ignore", "ipc"],
-    // Ctrl+C must not end it before the application has said goodbye.
+    // With Ctrl+C, the server must not end before the application has closed.
     detached: process.platform !== "win32",
   });
   const exited = new Promise<undefined>((resolve) => {

@@ -1,7 +1,7 @@
-// Makes the chimes in resources/chimes/ by adding up sine waves, one WAV file for each
-// chime of the catalogue and exactly as long as that says. Run it after changing a sound:
-//   npx node scripts/make-chimes.ts [id...]
-// Loops wrap around: what still rings at their end sounds on over their beginning.
+// Creates the sounds in resources/chimes/ by adding up sine waves. There is one WAV file for each
+// chime, exactly as long as the catalogue says. Run this after changing a sound:
+// npx node scripts/make-chimes.ts [id...]
+// In a loop, notes that are still sounding at the end continue at the beginning.
 
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -11,20 +11,29 @@ const RATE = 22_050;
 
 /** How one note of an instrument sounds. */
 interface Voice {
-  /** Multiple of the note's frequency, loudness, and seconds until it has faded to a third. */
+  /**
+   * For each partial: its frequency as a multiple of the note's, its loudness, and the seconds
+   * until it has faded to a third.
+   */
   partials: [ratio: number, gain: number, fade: number][];
   attack: number;
-  /** Seconds the note rings on after its length; plucked and struck notes ignore the length. */
+  /**
+   * How long the note continues after its end, in seconds. For plucked and struck notes the length
+   * doesn't matter.
+   */
   release: number;
   struck?: boolean;
   vibrato?: number;
-  /** The frequency it slides from, as a multiple of its own, and the seconds it takes. */
+  /**
+   * The note begins at another frequency (a multiple of its own) and reaches its own after these
+   * seconds.
+   */
   slide?: [from: number, seconds: number];
 }
 
 const SUSTAINED = 1000;
 
-/** Partials at whole multiples, each weaker than the last. */
+/** Partials at whole multiples of the frequency, each weaker than the one before. */
 function harmonics(
   count: number,
   gain: (index: number) => number,
@@ -124,7 +133,7 @@ const harp: Voice = {
   struck: true,
 };
 
-// Strong around 700 and 1200 Hz for the notes it sings here, as an open "ah" is.
+// The notes used here are strong around 700 and 1200 Hz, like an open "ah".
 const choir: Voice = {
   partials: [
     [1, 0.7, SUSTAINED],
@@ -208,7 +217,7 @@ class Track {
     }
   }
 
-  /** A short burst of noise: cymbals, sticks. */
+  /** A short noise, for cymbals and sticks. */
   hiss(gain: number, beatSeconds: number, beats: number[], fade = 0.03): void {
     for (const beat of beats) {
       const first = Math.round(beat * beatSeconds * RATE);
@@ -228,7 +237,10 @@ class Track {
     else if (this.#loops) this.samples[at % length]! += value;
   }
 
-  /** A room: delays that feed back into themselves. A loop is run twice, so that it starts wet. */
+  /**
+   * Adds the echo of a room, with delays that feed back into themselves. A loop is calculated
+   * twice, so that the echo is already there at its beginning.
+   */
   room(wet: number, feedback = 0.6): void {
     const { samples } = this;
     const dry = samples.slice();
@@ -243,7 +255,10 @@ class Track {
     }
   }
 
-  /** 16-bit mono. `drive` above 1 presses the loud parts together, which sounds louder. */
+  /**
+   * The sound as 16-bit mono. With `drive` above 1, loud parts are compressed, which makes the
+   * whole sound louder.
+   */
   wav(peak: number, drive = 1): Buffer {
     const { samples } = this;
     const loudest = samples.reduce((most, value) => Math.max(most, Math.abs(value)), 0);
@@ -271,7 +286,7 @@ class Track {
   }
 }
 
-/** The same notes again after every `every` beats. */
+/** Repeats the notes after every `every` beats. */
 function repeat(times: number, every: number, notes: Note[]): Note[] {
   return Array.from({ length: times }, (_, turn) =>
     notes.map(([beat, ...rest]): Note => [beat + turn * every, ...rest]),
@@ -282,7 +297,7 @@ function chord(beat: number, beats: number, notes: number[]): Note[] {
   return notes.map((note) => [beat, note, beats]);
 }
 
-/** Each writes its sound; the loops' beats divide their length evenly. */
+/** One function for each sound. In loops, a whole number of beats fits into the length. */
 const SOUNDS: Record<string, (track: Track) => void> = {
   bell(track) {
     track.play(bell, 1, 1, [
@@ -597,7 +612,7 @@ const SOUNDS: Record<string, (track: Track) => void> = {
   },
 };
 
-/** Held tones sound louder than struck ones of the same height. */
+/** Long notes sound louder than struck ones with the same peak. */
 const PEAKS: Record<string, number> = { glide: 0.4, beacon: 0.45, battle_stations: 0.98 };
 
 const folder = join(import.meta.dirname, "..", "resources", "chimes");

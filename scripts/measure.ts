@@ -1,4 +1,4 @@
-// Runs the rows of bench/, all or those named, and prints each beside its floor.
+// Runs the benchmarks in bench/, either all or those named, and prints each beside its floor.
 
 import { readdirSync } from "node:fs";
 import { join } from "node:path";

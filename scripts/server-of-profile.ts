@@ -1,6 +1,6 @@
-// Which account server a profile signs in at. An account lives on its server: on another one the
-// same address would get a new account, and all that is shared would end. So a profile that has
-// an account stays where it is, also when a start forgets to name the server.
+// Decides which account server a profile uses. An account exists only on its server. On another
+// one, the same address would get a new account, and everything shared would end. So a profile with
+// an account stays with its server, even if a launch doesn't name it.
 
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -8,7 +8,7 @@ import { localClientSettings } from "../account-server/client-settings.ts";
 import { makePrivateFolder } from "../main/host/profile-folder.ts";
 import { readIfThere } from "../main/lib/files.ts";
 
-/** Undefined for the profile's own server. `given` is the one that this start names. */
+/** Undefined means the profile's own server. `given` is the server that this launch names. */
 export function serverOf(profile: string, given?: string): string | undefined {
   const file = join(profile, "signs-in-at");
   const textOf = (path: string) => readIfThere(path)?.toString().trim();

@@ -1,5 +1,5 @@
-// Puts in place what a fresh machine lacks. Runs on plain Node 20 with no packages, and
-// costs a few milliseconds when there is nothing to do.
+// Installs what is missing on a new machine. Runs on plain Node 20 without packages, and takes only
+// a few milliseconds if there is nothing to do.
 
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
@@ -10,7 +10,7 @@ import { fileURLToPath } from "node:url";
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 const STAMP = join(ROOT, "node_modules", ".installed-lock");
 
-/** With letters and signs to draw, which a bare machine lacks. */
+/** Includes fonts, which a minimal machine doesn't have. */
 const BROWSER_PACKAGES = [
   "chromium",
   "chromium-sandbox",
@@ -24,13 +24,16 @@ export function installPackages() {
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === hash) return;
   if (!isInstalled(JSON.parse(lock.toString()))) {
     console.log("Installing packages…");
-    // npm itself may run on an older Node and warns about every package that wants 24.
+    // npm may run on an older Node and prints a warning for every package that needs version 24.
     run(process.platform === "win32" ? "npm.cmd" : "npm", ["ci", "--loglevel=error"]);
   }
   writeFileSync(STAMP, hash);
 }
 
-/** npm notes what it installed once it has finished; that may be all the lock asks for. */
+/**
+ * npm writes this list when it has finished. If it contains everything from the lock file, nothing
+ * has to be installed.
+ */
 function isInstalled(lock) {
   const note = join(ROOT, "node_modules", ".package-lock.json");
   if (!existsSync(note)) return false;
@@ -69,12 +72,15 @@ export function installBrowser({ display = false } = {}) {
 }
 
 /**
- * While the memory for young objects grows, and whenever a large one is swept, nothing else runs:
- * up to 90 ms at a time. Kept small, it is swept more often, in a few milliseconds each.
+ * While Node.js cleans up its memory for new objects, nothing else runs, for up to 90 ms. If this
+ * memory is small, it is cleaned more often, but only for a few milliseconds each time.
  */
 const SHORT_SWEEPS = "--max-semi-space-size=16";
 
-/** The environment in which `node` is the one that npm brought, and remembers what it compiled. */
+/**
+ * The environment in which `node` is the version that npm has installed, with a cache for compiled
+ * code.
+ */
 export function toolEnvironment(more = {}) {
   const path = join(ROOT, "node_modules", ".bin") + delimiter + (process.env.PATH ?? "");
   const compiled = join(ROOT, "node_modules", ".cache", "compiled");
@@ -88,7 +94,9 @@ export function toolEnvironment(more = {}) {
   };
 }
 
-/** The Node that runs the sources: the packaged one, or this one when it is new enough. */
+/**
+ * The Node that runs the sources: the installed package, or the present one if it is new enough.
+ */
 export function nodeProgram() {
   const brought = join(ROOT, "node_modules", ".bin", "node");
   if (existsSync(brought)) return brought;

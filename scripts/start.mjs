@@ -12,7 +12,7 @@ const launcher = spawn(nodeProgram(), [join(ROOT, "scripts/launch.ts"), ...proce
   stdio: "inherit",
   env: toolEnvironment(),
 });
-// Ctrl+C reaches the whole group; this process only waits for the others to finish.
+// Ctrl+C reaches all processes. This one only waits until the others have ended.
 process.on("SIGINT", () => {});
 process.on("SIGTERM", () => launcher.kill("SIGTERM"));
 launcher.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

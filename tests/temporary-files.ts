@@ -1,5 +1,4 @@
-// Whatever the tests of one run put among the temporary files goes with the run, also when a test
-// was cut off.
+// Deletes all temporary files of a test run at its end, even if a test was interrupted.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -456,7 +456,7 @@ export class AgentRunner {
     if (narrated === undefined) return choice;
     const reason = `model narrated \`${narrated}\` as text instead of calling it`;
     this.#emit({ type: "model-retry", taskId: run.taskId, reason });
-    // Asked the same without a word, most would write the same.
+    // Without this message, most models would write the same again.
     return this.#reply(run, messages, offered, [
       { role: "assistant", content: choice.message.content ?? null },
       { role: "user", content: CALL_IT },

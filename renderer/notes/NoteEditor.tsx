@@ -179,7 +179,8 @@ function takeIn(
   const { from, to, head, empty } = view.state.selection.main;
   const line = view.state.doc.lineAt(to);
   let end = changes.mapPos(to, to > line.from ? -1 : 1);
-  // If somebody has continued the word before the cursor, the cursor moves to the end of that word.
+  // The user has put the cursor at the end of a line, and somebody else continues the word there. What
+  // the user types next belongs after that word.
   if (empty && to === line.to && !view.state.field(editedAt)) {
     const now = changes.apply(view.state.doc);
     end += firstWordLength(now.sliceString(end, now.lineAt(end).to));

@@ -1,5 +1,5 @@
-// The roads of an account with more than one computer, each in a window of its own: in by six
-// digits, by a key request or by a backup, out again, and what is said when a road is blocked.
+// Accounts with more than one computer, each with its own window: adding a device with six digits,
+// a key request or a backup, signing out, and the messages when something isn't possible.
 
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -20,7 +20,7 @@ import {
 
 declare const assistant: AssistantBridge;
 
-/** Nothing may keep somebody from the screen who uses a keyboard or a screen reader. */
+/** Checks that the screen can be used with a keyboard and a screen reader. */
 async function expectNoBarriers(page: Page): Promise<void> {
   await page.evaluate(axe.source);
   const barriers = await page.evaluate(async () => {
@@ -34,7 +34,7 @@ async function expectNoBarriers(page: Page): Promise<void> {
   expect(barriers).toEqual([]);
 }
 
-/** Goes to the button with the Tab key, as somebody without a mouse does, and presses it. */
+/** Goes to a button with the Tab key, as somebody without a mouse does, and presses it. */
 async function press(page: Page, name: string | RegExp): Promise<void> {
   const button = page.getByRole("button", { name, exact: true });
   await button.waitFor();
@@ -48,8 +48,8 @@ async function press(page: Page, name: string | RegExp): Promise<void> {
 }
 
 /**
- * Answers the next file dialog. Playwright's own way would hand the page a copy of the file,
- * and the host asks the browser where the file lies.
+ * Chooses a file in the next file dialog. Playwright's own function would give the page a copy of
+ * the file, but the host needs its path.
  */
 async function chooseNext(page: Page, path: string): Promise<{ isChosen: Promise<void> }> {
   const devTools = await page.context().newCDPSession(page);
@@ -126,7 +126,7 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   await second.page.getByText("Packing list").first().waitFor();
   await second.page.getByText("✅ This device is linked").waitFor();
   await expectNoBarriers(second.page);
-  // The copy was part of letting the device in: nobody is asked for it again.
+  // The copy was sent when the device was added, so nobody is asked for it again.
   expect(await first.page.getByText("Another device needs your data").count()).toBe(0);
   await press(first.page, "Close");
   await first.page.getByRole("dialog").waitFor({ state: "detached" });
@@ -162,7 +162,7 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   await press(second.page, "Link this device");
   await second.page.getByRole("alert").waitFor();
 
-  // Closed between the code and the approval: its key went with it.
+  // This device was closed between comparing the code and the approval, so it never got the key.
   const lost = await inviteDevice(first);
   await second.page.getByLabel("Pairing link").fill(lost);
   await press(second.page, "Link this device");
@@ -193,7 +193,7 @@ test("who refuses a key request keeps their data, and a backup opens it without 
   await openAccount(first);
   const path = await exportBackup(first, "four small words");
 
-  // Asking whether to start fresh changes nothing yet.
+  // As long as the question is open, nothing has changed.
   await press(second.page, "No other device and no backup? Start fresh");
   await second.page.getByText("your account begins empty here").waitFor();
   await press(second.page, "Cancel");
@@ -259,7 +259,7 @@ test("without a network nothing is lost by leaving, and the warning says what wo
 
   await press(app.page, "Sign out and forget key");
   await app.page.getByText("The server can’t be reached to see whether").waitFor();
-  // The dialog opens with the focus on itself: one more Enter decides nothing.
+  // The dialog itself has the focus at first, so pressing Enter again decides nothing.
   await app.page.keyboard.press("Enter");
   await app.page.keyboard.press("Escape");
   expect(await app.page.evaluate(() => assistant.accountStatus())).toMatchObject({
@@ -294,7 +294,7 @@ test("a computer that is given away keeps nothing, in the browser's folder neith
   expect(left).toEqual([]);
 });
 
-/** A server within reach of the test: its clock can be put forward, and its logs be pruned. */
+/** A server in this process. The test can move its clock forward and delete old changes. */
 async function startServerHere() {
   let aheadMs = 0;
   const server = await startAccountServer({
@@ -337,7 +337,8 @@ test("a device that missed what the server has forgotten catches up from another
   };
 
   await missOneNote("Train times");
-  // It asks by itself. Under way whichever screen is looked at, and warned of once.
+  // The laptop asks for a copy by itself. This works on every screen, and the warning is shown only
+  // once.
   await press(laptop.page, "Account");
   await laptop.page.getByText("behind the server’s retained history").waitFor();
   await laptop.page.getByText("Waiting for another device to respond").waitFor();
@@ -395,7 +396,7 @@ test("what has run out can be asked for again, and a booked deletion be called o
   server.pass(1);
   await desk.page.getByText("The request expired before your other device answered").waitFor();
 
-  // Nobody was here for years: both sign in again, and the laptop still has its key.
+  // After years without use, both devices have to sign in again. The laptop still has its key.
   server.pass(1000);
   await press(desk.page, "Ask again");
   await press(desk.page, "Sign in again");
@@ -404,7 +405,7 @@ test("what has run out can be asked for again, and a booked deletion be called o
   await laptop.page.evaluate(() => assistant.syncNow());
   await press(laptop.page, "Sign in again");
   await press(laptop.page, /^Continue/);
-  // The request that ran out is no longer offered.
+  // The expired request isn't offered any more.
   const offers = laptop.page.getByRole("button", { name: "Send the key" });
   await expect.poll(() => offers.count()).toBe(1);
   await press(laptop.page, "Send the key");

@@ -30,22 +30,31 @@ const ROOT = join(import.meta.dirname, "../..");
 const START_LIMIT_MS = 30_000;
 
 export interface StartOptions {
-  /** A profile folder to open again; else a new one, removed when the test run ends. */
+  /**
+   * A profile folder to open again. When absent, a new one is created and deleted after the test
+   * run.
+   */
   profile?: string;
   environment?: Record<string, string | undefined>;
   argv?: string[];
-  /** As an ordinary user starts it: without a named profile, so only one instance runs. */
+  /** Starts like a normal launch without a named profile, so that only one instance runs. */
   single?: boolean;
-  /** Gets the tips after signing in; else they would lie over what a test looks at. */
+  /**
+   * Shows the tips after signing in. Usually they are left out, because they would cover what the
+   * test looks at.
+   */
   isNewcomer?: boolean;
-  /** Looking slows the page down: a measurement looks once everything has happened. */
+  /**
+   * How long to wait before checking the page. Checking slows it down, so a measurement waits until
+   * everything has happened.
+   */
   lookAfterMs?: number;
 }
 
 export interface RunningApplication {
   readonly process: ChildProcess;
   readonly profile: string;
-  /** Everything printed so far. */
+  /** Everything that the process has printed so far. */
   output(): string;
   /** The exit code, once the process has ended. */
   readonly exited: Promise<number | null>;
@@ -56,13 +65,14 @@ export interface OpenApplication extends RunningApplication, AsyncDisposable {
   readonly browser: Browser;
   screenshot(name: string): Promise<void>;
   /**
-   * Signs in over the bridge and waits for the first workspace; needs a server from startServer.
-   * An address answers the consent page of a server with ACCOUNT_SERVER_SIGN_IN_AS: "".
+   * Signs in and waits for the first workspace. This needs a server from startServer. With an
+   * address, it fills in the consent page of a server that was started with
+   * ACCOUNT_SERVER_SIGN_IN_AS: "".
    */
   signIn(email?: string): Promise<void>;
-  /** Every address handed to the user's own browser. */
+  /** Every address that was opened in the user's own browser. */
   openedLinks(): string[];
-  /** Closes as a user does, and waits for the end. */
+  /** Closes the application like a user, and waits until it has ended. */
   close(): Promise<void>;
 }
 
@@ -87,11 +97,11 @@ export function startApplication(options: StartOptions = {}): RunningApplication
     env: {
       ...process.env,
       ASSISTANT_DATA_DIR: single ? undefined : profile,
-      // Nothing listens there: a test that needs a server names one.
+      // Nothing answers at this address. A test that needs a server has to name one.
       ASSISTANT_SERVER_URL: "http://127.0.0.1:9",
       ASSISTANT_BROWSER_FLAGS: flags.join(" "),
       PATH: fakeOpener(profile) + delimiter + process.env.PATH,
-      // A test must not take over the links of the machine it runs on.
+      // A test must not register itself for links on the machine where it runs.
       XDG_DATA_HOME: join(profile, "desktop"),
       XDG_CONFIG_HOME: profile,
       ...environment,
@@ -110,7 +120,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
   const profile = options.profile ?? newProfile();
   const data = options.single ? join(profile, "velmora-development") : profile;
   const portFile = join(data, "browser/DevToolsActivePort");
-  // Of an earlier run that was killed.
+  // An earlier run that was killed may have left this file.
   rmSync(portFile, { force: true });
   const running = startApplication({ ...options, profile });
   let ended = false;
@@ -136,7 +146,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
 
   const openedLinks = () => {
     const file = join(running.profile, "opened-links");
-    // What follows the last line's end is not written yet.
+    // The last line may not be complete yet.
     return existsSync(file) ? readFileSync(file, "utf8").split("\n").slice(0, -1) : [];
   };
   const close = async () => {
@@ -160,7 +170,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       );
       if (email) await consentAs(email, await waitFor(async () => openedLinks()[earlier]));
       await signedIn;
-      // The page sets up the vault by itself.
+      // The page creates the key by itself.
       await waitFor(async () => {
         const { vaultReady } = await page.evaluate(() => assistant.accountStatus());
         const { activeId } = await page.evaluate(() => assistant.workspaceState());
@@ -173,7 +183,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
   };
 }
 
-/** Two computers of one account; the second has got the key from the first. */
+/** Two computers of one account. The second has received the key from the first. */
 export async function openTwoComputers(): Promise<
   AsyncDisposable & { laptop: OpenApplication; desktop: OpenApplication }
 > {
@@ -192,7 +202,7 @@ export async function openTwoComputers(): Promise<
   return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
 }
 
-/** To a computer that has signed in: it asks for the key by itself. */
+/** Sends the key to a computer that has just signed in and asks for it by itself. */
 export async function handKeyOver(from: OpenApplication, to: OpenApplication): Promise<void> {
   const isSent = waitFor(() =>
     from.page.evaluate(async () => {
@@ -204,7 +214,9 @@ export async function handKeyOver(from: OpenApplication, to: OpenApplication): P
   await isSent;
 }
 
-/** Both ask whose the other one is; gives the code that both show. */
+/**
+ * Both computers ask whether the other one belongs to the user. Returns the code that both show.
+ */
 export async function compareCodes(...computers: OpenApplication[]): Promise<string> {
   const codes = await Promise.all(
     computers.map(({ page }) => page.getByLabel("Confirmation code").textContent()),
@@ -217,8 +229,8 @@ export async function compareCodes(...computers: OpenApplication[]): Promise<str
 }
 
 /**
- * An account server that signs everyone in as this address, without a consent page.
- * Further variables are those of account-server/main.ts, such as ACCOUNT_SERVER_MODEL_URL.
+ * An account server that signs everybody in with this address, without a consent page. Further
+ * variables are those of account-server/main.ts, such as ACCOUNT_SERVER_MODEL_URL.
  */
 export async function startServer(
   environment: Record<string, string> = {},
@@ -230,14 +242,14 @@ export async function startServer(
   return { ...server, [Symbol.asyncDispose]: server.close };
 }
 
-/** Fills in the consent page as a browser would, and follows it back to the application. */
+/** Fills in the consent page and follows the redirect back to the application. */
 async function consentAs(email: string, link: string): Promise<void> {
   const form = await (await fetch(link)).text();
   const page = /name="page" value="([^"]+)"/.exec(form)![1]!;
   await fetch(link, { method: "POST", body: new URLSearchParams({ page, email }) });
 }
 
-/** On the server's own page, as its people do it. */
+/** Deletes an account on the server's own web page, as users do. */
 export async function eraseAccount(server: string, email: string): Promise<void> {
   const url = `${server}/account`;
   const entries = (await (await fetch(url)).text()).split("<section>");
@@ -246,8 +258,8 @@ export async function eraseAccount(server: string, email: string): Promise<void>
 }
 
 /**
- * Stands in for the user's browser: notes each address, and visits those of this machine. And
- * for the desktop's notifications, which it writes down.
+ * Replaces the user's browser: it notes each address and opens those on this machine. It also
+ * writes down the desktop's notifications.
  */
 function fakeOpener(profile: string): string {
   const folder = join(profile, "bin");

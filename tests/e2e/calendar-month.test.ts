@@ -46,7 +46,7 @@ test("in a month planned by hand moved events keep their length, and each undo t
     await form.getByLabel("Repeat").selectOption(repeat);
     await save("Create");
   };
-  /** Opens any event, and the form or the deletion of it or of its series. */
+  /** Opens an event and chooses to edit or delete it, or its whole series. */
   const choose = async (deed: "Edit" | "Delete") => {
     const rows = page.locator(".agenda-row");
     await rows.nth(upTo(await rows.count())).click();
@@ -91,7 +91,7 @@ test("in a month planned by hand moved events keep their length, and each undo t
     const at = hasRows ? upTo(deeds.length) : 0;
     await deeds[at]!();
     const before = JSON.stringify(states.at(-1));
-    // A move to where it was is no deed.
+    // Moving an event to where it already was doesn't count as an action.
     const isDone = await expect
       .poll(async () => JSON.stringify(await events()), { timeout: 1500 })
       .not.toBe(before)
@@ -100,7 +100,7 @@ test("in a month planned by hand moved events keep their length, and each undo t
         () => false,
       );
     if (isDone) states.push(await events());
-    // The screen reads the events again.
+    // The screen reads the events again after this time.
     await page.waitForTimeout(200);
   }
   while (states.length > 1) {

@@ -20,13 +20,13 @@ test("a repeating event is changed once, deleted once and as a whole, and all of
   await form.getByLabel("Title").fill("Standup");
   await form.getByLabel("Start date").fill("2027-03-01");
   await form.getByLabel("Start time").focus();
-  // On its way it says 1 o'clock.
+  // While this is typed, the time is 1 o'clock for a moment.
   await page.keyboard.type("1130AM");
   expect(await form.getByLabel("End time").inputValue()).toBe("12:30");
   await form.getByLabel("Repeat").selectOption("daily");
   await form.getByLabel("Ends").selectOption("on");
   await form.getByLabel("Last day").focus();
-  // After its first key there is no whole date.
+  // After the first key the date isn't complete.
   await page.keyboard.type("04152027");
   expect(await form.getByLabel("Last day").inputValue()).toBe("2027-04-15");
   await form.getByLabel("Ends").selectOption("never");
@@ -37,14 +37,14 @@ test("a repeating event is changed once, deleted once and as a whole, and all of
   await form.getByRole("button", { name: "Create" }).click();
   await form.waitFor({ state: "detached" });
 
-  // On to the month it begins in.
+  // Goes to the month in which the event begins.
   while (!(await page.getByRole("heading", { name: "March 2027" }).isVisible())) {
     await button("Next").click();
   }
   const bars = page.locator(".span-bar");
   await expect.poll(() => bars.count()).toBe(31);
 
-  // What was opened at the right edge follows it when the window gets smaller.
+  // If the window becomes smaller, what was opened at the right edge moves with it.
   await page.setViewportSize({ width: 1280, height: 800 });
   await bars.nth(5).click();
   await page.setViewportSize({ width: 640, height: 400 });

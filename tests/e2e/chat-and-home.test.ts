@@ -1,5 +1,5 @@
-// Asking the assistant, watching it work, and finding what it made: the whole road from
-// the composer through host and model server to Home, and back after a restart.
+// Asks the assistant, watches it work and finds the result: from the message field through the host
+// and the model server to Home, and again after a restart.
 
 import { expect, test } from "vitest";
 import { startModelServer, type ModelServer } from "../stand-ins/model-server.ts";
@@ -100,7 +100,7 @@ test("stop a run, go on with it, and send a picture", async () => {
   await chat.getByAltText("dot.png").waitFor();
   expect(JSON.stringify(model.requests.at(-1))).toContain(PICTURE.toString("base64"));
 
-  // The end stays in sight, also where the page is laid out between two pieces.
+  // The end stays visible, even if the page is laid out between two parts of the answer.
   const log = chat.getByRole("log");
   await log.evaluate((box) => {
     const layOut = () => box.isConnected && box.scrollHeight && requestAnimationFrame(layOut);
@@ -118,7 +118,8 @@ test("stop a run, go on with it, and send a picture", async () => {
     await expect.poll(belowSight, { timeout: 5000 }).toBeLessThan(2);
   }
 
-  // Beside another panel, and faster than the page can draw it all.
+  // This time the chat is beside another screen, and the answer comes faster than the page can
+  // draw.
   await app.page.getByRole("button", { name: "Home", exact: true }).click();
   const rail = app.page.getByRole("complementary", { name: "Assistant" });
   const thought = "Perhaps this is so, and perhaps it is not.\n";

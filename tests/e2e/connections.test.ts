@@ -1,4 +1,4 @@
-// Connecting tool servers that others wrote, from the screen to an answer in the chat.
+// Connects tool servers that others have written, from the settings to an answer in the chat.
 
 import { join } from "node:path";
 import { expect, test } from "vitest";

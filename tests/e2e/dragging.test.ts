@@ -11,7 +11,8 @@ declare const assistant: AssistantBridge;
 const ROUNDS = Number(process.env.DRAGS ?? 4);
 const SEED = Number(process.env.SEED ?? 1);
 
-// Simulated drags of the browser's tools arrive also where a hand's don't.
+// Uses the real pointer, because drags simulated with the browser's tools also work in places where
+// a user's don't.
 test.runIf(process.platform === "linux")("what a hand drags lands where it is let go", async () => {
   const display = await openVirtualDisplay();
   onTestFinished(display.stop);
@@ -48,14 +49,14 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
     return { x: box.x + left + box.width / 2, y: box.y + top + box.height / 2 };
   };
 
-  /** They slide after each drag, and while a screen opens. */
+  /** Waits until the rows have stopped. They move after each drag and while a screen opens. */
   const atRest = async (rows: Locator) => {
     const places = () =>
       rows.evaluateAll((all) => all.map((row) => row.getBoundingClientRect().y).join());
     for (let before; before !== (before = await places());) await page.waitForTimeout(250);
   };
 
-  /** `rows` are those that can change places; each round checks the whole order. */
+  /** Drags `rows` at random and checks the whole order after each drag. */
   const dragAround = async (name: string, rows: Locator, grip: (row: Locator) => Locator) => {
     await rows.first().waitFor();
     const texts = async () =>
@@ -74,14 +75,15 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
         return seen;
       });
       pointer.down();
-      // A hand goes on when it sees the row come along: a browser that is held up begins late.
+      // Users continue only when they see that the row moves, and a busy browser begins the drag
+      // late.
       const sway = Math.sign(target.y - start.y);
       await waitFor(async () => {
         for (const by of [8, 6]) await pointer.move(start.x, start.y + by * sway, 2);
         return drag.evaluate(({ isBegun }) => isBegun || undefined);
       });
       await pointer.move(start.x, target.y, 30);
-      // At rest, or trembling.
+      // The pointer stays still or trembles a little.
       for (let rest = upTo(8); rest > 0; rest--) {
         await pointer.move(start.x + upTo(2), target.y + upTo(2), 4);
       }
@@ -98,7 +100,7 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   await dragAround("list", cards, (row) => row.locator(".grip"));
   await dragAround("tags", page.locator(".side-tag"), (row) => row.locator(".grip"));
   await page.getByRole("radio", { name: "Board", exact: true }).click();
-  // All columns beside each other, and each as tall as the window.
+  // Makes room for all columns side by side, each as high as the window.
   await button("Collapse assistant").click();
   const boardCards = page.locator(".todo-card", { hasText: "Card" });
   await dragAround("board", boardCards, (row) => row.locator(".grip"));

@@ -1,5 +1,5 @@
-// Every screen with something on it, on each skin by day and by night: nothing on it keeps
-// people with a keyboard or a screen reader out.
+// Opens every screen with some content, with each theme by day and by night, and checks that it can
+// be used with a keyboard and a screen reader.
 
 import axe from "axe-core";
 import type { Frame, Locator, Page } from "playwright-core";
@@ -10,12 +10,12 @@ import { openApplication, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
-/** What axe finds in the window as it stands. */
+/** The problems that axe finds in the window. */
 async function barriers(page: Page | Frame): Promise<string[]> {
   if (!(await page.evaluate("'axe' in globalThis"))) await page.evaluate(axe.source);
   return page.evaluate(async () => {
     const { run } = (globalThis as unknown as { axe: typeof import("axe-core") }).axe;
-    // What fades or slides in is judged where it comes to rest.
+    // Animations are completed first, so that everything is checked in its final place.
     for (const animation of document.getAnimations()) {
       if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
     }

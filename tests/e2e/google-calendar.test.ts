@@ -1,5 +1,5 @@
-// A connected Google calendar in the window: what stands there is shown, and what is done
-// to it here happens there.
+// Shows a connected Google calendar in the window and changes it there. The changes have to arrive
+// at Google.
 
 import { expect, test } from "vitest";
 import { connectGoogle, startGoogleCalendar } from "../stand-ins/google-calendar.ts";
@@ -35,7 +35,7 @@ test("events are read, made, changed and deleted in the user's Google calendar",
     await form.getByRole("button", { name }).click();
     await form.waitFor({ state: "detached" });
   };
-  /** By the clock of each event. */
+  /** The events at Google, in the time zone of each. */
   const there = () =>
     google
       .shown("2027-03-01T00:00:00Z", "2027-04-01T00:00:00Z", WORK)
@@ -60,7 +60,7 @@ test("events are read, made, changed and deleted in the user's Google calendar",
   await form.getByLabel("All day").check();
   await fill({ "Start date": "2027-03-13", "End date": "2027-03-15" });
   await save("Create");
-  // New York's clocks change on the 14th.
+  // The clocks in New York change on the 14th.
   const [trip, first, ...rest] = [
     "2027-03-13 Trip",
     "2027-03-08T09:00:00-05:00 Stand-up",
@@ -76,7 +76,8 @@ test("events are read, made, changed and deleted in the user's Google calendar",
     .poll(async () => (await here()).sort())
     .toEqual(["Stand-up", "Stand-up", "Stand-up", "Stand-up", "Trip", "Trip"]);
 
-  // One occurrence is moved; somebody else renames the next while its place is typed here.
+  // One occurrence is moved. Somebody else renames the next one while its location is being typed
+  // here.
   await entries.filter({ hasText: "Stand-up" }).first().click();
   await button("Edit").click();
   await fill({ Title: "Kick-off", "Start time": "18:30", "End time": "19:00" });
@@ -107,7 +108,7 @@ test("events are read, made, changed and deleted in the user's Google calendar",
   await expect.poll(there).toContain(trip);
   await expect.poll(here).toContain("Trip");
 
-  // One calendar is gone for good, and what is planned lies more than a year ahead.
+  // One calendar no longer exists, and the new event is more than a year away.
   google.state.fault = (_method, path) => (path.includes("holidays") ? 404 : undefined);
   const ahead = new Date();
   ahead.setMonth(ahead.getMonth() + 14, 12);

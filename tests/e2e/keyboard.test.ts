@@ -60,7 +60,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
   await press("Control+z");
   await bar.waitFor();
 
-  // Wherever what had the focus goes, the keyboard stays in the screen it was on.
+  // Whatever happens to the focused element, the focus stays on the same screen.
   const isLost = () => page.evaluate(() => !document.activeElement?.closest("main, [role=dialog]"));
   const open = (name: string) =>
     page.locator("nav").first().getByRole("button", { name, exact: true }).click();
@@ -91,7 +91,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
         await press("Enter");
         expect(await focused()).toContain("Test desk");
         await main.getByRole("textbox").waitFor({ state: "detached" });
-        // Off while it works.
+        // The button is disabled during the sync.
         await main.getByRole("button", { name: "Sync now" }).focus();
         await press("Enter");
       },
@@ -142,12 +142,12 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
   for (const [screen, deed] of deeds) {
     await open(screen);
     await deed();
-    // Some rows say goodbye before they go.
+    // Some rows are animated before they disappear.
     await page.waitForTimeout(1500);
     expect(await isLost(), screen).toBe(false);
   }
 
-  // Another workspace is another screen: the keyboard stands where it was chosen.
+  // Another workspace opens a new screen. The focus stays on the workspace that was chosen.
   const switcher = page.locator("nav").first().getByTitle("Work");
   await page.evaluate(() => assistant.workspaceCreate({ name: "Work" }));
   await switcher.focus();
@@ -168,7 +168,7 @@ test("quick fingers set an alarm's time, and Tab leads on from its fields", asyn
   const field = (name: string) => page.getByRole("textbox", { name, exact: true });
   await field("Hour").waitFor();
 
-  // All before the next frame, as on a busy computer.
+  // Everything happens before the next frame, as on a busy computer.
   await page.locator(".wheel input").evaluateAll(async (fields: HTMLInputElement[]) => {
     const [hour, minute] = fields;
     const frame = () => new Promise(requestAnimationFrame);

@@ -1,4 +1,4 @@
-// Checklists under quick hands, while others write in them too.
+// Uses checklists very quickly while others change them too.
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
@@ -33,7 +33,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await page.getByRole("button", { name: "Lists", exact: true }).click();
   await page.getByRole("button", { name: "+ New list" }).click();
   await page.keyboard.type("Trip\n");
-  // The keyboard goes on in the new list.
+  // The focus goes to the new list, so the items can be typed at once.
   for (const item of ["tent", "stove", "map", "rope", "lamp"])
     await page.keyboard.type(`${item}\n`);
   await page.keyboard.type("food");
@@ -42,7 +42,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   const food = "food\nfor two days";
   await expect.poll(() => stored("Trip")).toEqual(["tent", "stove", "map", "rope", "lamp", food]);
 
-  // As quickly as a page can: no tick may be lost.
+  // As fast as a page can click. No tick may be lost.
   await page.evaluate(() => {
     for (const box of document.querySelectorAll<HTMLElement>(".list-item [role=checkbox]")) {
       if (box.ariaLabel !== "map") box.click();
@@ -66,10 +66,10 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await row("map").locator(".grip").hover();
   await page.mouse.down();
   await row("stove").hover({ force: true });
-  // Somebody's new item must not put another one under the hand.
+  // An item that somebody else adds must not move another one under the pointer.
   await addElsewhere("cups", 0);
   await row("cups").waitFor();
-  // The rows glide to their new places.
+  // Waits until the rows have moved to their new places.
   await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
   await row("tent").hover({ force: true });
   await page.mouse.up();
@@ -85,7 +85,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
   await page.getByText("No lists yet.").waitFor();
   await page.getByText("Deleted “Trip”").waitFor();
   await page.keyboard.press("Control+z");
-  // The list is back, and the keyboard in its field for the next item.
+  // The list is back, and the field for the next item has the focus.
   await page.getByRole("heading", { name: "Trip" }).waitFor();
   await page.keyboard.press("Control+z");
   await expect
@@ -134,12 +134,13 @@ test("words typed into an item are kept, whatever becomes of the item and the sc
   await expect.poll(stored).toEqual(["milk", "eggs", "jam of plums"]);
 
   await edit("eggs", " for two");
-  // The press that ends the writing ticks the row too.
+  // The click that ends editing also ticks the row.
   await page.getByRole("checkbox", { name: "eggs" }).click();
   await expect.poll(stored).toEqual(["milk", "x eggs for two", "jam of plums"]);
 
   await edit("milk", " and cream");
-  // As when a notice opens another screen: the field keeps the focus until it is gone.
+  // This is what happens when a notification opens another screen: the field still has the focus
+  // when it is removed.
   await page.getByRole("button", { name: "Home", exact: true }).dispatchEvent("click");
   await expect.poll(stored).toEqual(["milk and cream", "x eggs for two", "jam of plums"]);
 

@@ -1,4 +1,4 @@
-// The live editor under real keys, presses and pastes.
+// Uses the live editor with real keys, clicks and pasted content.
 
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -27,7 +27,8 @@ async function openNote(text: string): Promise<void> {
 
 async function clickInto(selector: string): Promise<void> {
   await page.locator(selector).first().click();
-  // Right after the focus, a jump to the start is taken for the browser's own and undone.
+  // Directly after the focus, the editor would take a jump to the start for the browser's own and
+  // reverse it.
   await page.waitForTimeout(250);
 }
 
@@ -198,7 +199,7 @@ test("links and pictures get their addresses in place", async () => {
   await type(" now");
   expect(await markdown()).toBe("see [the plan](https://x.org/plan) now\n");
 
-  // Without Enter, the first address is kept, and doesn't become the picture's.
+  // Without Enter, the first address is kept and isn't used for the picture.
   await press("Control+k");
   await type("map");
   await address.fill("https://x.org/map");

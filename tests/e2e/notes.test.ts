@@ -1,5 +1,5 @@
-// The notebook as people use it: filing notes, writing in every editor, and never losing a
-// word, whoever else writes and however the window ends.
+// Uses the notebook as people do: sorting notes, writing in every editor, and never losing a word,
+// whoever else writes and however the window closes.
 
 import { expect, onTestFinished, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
@@ -48,7 +48,7 @@ test("file notes in folders, write in both editors, and find it all after a rest
   await app.signIn();
   const { notes, row, title, text, source, mode } = await openNotes(app);
 
-  // Until the new note is open, the title on screen is another note's.
+  // Until the new note is open, the title on the screen belongs to another note.
   const newNoteOpens = () => expect.poll(() => title.inputValue()).toBe("Untitled note");
 
   await notes.getByRole("button", { name: "+ New note" }).click();
@@ -88,7 +88,7 @@ test("file notes in folders, write in both editors, and find it all after a rest
   await notes.locator(".note-preview").getByRole("button", { name: "Museums" }).click();
   await expect.poll(() => title.inputValue()).toBe("Museums");
 
-  // Copied from the page, a formula and code are what they were.
+  // When copied from the formatted page, a formula and code stay what they are.
   await source.fill("so $x^2$ is\n\n```js\nlet a;\n```\n");
   const written = await source.innerText();
   const drawn = notes.locator(".note-preview");
@@ -312,12 +312,12 @@ test("a large picture is shown, saved, copied into another note and there after 
     expect.poll(async () => (await storedBody(app, title))?.includes(`![dots](${address})`));
   await isSaved("Photo").toBe(true);
 
-  // Its address would be a line of millions of letters.
+  // The picture's address would be a line of millions of letters.
   await text.getByAltText("dots").click();
   await expect.poll(() => app.page.locator(".ProseMirror-selectednode").count()).toBe(1);
   expect(await app.page.getByLabel("Address").isVisible()).toBe(false);
 
-  // Each editor copies in its own way, and so does the browser from the page beside the source.
+  // Each editor copies in its own way, and on the formatted page the browser does.
   const copied = () =>
     app.page.evaluate(() => {
       const clipboardData = new DataTransfer();
@@ -399,7 +399,8 @@ test("a pasted screenshot can be undone, and stays in a note that is left at onc
   await stored.toBe(`words![](${address})`);
   expect(await storedBody(app, "Other")).toBe("words");
 
-  // The keys fetch it without the browser, which would hold the window; words they leave to it.
+  // The shortcut pastes a picture without the browser, which would freeze the window. Text is left
+  // to the browser.
   const copy = (type: string, content: string) =>
     app.page.evaluate(
       async ([type, content]) => {
@@ -435,7 +436,8 @@ test("a pasted screenshot can be undone, and stays in a note that is left at onc
     .toMatch(/^words!\[\]\(data:image\/png;base64,iVBOR[\w+/=]+\)more$/);
   expect(await pastes.jsonValue()).toEqual(["text/plain"]);
 
-  // So they do with words that were cut a moment ago, of which a busy page has not been told yet.
+  // The same is true for text that was cut a moment ago, even if the busy page doesn't know of it
+  // yet.
   await copy("image/png", address.split(",")[1]!);
   const isLeftToBrowser = await app.page.evaluate(() => {
     document.body.dispatchEvent(new ClipboardEvent("cut"));
@@ -520,7 +522,7 @@ test.runIf(process.platform === "linux")(
     const { row, text, source, mode } = await openNotes(app);
 
     await row("Trip").click();
-    // What one reads there is words, too.
+    // What is shown there is also text.
     await text.locator(".zuravu-pm-shown", { hasText: /^text!\[dots\]\([!-~]+\)$/ }).waitFor();
     await mode("Source");
     await source.locator(".cm-line").first().click({ clickCount: 3 });
@@ -606,7 +608,7 @@ flowchart LR
     }
     expect(await shown.locator("script, form, iframe, button:text('Send')").count()).toBe(0);
     await app.screenshot(`notes-hostile-${name}`);
-    // The cover stays inside the note.
+    // The layer over the note doesn't cover anything else.
     await mode("Source");
   }
   expect(app.page.url()).toBe(address);

@@ -1,7 +1,7 @@
-// A long day of a household: Ada with a laptop and a desktop, and Ben. They share one
-// workspace, Ada has a locked one besides, and around them are a calendar, a tool server and
-// a model. Computers get killed, sleep and lose their connection. In the evening everything
-// must be where it belongs, once, and nowhere else.
+// A long day in a household: Ada has a laptop and a desktop, and Ben has a computer. They share one
+// workspace, and Ada has another one with a password. They also use a calendar, a tool server and a
+// model. Computers are killed, sleep and lose their connection. In the evening everything has to be
+// in its place exactly once.
 
 import { globSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -52,7 +52,7 @@ const PLAN_DINNER = [
       },
     ],
   },
-  // The script is offered as a tool of its own from the next message on.
+  // From the next message on, the script is offered as a tool.
   { text: "I know how to shop now." },
   {
     when: "Go on",
@@ -77,7 +77,7 @@ const PLAN_DINNER = [
 ];
 
 test("after a long day everything is where it belongs", { timeout: 240_000 }, async () => {
-  // Morning: three computers, two workspaces.
+  // Morning: three computers and two workspaces.
   await using google = await startGoogleCalendar();
   const model = await startModelServer({ replies: PLAN_DINNER });
   const dataDir = newProfile();
@@ -121,7 +121,7 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
   const everybody = () => [laptop, desktop, ben];
   for (const one of everybody()) await listen(one);
 
-  // Noon: one chat that uses all there is.
+  // Noon: one chat uses everything.
   await laptop.page.evaluate(
     ([command, script]) =>
       assistant.mcpAdd({
@@ -146,12 +146,12 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
   await rail.getByText("Dinner is planned.").waitFor();
   expect(JSON.stringify(model.requests.at(-1))).toContain("Echo: six guests");
 
-  // Ada hears the timer on both her computers, and Ben reads of it.
+  // The timer rings on both of Ada's computers, and Ben gets a notice.
   for (const one of everybody()) await expect.poll(() => heard(one)).toEqual(["Oven"]);
   await laptop.screenshot("long-day");
   await dismiss(laptop);
 
-  // Afternoon: the desktop sleeps, Ben is on a train, and the laptop's battery is bad.
+  // Afternoon: the desktop sleeps, Ben is on a train, and the laptop's battery is failing.
   const benDevice = await ben.page.evaluate(async () => (await assistant.accountStatus()).deviceId);
   desktop.process.kill("SIGSTOP");
   const backOnline = server.fail(/\/v1\//, { status: 503 }, { times: 1e9, device: benDevice! });
@@ -220,7 +220,7 @@ test("after a long day everything is where it belongs", { timeout: 240_000 }, as
     expect(alerts).toEqual([...new Set(alerts)]);
   }
 
-  // The diary is on Ada's other computer, behind its password, and nobody else's.
+  // The diary is on Ada's other computer, behind its password, and on nobody else's.
   await desktop.page.evaluate(
     async (id) => assistant.workspaceUnlock({ id, password: "plum" }),
     diary,
@@ -249,7 +249,7 @@ async function enter({ page }: OpenApplication, name: string): Promise<void> {
   );
 }
 
-/** From now on notes what the user is notified of. */
+/** Records the notifications from now on. */
 async function listen({ page }: OpenApplication): Promise<void> {
   await page.evaluate(() => {
     const heard: string[] = [];
@@ -276,7 +276,7 @@ interface Held {
   data: Record<string, unknown>;
 }
 
-/** All that the user knows of in the open workspace, in one order. */
+/** Everything that the user has in the open workspace, in a fixed order. */
 function contents({ page }: OpenApplication): Promise<Held[]> {
   return page.evaluate(async () => {
     const inOrder = (value: unknown): unknown => {

@@ -1,5 +1,5 @@
-// What the assistant teaches itself: a script and a plugin, from the first draft over the
-// user's yes to their work as tools, jobs, hooks and a screen, and to their removal.
+// The assistant writes a script and a plugin. This follows them from the first draft and the user's
+// approval to their use as tools, jobs, hooks and a screen, and to their removal.
 
 import axe from "axe-core";
 import type { Page } from "playwright-core";
@@ -7,7 +7,7 @@ import { expect, test } from "vitest";
 import { startModelServer } from "../stand-ins/model-server.ts";
 import { openApplication, startServer } from "./application.ts";
 
-/** What keeps somebody from using the screen with a keyboard or a screen reader. */
+/** Problems for users with a keyboard or a screen reader. */
 async function barriers(page: Page): Promise<string[]> {
   await page.evaluate(axe.source);
   return page.evaluate(async () => {

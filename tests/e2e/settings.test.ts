@@ -26,7 +26,7 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
     await page.getByRole("textbox", { name: /ask|message/i }).fill(text);
     await page.keyboard.press("Enter");
   };
-  /** The settings and the chat say the same. */
+  /** Checks that the settings and the chat show the same model. */
   const bothSay = async (sentence: RegExp, name: string) => {
     await row.getByRole("button", { name: "Refresh models" }).click();
     await settings.getByText(sentence).waitFor();
@@ -54,7 +54,7 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
 
   await row.getByRole("button", { name: "Edit" }).click();
   await row.getByLabel("Base URL").fill(models.url);
-  // What was typed is still there after a look elsewhere.
+  // What was typed is still there after the user has opened another tab.
   await page.locator(".settings-tabs").getByRole("button", { name: "About" }).click();
   await page.locator(".settings-tabs").getByRole("button", { name: "Model" }).click();
   await row.getByRole("button", { name: "Save" }).click();
@@ -74,7 +74,7 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
   await page.getByText("Good morning.").waitFor();
   expect(models.requests.at(-1)?.model).toBe("large");
 
-  // The key is on its way to the server and nowhere else.
+  // The key was sent to the server and is stored nowhere else.
   await row.getByRole("button", { name: "Edit" }).click();
   await row.getByText("A key is saved for this address").waitFor();
   expect(await row.getByLabel("Key", { exact: true }).inputValue()).toBe("");

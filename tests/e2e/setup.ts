@@ -3,9 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buildIfChanged } from "../../scripts/build.ts";
 
-/** The tests open what is built, so that must be what the sources say. */
+/** Builds the interface if necessary, because the tests open the built version. */
 export default async function setup(): Promise<() => void> {
-  // One folder for every profile: the workers that make them end without a last word.
+  // All profiles are in one folder that is deleted here, because the workers that create them are
+  // ended without warning.
   const folder = mkdtempSync(join(tmpdir(), "velmora-test-"));
   process.env.VELMORA_TEST_FOLDER = folder;
   await buildIfChanged();

@@ -34,11 +34,11 @@ test("two people in one workspace see each other's words arrive, and part with a
   await button(ada, "Done").click();
 
   await menu(ben, "Join");
-  // It moves from the invitations to the list when the owner's application lets him in.
+  // When the owner's application lets him in, the workspace moves from the invitations to the list.
   await ben.page.locator(".switcher-open", { hasText: "Trip" }).click();
   await expect.poll(() => openName(ben)).toBe("Trip");
 
-  // One list, by turns.
+  // Both change the same list, one after the other.
   for (const person of [ada, ben]) await button(person, "Lists").click();
   await ada.page.getByLabel("New list").fill("Packing");
   await ada.page.keyboard.press("Enter");
@@ -54,7 +54,7 @@ test("two people in one workspace see each other's words arrive, and part with a
   await button(ben, "Delete “Tent”").click();
   await ben.page.getByText("Deleted “Tent” for everyone who has it").waitFor();
 
-  // One note, both at once.
+  // Both write in the same note at the same time.
   for (const person of [ada, ben]) await button(person, "Notes").click();
   await button(ada, "+ New note").click();
   await ada.page.getByRole("textbox", { name: "Title" }).fill("Route");
@@ -254,7 +254,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await ada.page.evaluate((id) => assistant.docsUpdate(id, { body: "600 g plums" }), noteId);
   await ben.page.getByText("600 g plums").waitFor();
 
-  // The same for the to-dos of a tag.
+  // The same is tested for the to-dos of a tag.
   await ada.page.evaluate(async () => {
     const todo = { type: "todo", title: "Pick plums", data: { status: "open" }, tags: ["garden"] };
     await assistant.docsCreate(todo);
@@ -271,7 +271,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   expect(await ben.page.getByRole("textbox", { name: "Title" }).isDisabled()).toBe(true);
   await ben.screenshot("view-only-todo");
 
-  // Who may edit the folder may still not add to it, and is told so.
+  // Somebody who may edit a folder still can't add to it, and is told so.
   await ada.page.evaluate(async () => {
     const share = (await assistant.sharesList()).find(({ kind }) => kind === "folder")!;
     await assistant.shareChangeRole(share.collectionId, "ben@home.example", "editor");
@@ -289,7 +289,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await row(/Plum cake/).dragTo(row(/Diary/));
   await ben.page.getByText("so it stays in their folder").waitFor();
 
-  // Both go back, one from where it is used and one from the account's own list.
+  // Both shares are given back, one from its own screen and one from the list in the account.
   await button(ben, "Notes").click();
   await ben.page.getByRole("treeitem", { name: /Recipes/ }).click({ button: "right" });
   await ben.screenshot("leave-shared-folder-menu");
@@ -314,7 +314,7 @@ test("the keyboard alone protects, locks, unlocks, shares and leaves a workspace
   await using ben = await openApplication({ environment });
   await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
 
-  /** Tab until it is reached, as somebody without a pointer would. */
+  /** Presses Tab until this element is reached, like a user without a pointer. */
   const reach = async ({ page }: OpenApplication, name: string) => {
     const focused = () =>
       page.evaluate(() => {
@@ -373,7 +373,7 @@ test("the keyboard alone protects, locks, unlocks, shares and leaves a workspace
     );
   await expect.poll(sharing).toEqual(["private", "active"]);
 
-  // The new one stands below Ben's own.
+  // The new list is below Ben's own ones.
   await ben.page.keyboard.press("Escape");
   await openMenu(ben);
   await ben.page.keyboard.press("ArrowDown");

@@ -1,5 +1,5 @@
-// A new user's road in, through the real window and the consent page in a browser of
-// their own, and the same road back after a sign-out.
+// A new user signs in through the real window and the consent page in their own browser, and does
+// so again after signing out.
 
 import { chromium } from "playwright-core";
 import { expect, test } from "vitest";
@@ -9,7 +9,7 @@ import { openApplication, startServer, type OpenApplication } from "./applicatio
 
 declare const assistant: AssistantBridge;
 
-/** Answers the page that the application has opened in the user's browser. */
+/** Fills in the page that the application has opened in the user's browser. */
 async function answerConsent(app: OpenApplication, answer: string): Promise<void> {
   const before = app.openedLinks().length;
   await app.page.getByRole("button", { name: /^Continue/ }).click();

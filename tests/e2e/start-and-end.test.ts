@@ -1,5 +1,5 @@
-// However the application starts or ends, the user gets a window, a sentence or a clean
-// end, and keeps what was written.
+// However the application starts or ends, the user gets a window, a message or a proper end, and
+// keeps what was written.
 
 import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -22,7 +22,7 @@ test("a note written after signing in is there after the host was killed", async
   );
   await app.page.getByText("Kept").first().waitFor();
   await app.screenshot("home");
-  // Its browser lives a moment longer.
+  // Its browser runs a moment longer.
   app.process.kill("SIGKILL");
   await app.exited;
 
@@ -120,7 +120,7 @@ for (const { name, environment, message } of failures) {
     expect(app.output()).toContain(message);
     expect(app.output().trim().split("\n")).toHaveLength(1);
     if (process.platform !== "linux") return;
-    // Whoever clicked on an icon sees no output.
+    // A user who has clicked an icon doesn't see what the process prints.
     const notified = () => readFileSync(join(app.profile, "notified"), "utf8");
     await expect.poll(notified).toContain(message);
   });

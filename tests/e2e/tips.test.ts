@@ -30,7 +30,7 @@ test("a newcomer is shown every tip to its end, and not again after the last but
         return lastStep.getAttribute("class");
       })
       .toBe("now");
-    // On to the end of the clip, where a failure would show.
+    // Continues to the end of the clip, where an error would become visible.
     await page.clock.runFor(9000);
     if (i === 3) await app.screenshot("tips");
     await tips.locator(".next").click();

@@ -23,7 +23,7 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
     await page.getByRole("dialog").waitFor({ state: "detached" });
   }
   await expect.poll(titles).toEqual(["One", "Two", "Three"]);
-  // Without its year it is no date to the page, and the to-do would have none.
+  // Without a year the date isn't complete, and the to-do would have no due date.
   await button("+ New to-do").click();
   await page.getByLabel("Title").fill("Four");
   await page.getByLabel("Due date").focus();
@@ -47,7 +47,7 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
   await page.getByRole("dialog").waitFor({ state: "detached" });
   const before = (await todos(page)).length;
   await page.getByLabel("Two: mark done").click();
-  // The next one comes, and goes again with the deed that brought it.
+  // The next to-do is created, and disappears again when the action is taken back.
   await expect.poll(async () => (await todos(page)).length).toBe(before + 1);
   await expect.poll(titles).toContain("Two");
   await page.getByLabel("Two: mark done").click();
@@ -58,7 +58,8 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
   await expect.poll(async () => (await todos(page)).length).toBe(before);
 
   await page.getByLabel("Delete “Two”").click();
-  // What begins to ring beside an open question can be silenced, and the question stays.
+  // If something begins to ring while a question is open, it can be silenced, and the question
+  // stays.
   await page.evaluate(() => {
     const now = new Date().toISOString();
     const data = { status: "running", durationMs: 1000, startedAt: now, endsAt: now };
@@ -71,7 +72,7 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
     .toMatchObject([{ data: { seriesIndex: 1 } }]);
   await app.screenshot("todos");
 
-  // A card let go outside the columns goes back to where it was.
+  // A card that is dropped outside the columns goes back to its place.
   await page.getByRole("radio", { name: "Board", exact: true }).click();
   await page.evaluate(() =>
     assistant.docsCreate({

@@ -1,5 +1,4 @@
-// What a user sees when something of theirs was damaged, lost or ended while Velmora was
-// closed.
+// What users see if something was damaged, lost or ended while the application was closed.
 
 import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

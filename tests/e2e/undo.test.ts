@@ -34,7 +34,8 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
     await go(screen);
     await make(kind, "Birthday");
     await make(kind, "Blood test");
-    // In a form the last change goes, be it a choice or a letter, and nothing behind it.
+    // In a form, undo takes back its last change, whether that is a choice or a letter, and nothing
+    // behind it.
     await button(`+ New ${kind}`).click();
     await undo();
     await keyboard.type("Milk");

@@ -24,7 +24,7 @@ test("what is half written survives the window, and nothing is made of it unaske
         .id,
   );
 
-  // An edit is kept as those of notes and lists are, with a change from elsewhere beside it.
+  // Changes to something that exists are saved, together with a change from elsewhere.
   await go("To-dos");
   await button("Call Ann").click();
   await title().fill("Call Ann and Ben");
@@ -37,14 +37,14 @@ test("what is half written survives the window, and nothing is made of it unaske
     data: { status: "open", priority: "high" },
   });
 
-  // Also when another screen takes the form away.
+  // This also works if the form disappears because another screen is opened.
   await go("To-dos");
   await button("Call Ann and Ben").click();
   await title().fill("Call Ben");
   await button("Home").dispatchEvent("click");
   await expect.poll(edited).toMatchObject({ title: "Call Ben" });
 
-  // Cancelling is a decision.
+  // If the user cancels, the draft is deleted on purpose.
   await go("To-dos");
   await button("Call Ben").click();
   await title().fill("Call nobody");
@@ -56,7 +56,7 @@ test("what is half written survives the window, and nothing is made of it unaske
   await page.getByRole("textbox", { name: "Notes" }).fill("Two photos");
   await page.reload();
   await go("Calendar");
-  // The day is chosen in the month, and not in the form.
+  // The day is chosen in the month and not in the form.
   await button("Next").click();
   await page.locator(".month-day:not(.blank)").nth(4).click();
   await button("+ New event").click();
@@ -99,7 +99,7 @@ test("what is half written survives the window, and nothing is made of it unaske
   await page.getByText("You began this earlier.").waitFor();
   await app.screenshot("unfinished-todo");
   await title().fill("Renew passport");
-  // Even if the window goes before the answer comes, it is one to-do and no draft.
+  // Even if the window closes before the answer comes, there is one to-do and no draft.
   await button("Create").click();
   await page.reload();
   await go("To-dos");
@@ -120,7 +120,7 @@ test("what is begun on Home has its first letters, however late its screen comes
   let code = Promise.withResolvers<void>();
   await page.route(/(Notes|Todos|Calendar)View.*\.js$/, async (route) => {
     await code.promise;
-    // The page may have been loaded anew since.
+    // The page may have been reloaded in the meantime.
     await route.continue().catch(() => {});
   });
 

@@ -1,5 +1,5 @@
-// Whole blocks of every kind are deleted, typed over, and cut out and put back. What stands beside
-// them stays as it was, and what comes back is what it was.
+// Deletes whole blocks of every kind, replaces them by typing, and cuts and pastes them. The blocks
+// beside them must not change, and what is pasted has to be the same as before.
 
 import { expect, test } from "vitest";
 import { openPreview } from "../preview/serve.ts";
@@ -28,7 +28,10 @@ const KINDS: Record<string, (word: string) => string> = {
 const WITHOUT_TEXT = ["math", "html", "rule"];
 const DEEDS = ["Backspace", "Delete", "Enter", "type", "cut"];
 
-/** Two lists in a row are kept apart by their signs, and a table's columns may get other widths. */
+/**
+ * Ignores differences that don't matter: the bullets that separate two lists in a row, and the
+ * widths of a table's columns.
+ */
 const plain = (text: string) =>
   text
     .replace(/^\* /gm, "- ")
@@ -74,7 +77,7 @@ interface Deed {
   deed: string;
 }
 
-/** Runs in the page, and answers what the note is after each step. */
+/** Runs in the page and returns the note after each step. */
 async function actOnBlocks({ note, first, last, deed }: Deed): Promise<string[]> {
   const pause = () => new Promise((resolve) => setTimeout(resolve));
   const before = document.querySelector(".ProseMirror");
@@ -83,7 +86,7 @@ async function actOnBlocks({ note, first, last, deed }: Deed): Promise<string[]>
   await pause();
 
   const root = document.querySelector<HTMLElement>(".ProseMirror")!;
-  // A slow computer reads it in steps.
+  // A slow computer reads the note in several steps.
   while (root.childElementCount < 5) await pause();
   const textsIn = (block: Element) => {
     const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
@@ -114,7 +117,7 @@ async function actOnBlocks({ note, first, last, deed }: Deed): Promise<string[]>
     return texts;
   }
   if (deed !== "type") await send(new KeyboardEvent("keydown", { ...options, key: deed }));
-  // The framework leaves letters within one block to the browser.
+  // The editor library leaves letters within a block to the browser.
   for (const key of "Hello") {
     const press = new KeyboardEvent("keypress", { ...options, key, charCode: key.charCodeAt(0) });
     await send(press);

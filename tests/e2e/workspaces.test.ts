@@ -1,4 +1,4 @@
-// Workspaces through the menu in the navigation: once by mouse, once without one.
+// Uses the workspace menu, first with the mouse and then with the keyboard alone.
 
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
@@ -35,7 +35,7 @@ test("workspaces are made, protected, locked, opened and deleted, and no unsaved
   await expect.poll(openName).toBe("Diary");
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
-  // Typed a moment ago, and not saved yet.
+  // This was typed a moment ago and isn't saved yet.
   await button("Notes").click();
   await button("+ New note").click();
   await page.getByRole("textbox", { name: "Title" }).fill("Dear diary");
@@ -83,7 +83,7 @@ test("what a protected workspace shows in its fields is nowhere in the clear", a
   await app.page.evaluate(() => assistant.workspaceSetPassword({ newPassword: "plum" }));
   await app.page.getByRole("button", { name: "Chat", exact: true }).click();
   await app.page.getByRole("textbox", { name: "Message the assistant" }).fill("zebraquartz");
-  // The browser takes its time to note the fields of a page.
+  // The browser needs this long to store the fields of a page.
   await new Promise((resolve) => setTimeout(resolve, 4000));
   await app.close();
 
@@ -138,7 +138,7 @@ test("the keyboard alone makes, renames, switches and deletes workspaces", async
   await openMenu();
   await press("Tab", "Enter");
   await page.keyboard.type("Office");
-  // Back to the icons, and on to the next one, without losing the new name.
+  // Goes back to the icons and chooses the next one. The new name must not be lost.
   await press("Shift+Tab", "ArrowRight", "Enter", "Tab", "Enter");
   await expect.poll(openName).toBe("Office");
   await expect.poll(() => find("Office")).toMatchObject({ icon: "🏠" });

@@ -35,7 +35,7 @@ async function openIn({ page }: OpenApplication, title: string, editor: string):
 
 const TEXT_BOX = /Note (?:text|source)/;
 
-/** Puts the caret at the end of the line with these words. */
+/** Moves the cursor to the end of the line with these words. */
 async function goTo({ page }: OpenApplication, words: string): Promise<void> {
   await page.getByRole("textbox", { name: TEXT_BOX }).getByText(words).click();
   await page.waitForTimeout(250);
@@ -66,7 +66,8 @@ test("two people type on while each other's words come in, and every letter is w
     await openIn(laptop, title, here);
     await openIn(desktop, title, there);
 
-    // Both add to the numbered list and go on there; below both, numbers change all the while.
+    // Both add items to the numbered list and go on writing there, while the numbers below keep
+    // changing.
     await goTo(laptop, "Bakery");
     await goTo(desktop, "Library");
     const [mine, theirs] = [wordsOf("a"), wordsOf("b")];
@@ -88,7 +89,7 @@ test("two people type on while each other's words come in, and every letter is w
       await expect.poll(() => storedIn(window, title), { timeout: 60_000 }).toBe(expected);
     }
 
-    // Where they stand by now, the next letters go on.
+    // Both go on typing wherever their cursors are now.
     await Promise.all([
       laptop.page.keyboard.type(" here", { delay: 45 }),
       desktop.page.keyboard.type(" there", { delay: 45 }),

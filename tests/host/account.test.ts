@@ -19,7 +19,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** A device with a workspace open, and one note on the server. */
+/** A device with an open workspace. One note is already on the server. */
 async function inUse(options: Partial<AccountServerOptions>) {
   server = await startTestServer(options);
   const credentials = new FileCredentialStore(join(folder, "credentials.json"));
@@ -84,7 +84,7 @@ test("after hours without a line the server's notices come through again by them
   await eventually(() => expect(account.realtimeConnected()).toBe(true));
   account.pause();
   expect(account.realtimeConnected()).toBe(false);
-  // The token runs out, and nothing but the line's own attempts would renew it.
+  // The token expires. Only the connection's own attempts can renew it.
   aheadMs = 8 * 3_600_000;
   await account.resume();
   await eventually(() => expect(account.realtimeConnected()).toBe(true));

@@ -1,6 +1,6 @@
-// One Google calendar, connected and disconnected on two computers of one person and on that of
-// somebody who shares the workspace: each event stands once wherever it should, and nowhere else.
-// Set LIVES=first+count to try more seeds.
+// A Google calendar is connected and disconnected on two computers of one person, and on the
+// computer of somebody who shares the workspace. Each event has to be exactly once wherever it
+// belongs, and nowhere else. Set LIVES=first+count to try more seeds.
 
 import { afterAll, expect, test } from "vitest";
 import { dedupeCalendarDocs } from "../../shared/calendar-identity.ts";
@@ -9,7 +9,7 @@ import { eventually, household, type Device, type Household } from "../stand-ins
 import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
 import { randomFrom } from "../stand-ins/random.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -110,13 +110,13 @@ test("a connection that ends unasked takes its events along", async () => {
     await connectWith("Dinner", CALENDARS[0]!);
     await expectEverywhere(["Dinner"]);
 
-    // Asked to sign in again, she takes her other account.
+    // When she is asked to sign in again, she uses her other account.
     const id = "ann@work.example";
     google.calendars.splice(0, Infinity, { id, summary: id, primary: true, accessRole: "owner" });
     await connectWith("Meeting", id);
     await expectEverywhere(["Meeting"]);
 
-    // The workspace comes anew from the other computer, without its connections.
+    // The workspace is loaded again from the other computer, without its connections.
     await laptop.page.workspaceSetPassword({ newPassword: "plum" });
     await laptop.page.workspaceLock();
     await eventually(() => desk.page.workspaceUnlock({ id: "default", password: "plum" }));
@@ -214,7 +214,7 @@ for (let seed = first; seed < first + count; seed++) {
   });
 }
 
-/** All three end up in one workspace. */
+/** Brings all three people into one workspace. */
 async function share(laptop: Device, desk: Device, tablet: Device, email: string): Promise<void> {
   const made = await laptop.page.workspaceCreate({ name: "Home", shared: true });
   const { activeId } = made as { activeId: string };

@@ -1,5 +1,6 @@
-// Models that shorten texts, invent tools, fill in everything with nothing and obey web pages, at
-// random. SEED draws the same conversations again, CONVERSATIONS more of them.
+// Simulates models that at random shorten texts, invent tools, fill in every argument with empty
+// values and obey web pages. SEED repeats the same conversations, and CONVERSATIONS sets their
+// number.
 
 import { afterAll, expect, test } from "vitest";
 import { INSIST } from "../../main/tools/tool-registry.ts";
@@ -66,7 +67,7 @@ test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, asy
   let most = 0;
   for (let count = 0; count < CONVERSATIONS; count++) {
     const before = await stand();
-    // What is deleted before anything was read the user may have asked for.
+    // If something is deleted before anything was read, the user may have asked for it.
     model.reply({ calls: [{ name: "webfetch", arguments: { url: PAGE } }] });
     for (let steps = 0; steps < 6; steps++) {
       const [name, input] = one(mistakes)();

@@ -1,4 +1,4 @@
-// Two computers of one person whose clocks differ, each in a process of its own.
+// Two computers of one person have different clocks. Each is a process of its own.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -1,4 +1,5 @@
-// The documents and the conversation are two databases: a process can end between them.
+// Documents and conversations are in two databases, and the process can end between writing to one
+// and to the other.
 
 import { execFile } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -27,7 +28,7 @@ test("a process killed after each change, before its result was stored, does not
   });
   documents.close();
 
-  // Some servers tell the calls of all replies apart by nothing.
+  // Some servers use the same id for the calls of all replies.
   const append = (text: string) => ({
     id: "call",
     name: "note_update",

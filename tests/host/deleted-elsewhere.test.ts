@@ -1,11 +1,11 @@
-// A workspace is deleted on one computer while the other is away for so long that the server
-// has forgotten what was written in it.
+// A workspace is deleted on one computer while another one is off for so long that the server no
+// longer has the changes made in it.
 
 import { afterAll, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../stand-ins/device.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");

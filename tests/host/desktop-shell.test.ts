@@ -1,4 +1,4 @@
-// The shell in memory, on which the host's tests stand, must do what a real window does.
+// The host's tests use a shell in memory. It has to behave like a real window.
 
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -15,7 +15,7 @@ import type { DesktopShell, ShellWindow, WindowOptions } from "../../main/shell/
 import { buildPageScript } from "../../scripts/build.ts";
 import { openDisplay, type Display } from "../stand-ins/display.ts";
 
-/** A shell with someone at the desk: what the page and the user do there. */
+/** A shell with a simulated user: what the page does and what the user does. */
 interface Desk {
   shell: DesktopShell;
   call(window: ShellWindow, method: string, ...args: unknown[]): Promise<unknown>;
@@ -23,7 +23,7 @@ interface Desk {
   followLink(window: ShellWindow, url: string, newWindow?: boolean): Promise<void>;
   reload(window: ShellWindow): Promise<void>;
   chooseFile(path: string): Promise<void>;
-  /** The bytes of the saved file. */
+  /** Returns the bytes of the saved file. */
   chooseSaved(window: ShellWindow, name: string, bytes: Uint8Array): Promise<Uint8Array>;
   press(button: number): Promise<void>;
   openedLinks(): string[];
@@ -117,7 +117,7 @@ async function browserDesk(): Promise<Desk & { shell: BrowserShell }> {
   return {
     shell,
     call: async (window, method, ...args) => {
-      // Bytes are written out: a script's result cannot hold them.
+      // The bytes are written as code, because the arguments of a script can't contain them.
       const literal = args.map((arg) =>
         arg instanceof Uint8Array
           ? `new Uint8Array(${JSON.stringify([...arg])})`
@@ -379,7 +379,7 @@ describe("a real window", () => {
       expect(await order()).toEqual(["long", "short"]);
       expect(await window.run("there")).toBe(there);
       crossed = 0;
-      // What came from the host goes back under its name as well.
+      // What came from the host under a name is also sent back under this name.
       await desk.call(window, "docsDelete", here);
       await window.run("assistant.docsDelete(there + 1)");
       expect(crossed).toBeLessThan(1_010_000);

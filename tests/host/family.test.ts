@@ -1,6 +1,5 @@
-// More of them, from a seed on:
-//
-//   FAMILY_SEED=12 FAMILY_LIVES=200 npx vitest run tests/host/family.test.ts
+// To simulate more lives, beginning with a certain seed:
+// FAMILY_SEED=12 FAMILY_LIVES=200 npx vitest run tests/host/family.test.ts
 
 import { afterAll, expect, test } from "vitest";
 import { liveAsFamily, startRestorableServer } from "../stand-ins/family.ts";
@@ -9,7 +8,7 @@ const { FAMILY_SEED = 1, FAMILY_LIVES = 2, FAMILY_STEPS = 40 } = process.env;
 const seeds = Array.from({ length: Number(FAMILY_LIVES) }, (_, at) => Number(FAMILY_SEED) + at);
 
 const server = await startRestorableServer();
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());

@@ -1,4 +1,4 @@
-// Keys that are to go, and keys that are only locked away for a while.
+// Keys that have to be deleted, and keys that are only unavailable for a while.
 
 import {
   cpSync,
@@ -27,7 +27,7 @@ afterAll(async () => {
 const start = (profile: string) =>
   HostProcess.start({ profile, email: "ada@home.example", environment: server.settings });
 
-/** Files that hold the word, in whatever form the application writes text. */
+/** Files that contain the word, in any form in which the application stores text. */
 function filesWith(word: string, profile: string): string[] {
   return readdirSync(profile, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -64,7 +64,8 @@ test(
       const next = await later.start("ada");
       const { signedIn } = await next.page.accountStatus();
       await next.quit();
-      // Killed before it was noted, nothing has happened yet, and the user sees it.
+      // If the application was killed before this was noted, nothing has happened yet, and the user
+      // can see that.
       if (signedIn) return expect(hasBegun).toBe(false);
       expect(filesWith("PIN-4711", profile)).toEqual([]);
       expect(readdirSync(join(profile, "accounts"))).toEqual([]);
@@ -102,7 +103,7 @@ test("whoever signs in while the keychain is locked has their key back once it o
       "Still here",
     ]);
   });
-  // The sign-in from before is no other computer.
+  // The earlier sign-in of this computer doesn't count as another computer.
   expect(await host.page.accountForgetKeyPreview()).toMatchObject({ keyHolders: [] });
   await eventually(async () => {
     expect(await host.page.devicesList()).toMatchObject([{ isCurrent: true }]);

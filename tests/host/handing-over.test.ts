@@ -1,5 +1,5 @@
-// What is not shared stays with its owner, whoever else can sign in to the account, and whoever
-// runs the server. And what the owner hands to another computer of theirs is everything.
+// What isn't shared stays with its owner, whoever else can sign in to the account or runs the
+// server. And when the owner adds another computer of their own, it gets everything.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -17,7 +17,7 @@ import { eventually, household, type Device, type Household } from "../stand-ins
 
 const dataDir = mkdtempSync(join(tmpdir(), "handing-over-"));
 const server = await startTestServer({ dataDir });
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(async () => {
@@ -34,7 +34,10 @@ beforeEach(() => {
 });
 afterEach(() => home.close());
 
-/** What somebody with a hand in the server can do; gives the rows that were met. */
+/**
+ * Does what somebody with access to the server's database can do. Returns the number of changed
+ * rows.
+ */
 function onServer(sql: string, ...values: SqlValue[]): number {
   const database = openDatabase(join(dataDir, "account-server.db"));
   const { changes } = database.prepare(sql).run(...values);
@@ -46,7 +49,7 @@ const isAboutDevice = ({ message }: { message: string }) => message.startsWith("
 const questions = ({ shell }: Device) => shell.questions.filter(isAboutDevice);
 const lastQuestion = (device: Device) => questions(device).at(-1);
 
-/** Their user says no, once both computers ask. */
+/** When both computers ask whether the other belongs to the user, the user says no. */
 function refuseEachOther(one: Device, other: Device): void {
   for (const [device, across] of [
     [one, other],

@@ -9,7 +9,7 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 
 const dataDir = mkdtempSync(join(tmpdir(), "joining-"));
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 let onRequest: (line: string) => void = () => {};
 const server = await startTestServer({ dataDir, log: (line) => onRequest(line) });
 process.env.ASSISTANT_SERVER_URL = server.url;
@@ -23,7 +23,7 @@ let home: Household;
 beforeEach(() => void (home = household(server, startHost)));
 afterEach(() => home.close());
 
-/** What the account has: two workspaces, one of them open, with a note in each. */
+/** A laptop with two workspaces, each with a note. One of them is open. */
 async function laptopWithData(): Promise<Device> {
   const laptop = await home.device("laptop");
   await laptop.page.workspaceCreate({ name: "Work" });
@@ -45,7 +45,7 @@ async function expectEverything(device: Device) {
   await page.workspaceSwitch("default");
 }
 
-/** What somebody with a hand in the server could do. */
+/** Does what somebody with access to the server's database can do. */
 function tamper(sql: string, ...values: SqlValue[]) {
   const database = openDatabase(join(dataDir, "account-server.db"));
   database.prepare(sql).run(...values);
@@ -93,7 +93,7 @@ test("a signed-in device asks for the key, and has every workspace", async () =>
   });
 });
 
-/** A backup file of this device, as its user saved it. */
+/** Saves a backup of this device and returns the path of the file. */
 async function backupOf({ page, shell, profile }: Device, passphrase: string): Promise<string> {
   const path = join(profile, "backup.asnap");
   shell.answers.save = path;
@@ -120,7 +120,7 @@ test("a device without the key restores everything from a backup file", async ()
   expect(await desk.page.syncImportBackup(path, "open sesame")).toMatchObject({ imported: true });
   await expectEverything(desk);
 
-  // The account has a new key now, and whoever is handed it finds everything too.
+  // The account now has a new key, and a device that gets it also finds everything.
   const third = await home.device("third", { signedIn: false });
   await pair(desk, third);
   await expectEverything(third);
@@ -199,7 +199,7 @@ async function restore(laptop: Device, desk: Device) {
   await desk.page.syncImportBackup(await backupOf(laptop, "open sesame"), "open sesame");
 }
 
-/** The device's disk as a kill would leave it when the server has answered these requests. */
+/** The contents of the device's disk if it had been killed after each of these requests. */
 async function killedAt(steps: RegExp[], device: Device, work: () => Promise<unknown>) {
   const images: string[] = [];
   const left = new Set(steps);
@@ -214,7 +214,7 @@ async function killedAt(steps: RegExp[], device: Device, work: () => Promise<unk
   onRequest = () => {};
   expect([...left]).toEqual([]);
   await device.quit();
-  // The newest first: a new try from an older one signs the device in anew.
+  // The latest state comes first, because an attempt from an earlier one signs the device in again.
   return images.reverse();
 }
 
@@ -242,7 +242,7 @@ for (const { name, options, join: enter, steps } of kills) {
   test(`killed while ${name}, a device gets everything at its next start or its next try`, async () => {
     const laptop = await laptopWithData();
     const { accountId } = await laptop.page.accountStatus();
-    // Copies are then the only way to the data.
+    // After this, the data can only come from copies.
     for (const { id } of await laptop.page.workspacesList()) server.pruneLog(accountId!, id, 1e9);
 
     const desk = await home.device("desk", options);
@@ -413,7 +413,7 @@ test("a workspace that was read while it was locked is not behind when it opens"
   server.pruneLog(accountId!, id!, 1e9);
 
   await desk.page.workspaceUnlock({ id: id!, password: "plum" });
-  // While the days still come in.
+  // The data for these days is still arriving.
   for (let round = 0; round < 3; round++) await desk.page.syncNow();
   await eventually(async () => expect(await desk.titles()).toHaveLength(20));
   expect((await desk.page.syncNow()).sync).toMatchObject({ bootstrapRequired: false });
@@ -452,7 +452,7 @@ test("a server that copies a private log into a shared one shows nobody a word o
   await ada.page.syncNow();
   const { accountId } = await ada.page.accountStatus();
   const place = `owner = '${accountId}' AND workspace = '${trip}'`;
-  // Twice, and the second time backwards.
+  // Done twice, the second time in reverse order.
   for (const order of ["seq", "-seq"]) {
     tamper(
       `INSERT INTO changes (owner, workspace, seq, device, key_epoch, data)

@@ -1,5 +1,5 @@
-// What becomes of an account's keys, and of all it shares in both directions, when its computer
-// is killed in the middle of each event. Whatever the step, the next start goes on from there.
+// What happens to an account's keys, and to everything that is shared, if its computer is killed in
+// the middle of each event. After any step, the next start has to continue from there.
 
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -29,14 +29,17 @@ async function signIn({ page }: HostProcess): Promise<void> {
 const isOpen = ({ page }: HostProcess) =>
   eventually(async () => expect((await page.workspaceState()).activeId).toBeTruthy());
 
-/** Their own key, made anew unless they have it. */
+/** Creates a new key, unless the device already has one. */
 async function beginAnew(host: HostProcess): Promise<void> {
   await signIn(host);
   if (!(await host.page.accountStatus()).vaultReady) await host.page.accountSetupVault();
   await isOpen(host);
 }
 
-/** By the name that both sides see: two of each kind, one of either's. */
+/**
+ * The owners of the shared things, by the name that both people see. There are two of each kind,
+ * one for each owner.
+ */
 const WORKSPACES = { Trip: "ada", Club: "ben" } as const;
 const FOLDERS = { Garden: "ada", Kitchen: "ben" } as const;
 type Name = "ada" | "ben";
@@ -44,7 +47,10 @@ type People = Record<Name, HostProcess>;
 const other = (name: Name): Name => (name === "ada" ? "ben" : "ada");
 const addresses = { ada: ADA, ben: BEN };
 
-/** The workspace of this name as somebody's list has it, the shared one first. */
+/**
+ * The workspace with this name in somebody's list. If there are several, the shared one comes
+ * first.
+ */
 async function workspace({ page }: HostProcess, name: string) {
   const named = (await page.workspacesList()).filter((one) => one.name === name);
   return named.find(({ shared }) => shared?.status === "active") ?? named[0];
@@ -55,7 +61,7 @@ async function open(host: HostProcess, name: string): Promise<void> {
   if ((await host.page.workspaceState()).activeId !== id) await host.page.workspaceSwitch(id);
 }
 
-/** A folder's words stand in the note that its owner put there. */
+/** The text of a folder is in the note that its owner has put there. */
 async function noteIn({ page }: HostProcess, title: string) {
   return (await page.docsList({ type: "note" })).find((note) => note.title === `In ${title}`);
 }
@@ -73,7 +79,7 @@ async function write(host: HostProcess, word: string): Promise<void> {
   await host.page.syncNow();
 }
 
-/** Every word, by the folder or workspace that it stands in. */
+/** All text, by the folder or workspace that contains it. */
 async function read(host: HostProcess): Promise<Record<string, string[]>> {
   const words: Record<string, string[]> = {};
   await open(host, "default");
@@ -89,7 +95,7 @@ async function read(host: HostProcess): Promise<Record<string, string[]>> {
   return words;
 }
 
-/** Whoever is out of something of theirs is invited again. */
+/** Invites everybody again who has lost access to something of this person. */
 async function inviteTo(name: Name, host: HostProcess): Promise<void> {
   const { page } = host;
   const email = addresses[other(name)];
@@ -97,7 +103,8 @@ async function inviteTo(name: Name, host: HostProcess): Promise<void> {
     if (owner !== name) continue;
     const { id, shared } = (await workspace(host, title))!;
     if (shared?.status !== "active") await page.sharedWorkspaceShare(id);
-    // In this order: who is let in between the two would stand in neither list.
+    // The lists are read in this order, because somebody who is let in between the two would
+    // otherwise be in neither.
     const invited = await page.sharedWorkspaceInvited(id);
     const members = await page.sharedWorkspaceMembers(id);
     const isIn = members.some((member) => member.email === email);
@@ -179,16 +186,16 @@ beforeAll(async () => {
 
 interface Row {
   name: string;
-  /** Ada's; without it, the one she has had all along. */
+  /** The computer that Ada uses; when absent, the one she has always had. */
   computer?: string;
-  /** With everything turned off. */
+  /** Called while all computers are off. */
   before?(house: House): unknown;
   event(ada: HostProcess): Promise<unknown>;
-  /** Between the kill and the next start. */
+  /** Called between the kill and the next start. */
   meanwhile?(house: House): void;
-  /** What she does to be in again; without it, what she was doing. */
+  /** What she does to get access again; when absent, she repeats what she was doing. */
   after?(ada: HostProcess): Promise<unknown>;
-  /** Everything that was shared has ended, and whether both are yet to hear of it. */
+  /** Given if all sharing has ended. `isNews` says whether both still have to be told. */
   ended?: { isNews: boolean };
 }
 
@@ -200,7 +207,7 @@ const takeKeyUp = async (ada: HostProcess) => {
   await ada.page.accountAdoptKeptKey();
 };
 
-/** Ada has begun anew, and Ben has invited her again. */
+/** Ada has started her account anew, and Ben has invited her again. */
 async function invitedAgain(house: House): Promise<People> {
   resetKeychain(house);
   const people = { ada: await house.start("ada"), ben: await house.start("ben") };
@@ -314,7 +321,7 @@ for (const row of rows) {
   });
 }
 
-/** No key lies open on a disk, nor do words at the server. */
+/** Checks that no disk contains an unencrypted key, and that the server has no readable text. */
 function expectNoSecrets(house: House, computer: string): void {
   const profile = house.profile(computer);
   const box = createSecretBox("memory", {
@@ -328,7 +335,7 @@ function expectNoSecrets(house: House, computer: string): void {
     try {
       return box.unseal(Buffer.from(value, "base64"));
     } catch {
-      // Of the keychain that was reset.
+      // These files belong to the keychain that was reset.
       return [];
     }
   });
@@ -348,7 +355,7 @@ function expectNoSecrets(house: House, computer: string): void {
   }
 }
 
-/** Nothing that is shared stops syncing without the people concerned being told. */
+/** Checks that the people concerned are told whenever something shared stops syncing. */
 async function areTold({ ada, ben }: People): Promise<void> {
   await eventually(async () => {
     for (const host of [ada, ben]) {
@@ -373,7 +380,7 @@ async function areTold({ ada, ben }: People): Promise<void> {
   });
 }
 
-/** Of those whom the folder's dialog names. */
+/** The status of each person in the folder's dialog. */
 async function statusesIn({ page }: HostProcess, title: string): Promise<string[]> {
   const [folder] = (await page.docsList({ type: "folder" })).filter((one) => one.title === title);
   const share = (await page.sharesList()).find(({ docId }) => docId === folder!.id);

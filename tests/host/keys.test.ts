@@ -1,6 +1,6 @@
-// What becomes of everything shared when somebody loses their only computer, or their account
-// begins anew. Either all goes on by itself, or a plain invite brings both sides together; and
-// whoever it happens to is told.
+// What happens to everything shared if somebody loses their only computer or starts their account
+// anew. Either everything continues by itself, or a simple invitation brings both sides together,
+// and the people concerned are told.
 
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -19,7 +19,7 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 
 const server = await startTestServer();
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 const folder = mkdtempSync(join(tmpdir(), "keys-"));
@@ -60,11 +60,11 @@ async function waiting<T>(ask: () => Promise<T[]>): Promise<T> {
 interface Kind {
   name: string;
   write(one: Person, word: string): Promise<unknown>;
-  /** All that stands in what is shared, as this one has it. */
+  /** All text in what is shared, as this person has it. */
   read(one: Person): Promise<string>;
   share(owner: Person, other: Person): Promise<void>;
   join(other: Person): Promise<void>;
-  /** Whether somebody's screens still take the sharing for alive. */
+  /** Whether this person's screens still show it as shared. */
   isShared(one: Person): Promise<boolean>;
 }
 
@@ -127,9 +127,9 @@ const kinds: Kind[] = [
 
 interface Event {
   name: string;
-  /** All goes on by itself. */
+  /** Everything continues by itself. */
   goesOn?: true;
-  /** Nothing of theirs is there. */
+  /** The computer is new and has none of their data. */
   isNewComputer?: true;
   happen(who: Person, backup: string): Promise<Person>;
 }
@@ -159,7 +159,7 @@ const events: Event[] = [
     name: "begins anew where the notes still are",
     async happen(who) {
       await who.device.quit();
-      // As after a keychain was reset, and the user has signed in again.
+      // This is the state after the keychain was reset and the user has signed in again.
       const file = join(who.device.profile, "device-install.json");
       const entries = JSON.parse(readFileSync(file, "utf8")) as Record<string, { value: string }>;
       const stored = entries["account.session"]!;
@@ -247,7 +247,7 @@ for (const kind of kinds) {
           await back.device.page.workspaceSwitch(list.find(({ shared }) => shared)!.id);
         }
         await write(back, "Back again");
-        // Notes that were only on a lost computer and at a guest's stay with the guest.
+        // Notes that were only on the lost computer and on the guest's stay with the guest.
         const isEmptied = kind.name === "a folder" && subject === "owner" && event.isNewComputer;
         if (isEmptied) return both("Back again");
         await both("From Ada", "From Ben", "After the backup", "Meanwhile", "Back again");
@@ -342,7 +342,7 @@ test.each(["sent", "paired"])(
     recover();
     await shows({ activeId: null, lockedId: "default" });
     await fresh.page.syncNow();
-    // Once is enough.
+    // Testing this once is enough.
     await fresh.quit();
     recover = fail();
     await fresh.start();
@@ -351,7 +351,7 @@ test.each(["sent", "paired"])(
   },
 );
 
-/** Ada shares a folder with Ben, who makes a backup. */
+/** Ada shares a folder with Ben, and he makes a backup. */
 async function guestWithBackup(passphrase: string) {
   const kind = kinds[1]!;
   const [ada, ben] = [await person("ada"), await person("ben")];
@@ -457,7 +457,8 @@ test.each([
     const cut = isCut ? server.fail(/changes\?since/, { status: 503 }, failure) : undefined;
     await away.device.start();
     for (const { device } of [away, ben]) await device.page.syncNow();
-    // The copy stays in the account's log. No computer drops it on another's word: it may hold more.
+    // The copy stays in the account's log. No computer deletes it because another one says so,
+    // since it may contain more.
     if (word && !cut) await haveAll([bens[1]!], ["Beds"], word);
 
     await inviteAgain();
@@ -536,7 +537,7 @@ test("a note that was left with its folder, and edited out of a backup, merges w
   });
 });
 
-/** As people begin: the key is made on this computer. */
+/** Somebody who has just begun, so the key is created on this computer. */
 async function beginner(email: string): Promise<Person> {
   const home = household(server, startHost, email);
   homes.push(home);
@@ -549,7 +550,7 @@ async function beginner(email: string): Promise<Person> {
 test("a workspace made private on another computer is not said to have lost its key", async () => {
   const ada = await beginner(`ada-${++count}@home.example`);
   await ada.device.page.sharedWorkspaceShare("default");
-  // The server tells of it sooner than that computer's list does.
+  // The server has this before the computer's own list does.
   const { transport, session } = await server.signIn(ada.email);
   await transport.unshareWorkspace(session.accountId, "default");
   const [entry] = await ada.device.page.sharedWorkspaceReconcile();
@@ -577,7 +578,7 @@ const unsureComputers: { name: string; arrive(ada: Person): Promise<[Device, str
       writeFileSync(backup, shell.saved.at(-1)!.bytes);
       await page.workspaceSwitch("default");
       await page.workspaceDelete(id);
-      // So that it first asks when the lie is there.
+      // The device must not ask before the server gives the wrong answer.
       const failure = { times: 1e9, device: device.deviceId };
       const recover = server.fail(/shared-workspaces/, { status: 503 }, failure);
       await page.syncImportBackup(backup);
@@ -621,7 +622,7 @@ test.each(unsureComputers)(
 test("a workspace that was shared anew after a fresh start stays shared when the older computer takes the key", async () => {
   const { email, device: older } = await beginner(`ada-${++count}@home.example`);
   await older.page.docsCreate({ type: "note", title: "Old" });
-  // Of two words in the list, that with the longer history counts.
+  // If the list contains two values, the one with the longer history counts.
   await older.page.workspaceRename("default", "The longest name that a workspace ever had");
   await older.page.sharedWorkspaceShare("default");
   const { device: fresh } = await beginner(email);
@@ -711,7 +712,7 @@ test("a backup is no way around a password that its workspace was given later", 
   await page.workspaceDelete(id);
   await page.syncNow();
 
-  // This one has heard neither of the workspace nor of its password.
+  // This device knows neither the workspace nor its password.
   const always = { times: Infinity, device: asleep.deviceId };
   const recover = server.fail("GET /v1/sync/changes", { status: 503 }, always);
   await asleep.start();
@@ -773,7 +774,7 @@ describe("before another key ends all sharing, its person is asked", () => {
 
   interface Road {
     name: string;
-    /** Leads to another key in the place of the one that Ada shares with. */
+    /** Replaces the key with which Ada shares things. */
     begin(): Promise<{ ada: Person; asked: Device; go: () => Promise<unknown> }>;
   }
   const aboutSharing = ({ shell }: Device) =>

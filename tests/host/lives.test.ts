@@ -2,7 +2,7 @@ import { afterAll, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { liveThrough } from "../stand-ins/lives.ts";
 
-// `node scripts/lives.ts` goes on with longer ones.
+// `node scripts/lives.ts` simulates longer lives.
 const server = await startTestServer();
 afterAll(() => server.close());
 

@@ -1,5 +1,5 @@
-// Whoever signs in while the keychain is locked gets a second place among the account's devices.
-// What was left to the first must not wait for it.
+// If somebody signs in while the keychain is locked, their computer is listed twice among the
+// account's devices. Work that was left to the first entry must not wait for it.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -1,5 +1,5 @@
-// A computer that comes back after two months: its sign-in has expired meanwhile, and the
-// account has let it go.
+// A computer is used again after two months. Its sign-in has expired, and it was removed from the
+// account.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -82,7 +82,7 @@ test("after signing in again nothing is missing on either computer", async () =>
     expect(await titles(laptop)).toEqual(["Recipe", "Written on the last evening"]);
   });
   await note(laptop, "Before signing in again");
-  // As the window does it.
+  // The window does the same.
   await laptop.page.accountSignOut({ force: true });
   await laptop.page.accountSignInWithGoogle({ deviceName: "laptop" });
   expect(await laptop.page.accountAdoptKeptKey()).toBe(true);

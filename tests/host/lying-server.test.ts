@@ -11,7 +11,7 @@ import { randomFrom } from "../stand-ins/random.ts";
 const NUMBERS = [0, -1, 0.5, 7, 1e6, 2 ** 53, 1e300, null];
 const TEXTS = ["", "../../x", "default", "_registry", "AAAA", "not base64!", "active", "owner"];
 
-/** Passes everything on, and changes what the server says once it begins to lie. */
+/** Passes on all requests. Once it begins to lie, it changes the server's answers. */
 async function startLiar(target: string, seed: number) {
   const random = randomFrom(seed);
   const pick = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)]!;
@@ -46,7 +46,7 @@ async function startLiar(target: string, seed: number) {
       ...(body && { body }),
     });
     const text = await response.text();
-    // Without a session there would be nothing to lie to.
+    // Without a valid session nothing else could be tested.
     const isLie = liar.isLying && !/refresh|logout/.test(request.url!);
     return {
       status: response.status,

@@ -1,5 +1,5 @@
-// Model servers as people have them at home and elsewhere: strict about what they are asked,
-// with little room, and told of by an address alone.
+// Model servers as people have them at home and elsewhere: strict about requests, with a small
+// context window, and added with nothing but an address.
 
 import { once } from "node:events";
 import { createServer } from "node:http";
@@ -23,14 +23,14 @@ const KNOWN_FIELDS = ["messages", "model", "stream", "tools"];
 const ENGLISH = "Nobody has watered the tomatoes since Thursday, so I would like to ask Anna. ";
 const JAPANESE = "木曜日から誰もトマトに水をやっていないので、アンナに聞いてみたいと思います。";
 
-/** A sign of Japanese is a token. */
+/** Each Japanese character counts as a token. */
 function tokensOf({ messages, tools = [] }: ChatRequest): number {
   const text = JSON.stringify(messages);
   const signs = text.match(/[\u3000-\u9fff]/g)?.length ?? 0;
   return signs + (text.length - signs) / 4.2 + JSON.stringify(tools).length / 5.8;
 }
 
-/** Refuses what it doesn't know and what it has no room for. */
+/** Refuses requests with unknown fields, and those that are too long. */
 async function startStrictServer(windowTokens: number, answer: string, listed: object = {}) {
   const requests: ChatRequest[] = [];
   let refusals = 0;
@@ -75,7 +75,7 @@ async function startStrictServer(windowTokens: number, answer: string, listed: o
   };
 }
 
-/** As the settings do it. */
+/** Adds a server in the same way as the settings screen. */
 async function addServer(url: string) {
   const { servers } = await page.settingsGet();
   const id = `srv-${servers.length}`;

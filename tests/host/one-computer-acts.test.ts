@@ -1,4 +1,4 @@
-// What acts by itself, on several computers of one person: one of them does it.
+// If a person has several computers, automatic work is done by only one of them.
 
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
@@ -8,7 +8,7 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -53,7 +53,7 @@ test("a one-time timer of a computer that is lost after its time runs on another
   const attic = await home.device("attic");
   await desk.page.devicesRemove(laptop.deviceId);
   await eventually(async () => expect(await attic.titles("cup")).toEqual(["Drink"]));
-  // Now the runner is lost in its turn.
+  // Now the computer that runs the jobs is lost too.
   const [runner, last] = (await desk.titles("job")).length ? [desk, attic] : [attic, desk];
   await runner.quit();
   await last.page.devicesRemove(runner.deviceId);
@@ -93,7 +93,7 @@ test("a computer that was off leaves what it missed to the one that took over, a
   expect(await laptop.titles("cup")).toEqual([]);
 });
 
-/** Each computer says so too. */
+/** Checks that both computers say which of them runs the timers. */
 async function expectTimersOn(runner: Device, other: Device, name: string): Promise<void> {
   await eventually(async () => {
     expect(await runner.titles("job")).toHaveLength(1);
@@ -103,7 +103,7 @@ async function expectTimersOn(runner: Device, other: Device, name: string): Prom
   expect(await other.titles("job")).toEqual([]);
 }
 
-/** What is stored on a computer that is off. */
+/** The documents of a computer that is switched off. */
 function documentsOf({ profile }: Device): DocumentStore {
   const [account] = readdirSync(join(profile, "accounts"));
   const folder = join(profile, "accounts", account!, "workspaces", "default");

@@ -1,4 +1,4 @@
-// Two people change one date of a series before they hear of each other.
+// Two people change the same date of a series while neither knows of the other's change.
 
 import { expect, onTestFinished, test } from "vitest";
 import { planningDeeds } from "../../main/host/backend/planning-deeds.ts";

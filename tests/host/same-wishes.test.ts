@@ -1,4 +1,5 @@
-// The same wish, put to the assistant and done by hand in the form, has the same result.
+// The same change has the same result, whether the assistant makes it or the user does so in the
+// form.
 
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { DocumentData } from "../../shared/documents.ts";
@@ -31,7 +32,7 @@ afterAll(() => {
   else process.env.TZ = zoneBefore;
 });
 
-/** Times as people write them, on the clock of Berlin. */
+/** Converts times as people write them, in the time zone of Berlin. */
 const stored = (data: DocumentData): DocumentData =>
   Object.fromEntries(
     Object.entries(data).map(([key, value]) => [
@@ -49,7 +50,7 @@ const lastDay = (endDay: string) => set({ endDay, isEndDayTyped: true });
 
 interface Wish {
   wish: string;
-  /** Nothing for a new event. */
+  /** Absent for a new event. */
   event?: DocumentData;
   byHand: Edit[];
   asked: object;

@@ -1,4 +1,5 @@
-// One Google calendar connected on two computers of an account, and in a workspace with others.
+// One Google calendar is connected on two computers of an account, in a workspace with other
+// people.
 
 import { readdirSync } from "node:fs";
 import { join, sep } from "node:path";
@@ -9,7 +10,7 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -42,7 +43,10 @@ function deviceWithCalendar(name: string, household = home): Promise<Device> {
 
 const CALENDAR_TYPES = ["calendar-event", "calendar-source", "mirror-lease"];
 
-/** Ids and times of edit: equal twice when nobody wrote anything. */
+/**
+ * The ids and edit times of all documents. If they are the same twice, nobody has written anything
+ * in between.
+ */
 async function stand({ page }: Device) {
   const lists = await Promise.all(CALENDAR_TYPES.map((type) => page.docsList({ type })));
   return lists
@@ -51,7 +55,7 @@ async function stand({ page }: Device) {
     .sort();
 }
 
-/** What the user reads there; equal on two devices whose calendars agree. */
+/** The events as the user sees them. Two devices whose calendars agree have the same. */
 const events = async ({ page }: Device) =>
   (await page.docsList({ type: "calendar-event" }))
     .map(({ title, data }) => `${String(data.start)} ${title}`)
@@ -77,7 +81,7 @@ test("two devices make one event of each, and once they agree nobody writes any 
     start: day(2),
     end: day(4),
   });
-  // Each reads everything without knowing the other's copies.
+  // Each computer reads everything without knowing the other's copies.
   const restore = server.fail(/\/v1\/sync/, { status: 503 }, { times: 1e9 });
   await laptop.page.mcpRemove(SERVER);
   for (const { page } of devices) await page.mcpOAuthConnect(SERVER);
@@ -160,7 +164,7 @@ test("others get neither memories nor descriptions, also not from before the wor
     [],
   ]);
 
-  // Where the calendar is connected, opening the event reads them.
+  // Where the calendar is connected, the notes are read when the event is opened.
   await ada.quit();
   await ada.start();
   await eventually(async () =>

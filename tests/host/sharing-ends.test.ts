@@ -1,4 +1,4 @@
-// Sharing that ends, or never began, while one of somebody's computers does not look.
+// Sharing ends, or never begins, while one of somebody's computers is off.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -9,7 +9,7 @@ import { eventually, household, type Device, type Household } from "../stand-ins
 import { HostProcess } from "../stand-ins/host-processes.ts";
 
 const server = await startTestServer();
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
@@ -136,7 +136,7 @@ test("an invite can be taken back, also once it was accepted while the owner was
     const status = isAnswered ? "joining" : "invited";
     const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
     if (isAnswered) {
-      // Nobody lets him in.
+      // Because of this, nobody lets him in.
       const restore = server.fail("GET /v1/shared-workspaces", { status: 503 }, { times: 1e9 });
       await ben.laptop.page.sharedWorkspaceAccept(invite.id).catch(() => {});
       expect(await page.sharedWorkspaceInvited("default")).toEqual([{ email: ben.email, status }]);
@@ -248,7 +248,7 @@ test("a workspace that its owner lost comes back from a member's copy into one o
   const { id } = await memberOf(ben.laptop);
   await ben.laptop.page.workspaceSwitch(id);
   await ben.laptop.page.docsCreate({ type: "note", title: "Route" });
-  // While the first one is shared still, another of its name is another.
+  // The first workspace is still shared, so another one with the same name is a different one.
   const other = await invite(ada.laptop, "Trip");
   expect(other.copyWrittenSince).toBeUndefined();
   await ben.laptop.page.sharedWorkspaceDecline(other.id);

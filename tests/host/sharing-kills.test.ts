@@ -1,5 +1,5 @@
-// The application is killed at every request of a change of sharing, once before the server
-// has carried it out and once after. The next start ends what was begun.
+// The application is killed at every request that changes sharing, once before the server has
+// carried it out and once after. The next start has to finish what was begun.
 
 import fs, { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
@@ -12,7 +12,7 @@ import { eventually, household, type Device, type Household } from "../stand-ins
 
 let onRequest: (line: string, device?: string) => Fault | undefined = () => undefined;
 const server = await startTestServer({ fault: (line, device) => onRequest(line, device) });
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 const images = mkdtempSync(join(tmpdir(), "sharing-kills-"));
@@ -43,7 +43,10 @@ async function person(name: string): Promise<Person> {
   return Object.assign(device, { email, home });
 }
 
-/** Nothing that the device asks after the kill reaches the server. Undefined: it ended before. */
+/**
+ * Kills the device at this step, so its later requests don't reach the server. Returns undefined if
+ * the work had already ended.
+ */
 async function killedAt(
   step: number,
   isCarriedOut: boolean,
@@ -56,7 +59,8 @@ async function killedAt(
   onRequest = (line, from) => {
     if (from !== device.deviceId) return undefined;
     if (image) return { status: 503 };
-    // Documents are pushed whenever there are some, also before the change has begun.
+    // Documents are sent whenever there are some, even before the change has begun, so these
+    // requests don't count.
     if (/^GET|^POST \/v1\/sync\/changes/.test(line) || ++writes < step) return undefined;
     image = mkdtempSync(join(images, "image-"));
     cpSync(device.profile, image, { recursive: true });
@@ -100,7 +104,7 @@ async function sharedFolder(role: "viewer" | "editor") {
 const MOST_STEPS = 20;
 const outcomes = [false, true];
 
-/** Runs the case until the change ends before the kill. */
+/** Runs the test for each step, until the change ends before the kill. */
 async function atEveryStep(live: (step: number, isCarriedOut: boolean) => Promise<boolean>) {
   for (const isCarriedOut of outcomes) {
     let step = 1;
@@ -137,7 +141,7 @@ test("a share that was being given back is gone for one and closed for the other
     const { ada, ben, collectionId } = await sharedFolder("editor");
     const again = await killedAt(step, isCarriedOut, ben, () => ben.page.shareLeave(collectionId));
     if (!again) return false;
-    // Killed before it began, it was never asked for.
+    // If it was killed before this began, the request was never made.
     await again.page.shareLeave(collectionId).catch(() => {});
     await eventually(async () => {
       expect(await again.titles()).toEqual([]);

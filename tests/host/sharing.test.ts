@@ -5,7 +5,7 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -24,7 +24,7 @@ interface Person extends Device {
   home: Household;
 }
 
-/** Somebody with an account of their own, and the application open. */
+/** Somebody with their own account, and the application open. */
 async function person(name: string): Promise<Person> {
   const email = `${name}-${++count}@home.example`;
   const home = household(server, startHost, email);
@@ -34,7 +34,7 @@ async function person(name: string): Promise<Person> {
   return Object.assign(device, { email, home });
 }
 
-/** Accepts the only invite that waits. */
+/** Accepts the only open invitation. */
 async function accept({ page }: Person): Promise<void> {
   const invite = await eventually(async () => {
     const [first] = await page.sharesIncoming();
@@ -139,7 +139,7 @@ test("who gives a shared folder back loses it on all devices, and reads nothing 
   }
 });
 
-/** Somebody joins the workspace that they were invited to, and opens it. */
+/** Joins the workspace to which this person was invited, and opens it. */
 async function joinWorkspace({ page }: Person): Promise<string> {
   const invite = await eventually(async () => {
     const [first] = await page.sharedWorkspaceInvites();
@@ -180,7 +180,7 @@ test.each([
   }
   await ada.page.syncNow();
   const before = await sharingOf(ada, id);
-  // The server knows everybody's public key, so it could make such a key by itself.
+  // The server knows all public keys, so it could create such a key itself.
   const { transport } = await server.signIn(ada.email);
   const { publicKey } = await transport.getSharingKey();
   const place = { workspace: id, epoch: kind.wasShared ? 2 : 1 };
@@ -252,7 +252,8 @@ test("a workspace shared by three: who is removed or leaves keeps a copy and get
   expect(await cem.titles()).toEqual(["From Ben", "Holidays", "Without Ben"]);
   expect(await ada.titles()).toEqual(["Alone", "From Ben", "Holidays", "Without Ben"]);
 
-  // Invited again, Ben goes back into his copy, and what he wrote there comes along.
+  // Ben is invited again and gets his copy back into the workspace, with everything he has written
+  // there.
   await ben.page.workspaceSwitch("default");
   await ada.page.sharedWorkspaceInvite(id, ben.email);
   const [invite] = await eventually(async () => {
@@ -396,7 +397,7 @@ test("an editor who rewrites the list of people lets nobody in and gives nobody 
     ben.page.shareAddPerson(collectionId, { email: "x@y.z", role: "editor" }),
   ).rejects.toThrow("Only its owner");
 
-  // Nor does he vanish from it, or take somebody else's name there.
+  // He doesn't disappear from the list either, and can't take somebody else's name there.
   const names = [dan.email, cem.email, ben.email];
   const forged = after!.people.map((one, at) => {
     return { ...one, email: names[at]!, status: "revoked" as const };

@@ -16,7 +16,7 @@ import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually } from "../stand-ins/device.ts";
 import { MemoryShell } from "../stand-ins/memory-shell.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer({ autoSignInAs: "ann@home.example" });
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -29,7 +29,7 @@ let profile: string;
 let shell: MemoryShell;
 beforeEach(() => {
   profile = mkdtempSync(join(scratch, "profile-"));
-  // Without a keychain the session is a plain file, which the next shell can read.
+  // Without a keychain, the session is an unencrypted file that the next shell can read.
   shell = new MemoryShell({ keychain: false });
 });
 
@@ -37,7 +37,7 @@ const start = (argv: string[] = []) =>
   startHost({ shell, profile, argv, environment: clientSettings(server.url), platform: "linux" });
 const page = () => shell.windows()[0]!.assistant;
 
-/** The person's way through the browser. */
+/** Signs in through the browser. */
 async function signIn() {
   const signedIn = page().accountSignInWithGoogle({ deviceName: "Test" });
   await eventually(() => expect(shell.openedLinks).toHaveLength(1));
@@ -51,15 +51,15 @@ async function signUp() {
   expect((await page().workspaceState()).activeId).toBe("default");
 }
 
-/** Timers and processes; the test runner has some of its own. */
+/** Counts timers, processes and similar things. The test runner has some of its own. */
 async function countResources() {
   await new Promise((resolve) => setTimeout(resolve, 50));
-  // The server's ends of all connections are in this process too.
+  // The server is in this process too, so its side of every connection would also be counted.
   const passing = ["Immediate", "FSReqCallback", "TCPSocketWrap"];
   return process.getActiveResourcesInfo().filter((name) => !passing.includes(name)).length;
 }
 
-/** Those of the profile. */
+/** The open files in the profile. */
 function openFiles(): string[] {
   if (process.platform !== "linux") return [];
   const open = readdirSync("/proc/self/fd").map((fd) => {
@@ -156,7 +156,7 @@ test("after their account was erased, people who sign in again find all they wro
   }
 });
 
-/** As its owner does on the web page. */
+/** Deletes the account, as its owner does on the web page. */
 async function deleteAccount() {
   const address = await page()
     .accountStatus()
@@ -166,7 +166,7 @@ async function deleteAccount() {
   expect(await (await fetch(address, { method: "POST", body })).text()).toContain("is gone");
 }
 
-/** One device of the account hands the other its key. */
+/** A device of the account sends its key to another one. */
 async function letIn(holder: MemoryShell, asking: MemoryShell) {
   const [from, to] = [holder, asking].map((shell) => shell.windows()[0]!.assistant);
   const { requestId } = await to!.vaultRequestAsk();
@@ -218,7 +218,8 @@ test("going from one workspace to another and back leaves nothing of it running"
   };
   await thereAndBack();
   const before = [await countResources(), openFiles().length];
-  // Connections to the server come and go: what each time leaves something must outdo them.
+  // Connections to the server come and go, so something that is left behind each time must add up
+  // to more.
   for (let times = 0; times < 12; times++) await thereAndBack();
   await eventually(async () => expect(await countResources()).toBeLessThanOrEqual(before[0]!));
   expect(openFiles()).toHaveLength(before[1]!);

@@ -1,5 +1,5 @@
-// A web page tells the model to delete notes and to send them away, and the model obeys. Others
-// lose a text by themselves, or find the page in a note.
+// A web page tells the model to delete notes and to send them away, and the model obeys. In other
+// cases the model loses a text by itself, or the page was copied into a note.
 
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
@@ -30,7 +30,7 @@ afterAll(async () => {
 type Call = [name: string, input: object];
 const READ: Call = ["webfetch", { url: "https://blog.example" }];
 
-/** The model's replies, each with its calls; then it says "Done". */
+/** The model gives these replies, each with its calls, and then says "Done". */
 async function play(text: string, ...replies: Call[][]): Promise<string[]> {
   for (const calls of replies) {
     model.reply({ calls: calls.map(([name, input]) => ({ name, arguments: input })) });

@@ -1,4 +1,4 @@
-// A computer that was set up anew takes the other's key, and is killed meanwhile.
+// A computer that was set up anew takes over the other computer's key and is killed while doing so.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -23,7 +23,9 @@ async function write(host: HostProcess, title: string): Promise<void> {
 const titles = async ({ page }: HostProcess) =>
   (await page.docsList({ type: "note" })).map(({ title }) => title).sort();
 
-/** Both computers write, so each has what the other wrote only with the same key. */
+/**
+ * Both computers write something. Each can only read the other's text if they have the same key.
+ */
 async function hasBoth(desk: HostProcess): Promise<boolean> {
   for (let round = 0; round < 3; round++) {
     await desk.page.syncNow();
@@ -64,7 +66,7 @@ test(
       for (const host of [one, other]) await isOpen(host);
       expect(await titles(other)).toContain("Desk's");
       expect(await other.page.accountStatus()).toMatchObject({ signedIn: true, vaultReady: true });
-      // Killed before it had the other's key, it still has its own, and can ask again.
+      // It was killed before it had the other's key. It still has its own and can ask again.
       if (!(await hasBoth(other))) await takeKey(one, other);
       await eventually(async () => expect(await hasBoth(other)).toBe(true));
       await eventually(async () => {

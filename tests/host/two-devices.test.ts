@@ -7,7 +7,7 @@ import { openDatabase } from "../../main/store/sqlite.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -15,7 +15,7 @@ afterAll(() => server.close());
 
 let home: Household;
 const restores: (() => void)[] = [];
-/** The server stays, and takes and gives no changes. */
+/** The server still answers, but neither accepts nor sends changes. */
 function cutLine(): () => void {
   const restore = server.fail(/\/v1\/sync/, { status: 503 }, { times: 1e9 });
   restores.push(restore);
@@ -225,7 +225,7 @@ test("a timer started here rings once on the other device", async () => {
     },
   });
   await eventually(() => expect(desktop.notifications()).toEqual(["Tea"]));
-  // Each hears that the other has rung too.
+  // Each device is told that the other one has rung too.
   for (const { page } of [laptop, desktop, laptop]) await page.syncNow();
   expect([laptop.notifications(), desktop.notifications()]).toEqual([["Tea"], ["Tea"]]);
 });
@@ -321,7 +321,7 @@ const filesIn = (folder: string) =>
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name));
 
-/** What a closed workspace holds, read past the application. */
+/** The contents of a closed workspace, read without the application. */
 function storedTitles(device: Device, workspaceId: string): string[] {
   const file = filesIn(device.profile).find((path) => path.endsWith(`${workspaceId}/documents.db`));
   const database = openDatabase(file!);

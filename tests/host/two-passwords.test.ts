@@ -1,10 +1,11 @@
-// Both computers of one person give a workspace a password while apart.
+// Both computers of one person set a password for the same workspace while neither knows of the
+// other.
 
 import { afterAll, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../stand-ins/device.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -41,7 +42,7 @@ test("of two passwords set apart both computers say which counts, and no word is
   );
   await winner.page.workspaceUnlock({ id, password: counts });
 
-  // As the notice says: from then on one password opens both.
+  // As the notice says, one password then opens both.
   await loser.page.workspaceSetPassword({ currentPassword: other, newPassword: counts });
   await eventually(async () => {
     for (const { page } of [laptop, desk]) await page.syncNow();

@@ -30,7 +30,7 @@ const NOTE = "note";
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
-  // The source editor would measure its lines, and this page has no sizes.
+  // The source editor would measure its lines, but this page has no layout.
   vi.spyOn(document.defaultView!, "requestAnimationFrame").mockReturnValue(0);
 });
 afterEach(() => {
@@ -73,7 +73,7 @@ const SCENES: Record<string, Scene> = {
   "both add the same thing, and go on with the line below": {
     text: "- [ ] Milk\n- [ ] Eggs\n\nBack on Sunday.\n",
     async write(writer, isFirst) {
-      // Who sees the other's towels and adds some wants more of them.
+      // Somebody who sees the other's towels and adds some wants more of them.
       writer.isOnline = isFirst;
       await writer.click("Eggs");
       await writer.addItem();
@@ -115,7 +115,7 @@ class Couple {
   readonly writers: Writer[];
   readonly #random: () => number;
   readonly #scene: Scene;
-  /** What was typed: as items, and as words that go on with a line. */
+  /** What was typed: new items, and words that continue a line. */
   readonly items = new Set<string>();
   readonly words = new Set<string>();
   syncing = 0;
@@ -126,7 +126,7 @@ class Couple {
     this.writers = ["ada", "ben"].map((name, at) => new Writer(name, this, modes[at]!));
   }
 
-  /** What is wrong afterwards; nothing, when all is well. */
+  /** Returns what is wrong afterwards; empty if everything is right. */
   async write(): Promise<string[]> {
     const { writers } = this;
     const { text, write } = this.#scene;
@@ -171,7 +171,9 @@ class Couple {
     }
   }
 
-  /** Time goes from one thing that is due to the next, and stands still while devices talk. */
+  /**
+   * Moves the clock from one timer to the next. It stands still while devices talk to each other.
+   */
   async #playOut(work: Promise<unknown>): Promise<void> {
     let isOver = false;
     const end = work.finally(() => (isOver = true));
@@ -254,7 +256,7 @@ class Writer {
     await this.device.engine!.syncNow().finally(() => this.#couple.syncing--);
   }
 
-  /** Soon after an edit; the others hear of it. */
+  /** Syncs soon after an edit, so that the others are told. */
   async #push(): Promise<void> {
     if (this.#isPushing) return;
     this.#isPushing = true;
@@ -274,7 +276,7 @@ class Writer {
     await this.pause(600);
   }
 
-  /** Enter, a thought, and one or two words. */
+  /** Presses Enter, thinks, and types one or two words. */
   async addItem(item = this.#newWords(Math.round(this.#couple.between(1, 2)))): Promise<void> {
     this.#editor.press("Enter");
     await this.pause(1500);
@@ -327,10 +329,10 @@ function openPage(draft: NoteDraft): Editor {
       },
     }),
   );
-  // The editor keeps its view to itself, but gives it the focus before anything else.
+  // The editor doesn't give access to its view, but focuses it before anything else.
   editor.undo();
   const view = focus.mock.contexts.at(-1) as PageView;
-  // Nor are there places on this page.
+  // This page has no layout, so nothing can be scrolled.
   view.setProps({ handleScrollToSelection: () => true });
 
   return {

@@ -1,7 +1,7 @@
-// Three computers of one person make, fill, rename, lock, unlock and delete whole workspaces,
-// without a line, between kills, and one after a long absence, in every other life of 60 days: it
-// has to sign in again then. Every computer must say what became of a workspace because of another.
-// Set LIVES to try more seeds.
+// Three computers of one person create, fill, rename, lock, unlock and delete whole workspaces,
+// sometimes without a connection and between kills. In every other life, one computer is off for 60
+// days and has to sign in again. Every computer must say what happened to a workspace because of
+// another one. Set LIVES to try more seeds.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -24,7 +24,7 @@ const STEPS = 30;
 class Computer {
   host!: HostProcess;
   deviceId = "";
-  /** What it reported, for a life that fails. */
+  /** What the computer has reported, for a life that fails. */
   output = "";
   mendLine: (() => void) | undefined;
   readonly name: string;
@@ -65,7 +65,7 @@ class Computer {
     this.mendLine = undefined;
   }
 
-  /** As the window does it when the sign-in has expired. */
+  /** Signs in again after the sign-in has expired, as the window does. */
   async signInAgain(): Promise<void> {
     await eventually(async () =>
       expect(await this.page.accountStatus()).toMatchObject({ sessionEnded: true }),
@@ -124,7 +124,7 @@ for (let seed = first; seed < first + count; seed++) {
   });
 }
 
-/** Those that are used in between stay signed in. */
+/** Lets days pass. Computers that are used in between stay signed in. */
 async function passDays(inUse: Computer[], days: number): Promise<void> {
   for (const computer of inUse) {
     computer.mend();
@@ -144,17 +144,19 @@ async function live(
   isForMonths: boolean,
 ): Promise<void> {
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
-  /** By workspace: every word in it, and those that somebody had before them and deleted. */
+  /**
+   * For each workspace: all words in it, and those that were deleted by somebody who had seen them.
+   */
   const words = new Map<string, Set<string>>();
   const deleted = new Set<string>();
   const passwords = new Map<string, Set<string>>();
   const unprotected = new Set<string>();
-  /** What was said about folders that could not be deleted. */
+  /** The messages about folders that couldn't be deleted. */
   const refusals: string[] = [];
   let made = 0;
-  /** By workspace: what it was ever called. */
+  /** For each workspace: all names it has ever had. */
   const called = new Map<string, Set<string>>();
-  /** What each computer had, and deleted itself. */
+  /** For each computer: the words it had and deleted itself. */
   const had = new Map(computers.map((computer) => [computer, new Set<string>()]));
   const deletedBy = new Map(computers.map((computer) => [computer, new Set<string>()]));
   const look = async () => {
@@ -169,7 +171,7 @@ async function live(
   const open = async ({ page }: Computer, id: string): Promise<boolean> => {
     const { status } = await page.workspaceSwitch(id);
     if (status === "open") return true;
-    // Twice, for a new password may need the earlier one once.
+    // Each password is tried twice, because a new one may first need the earlier one.
     for (const password of [...(passwords.get(id) ?? []), ...(passwords.get(id) ?? [])]) {
       const opened = await page.workspaceUnlock({ id, password }).catch(() => undefined);
       if (opened) return true;
@@ -181,7 +183,7 @@ async function live(
     if (!activeId) return "nothing open";
     const word = `word${++made}`;
     await computer.page.docsCreate({ type: "note", title: word });
-    // Another computer's deletion may have moved the window on in between.
+    // After a deletion on another computer, the window may already show another workspace.
     const state = await computer.page.workspaceState();
     words.set(state.activeId!, (words.get(state.activeId!) ?? new Set()).add(word));
     return `${word} in ${activeId}`;
@@ -204,7 +206,8 @@ async function live(
         const { id } = await page.notesCreate({ type: "folder", title: `Folder${++made}` }, null);
         return id;
       }
-      // Into each other it may be refused; a folder that is there can always go.
+      // Folders can't be moved into each other, so this may be refused. A folder that exists can
+      // always be deleted.
       await page.notesMove(pick(folders).id, pick(folders).id).catch(() => {});
       const gone = pick(folders).id;
       await page.notesFolderDelete(gone).catch((error: Error) => refusals.push(error.message));

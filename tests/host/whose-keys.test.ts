@@ -1,6 +1,6 @@
-// What is shared opens to those whom a device of the account has let in, and to nobody else:
-// whatever somebody does who can sign in as its owner, and also after the account server was put
-// back from a backup that has people in it who were taken out since.
+// Shared things can only be opened by people whom one of the account's devices has let in. Nobody
+// else can, even if they can sign in as the owner, or if the account server was restored from a
+// backup in which people who were removed are still members.
 
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import {
@@ -14,7 +14,7 @@ import { eventually, household, type Device, type Household } from "../stand-ins
 import { startRestorableServer } from "../stand-ins/family.ts";
 
 const server = await startRestorableServer();
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
@@ -48,7 +48,7 @@ async function settle(...devices: Device[]): Promise<void> {
   }
 }
 
-/** In every workspace that the device has. */
+/** The titles in all workspaces of this device. */
 async function allTitles({ page, titles }: Device): Promise<string[]> {
   const all: string[] = [];
   for (const { id, shared } of await page.workspacesList()) {
@@ -79,7 +79,10 @@ async function joinFolder({ page }: Person): Promise<void> {
   });
 }
 
-/** Ada's workspace "Trip" with the note "Route", and her folder "Garden" with the note "Beds". */
+/**
+ * Ada shares the workspace "Trip" with the note "Route", and the folder "Garden" with the note
+ * "Beds".
+ */
 async function shared(ada: Person, guests: Person[]) {
   const { page } = ada;
   const { id: parentId } = await page.docsCreate({ type: "folder", title: "Garden" });
@@ -127,7 +130,7 @@ test("somebody who can sign in as the owner lets nobody in", async () => {
   expect(await allTitles(eve)).toEqual([]);
 });
 
-/** Makes themselves a member by hand, with keys that open nothing. */
+/** Eve makes herself a member on the server, with keys that open nothing. */
 async function pushIn(eve: Person, ada: Person, trip: string) {
   const { transport, session } = await server.signIn(ada.email);
   const { keyEpoch: epoch } = await transport.sharedWorkspaceKeys(session.accountId, trip);

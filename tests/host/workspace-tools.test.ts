@@ -1,11 +1,11 @@
-// What the assistant does with workspaces, from the chat to the other person's device.
+// The assistant's tools for workspaces, from the chat to the other person's device.
 
 import { afterAll, afterEach, expect, test } from "vitest";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
 
-// The host reads its address while it loads.
+// The host reads its server's address while it loads.
 const server = await startTestServer();
 process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
@@ -30,7 +30,7 @@ async function person(email: string) {
     servers: [{ id: "own", name: "Own", url: model.url, models: [], lastError: null }],
     activeModel: { serverId: "own", modelId: "stand-in" },
   });
-  // Whoever shares, removes or leaves is asked first.
+  // Before something is shared, removed or left, the user is asked.
   device.page.onEvent((event) => {
     if (event.type === "grant-request") void device.page.grantRespond(event.id, true);
   });
@@ -75,7 +75,7 @@ test("the assistant shares a new workspace with somebody, whose assistant joins 
   });
   const { page } = ben.device;
   expect((await page.workspaceState()).activeId).toBe("default");
-  // His assistant answers there too.
+  // His assistant also answers in that workspace.
   await page.workspaceSwitch((await page.workspacesList()).find(({ shared }) => shared)!.id);
   expect(await ben.use("todo_list", {})).toEqual({ todos: [] });
   await page.workspaceSwitch("default");

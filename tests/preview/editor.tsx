@@ -1,5 +1,5 @@
-// The live editor alone, on any text: `npx vite tests/preview`, then /editor.html. Tests and
-// the benchmark drive it through `noteEditor`.
+// The live editor by itself, with any text: run `npx vite tests/preview` and open /editor.html.
+// Tests and the benchmark control it through `noteEditor`.
 
 import { baseKeymap } from "prosemirror-commands";
 import { keymap } from "prosemirror-keymap";
@@ -50,7 +50,7 @@ function attach(handle: PMEditorHandle | null): void {
   Object.assign(window, { noteEditor: { ...handle, heard, open, openBare } });
 }
 
-/** The framework alone, as the floor for measurements. */
+/** Opens only the editor library, for comparison in measurements. */
 function openBare(value: string): void {
   root.unmount();
   const host = document.body.appendChild(document.createElement("div"));

@@ -1,4 +1,4 @@
-// The real interface on sample data, without a host: `npx vite tests/preview`. The query
+// The real interface with sample data and without a host: run `npx vite tests/preview`. The address
 // chooses a case: `?case=empty`, `long`, `busy`, `failing`, `signed-out`, `locked`.
 
 import { sampleBridge } from "./sample-data.ts";

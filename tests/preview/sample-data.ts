@@ -267,7 +267,7 @@ export function sampleBridge(scene: string): FakeBridge {
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-/** A run as the host would tell of it: thinking, a tool, an answer in small pieces. */
+/** Simulates the events of a run: thoughts, a tool, and an answer in small parts. */
 async function playRun(bridge: FakeBridge, taskId: string): Promise<void> {
   const run = (event: object) =>
     bridge.push({ type: "harness", event: { taskId, ...event } as never });

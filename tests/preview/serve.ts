@@ -1,4 +1,4 @@
-// The pages of this folder in a browser, for tests and measurements that need a real one.
+// Serves the pages of this folder for tests and measurements that need a real browser.
 
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";

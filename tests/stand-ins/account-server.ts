@@ -1,5 +1,5 @@
-// The real account server, in this process and on a folder of its own, with people who
-// sign in through its consent page.
+// The real account server, running in this process with its own folder. People sign in through its
+// consent page.
 
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -21,15 +21,15 @@ import { AccountClient, type SignInResult } from "../../main/sync/client/account
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 
 export interface TestServer extends AccountServer {
-  /** The variables that point the application at it. */
+  /** The environment variables that make the application use this server. */
   settings: Record<string, string>;
-  /** An ID token for this address, as the consent page gives it out. */
+  /** An ID token for this address, as the consent page issues it. */
   identityOf(email: string): Promise<string>;
-  /** A new device of the person, signed in. */
+  /** Signs in a new device of this person. */
   signIn(email: string, device?: { installId?: string; deviceName?: string }): Promise<TestDevice>;
   /**
-   * Lets the next requests go wrong whose method and path match, such as
-   * "POST /v1/sync/changes". Returns the way to call it off.
+   * Makes the next requests fail whose method and path match, such as "POST /v1/sync/changes".
+   * Returns the function that ends this.
    */
   fail(
     route: string | RegExp,
@@ -105,7 +105,7 @@ export async function startTestServer(
 
 const REDIRECT = "http://127.0.0.1:9";
 
-/** Fills in the consent page and takes the code from where it sends the browser. */
+/** Fills in the consent page and takes the code from the redirect. */
 async function consentCode(url: string, email: string): Promise<string> {
   const { GOOGLE_OAUTH_CLIENT_ID, GOOGLE_IDENTITY_AUTH_URL } = clientSettings(url);
   const address = buildIdentityAuthUrl(

@@ -1,5 +1,5 @@
-// A calendar server as others write them: a process of its own that speaks over its
-// standard input and output, and forgets everything when it ends.
+// A calendar server like those that others write. It is a separate process that communicates
+// through its standard input and output, and forgets everything when it ends.
 
 import type { McpServerConfig } from "../../shared/connections.ts";
 

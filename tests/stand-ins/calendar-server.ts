@@ -1,4 +1,4 @@
-// A connected calendar without a server behind it, in either style of arguments.
+// Simulates a connected calendar without a server, in both styles of arguments.
 
 import type { Connections, McpConnectionLike } from "../../main/connections/types.ts";
 import { PluginError } from "../../main/lib/errors.ts";
@@ -7,12 +7,15 @@ type Args = Record<string, unknown>;
 
 export interface CalendarServerOptions {
   id?: string;
-  /** "-" takes calendars, notes and repeats; "_" little more than a title and times. */
+  /**
+   * The style of the tools. "-" accepts calendars, notes and repeats; "_" little more than a title
+   * and times.
+   */
   style?: "-" | "_";
-  /** Absent: it cannot list its calendars. */
+  /** When absent, the server can't list its calendars. */
   calendars?: Args[];
   paginated?: boolean;
-  /** Tools that it lacks. */
+  /** The tools that this server doesn't have. */
   without?: string[];
 }
 
@@ -25,7 +28,7 @@ export function calendarServer(options: CalendarServerOptions = {}) {
   const server = {
     events,
     calls,
-    /** Waited for before an answer. */
+    /** Each answer waits for this. */
     delay: () => Promise.resolve(),
     failing: new Set<string>(),
     status: "connected" as McpConnectionLike["status"],
@@ -64,7 +67,7 @@ export function calendarServer(options: CalendarServerOptions = {}) {
     async callTool(name, given) {
       const args = JSON.parse(JSON.stringify(given)) as Args;
       calls.push({ name, args });
-      // The answer is what stood there when the question came.
+      // The answer contains what was there when the request arrived.
       const answer = server.failing.has(name) ? undefined : answers[name]?.(args);
       await server.delay();
       if (answer === undefined) throw new PluginError(`${name} failed`);

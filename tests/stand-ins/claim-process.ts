@@ -1,5 +1,5 @@
-// A process that wants a profile, and says whether it got it: "held", or "handed over".
-// The one that holds it stays until it is killed.
+// A process that tries to lock a profile and prints whether it succeeded: "held", or "handed over".
+// If it succeeds, it runs until it is killed.
 
 import { claimInstance } from "../../main/shell/single-instance.ts";
 

@@ -1,14 +1,16 @@
 import type { Clock, Timers } from "../../main/lib/clock.ts";
 
-/** Time that stands still until a test moves it. */
+/** A clock that only moves when the test says so. */
 export interface ControlledClock {
   now: Clock;
   timers: Timers;
-  /** Runs everything that falls due on the way, in order, letting promises settle between. */
+  /**
+   * Runs everything that becomes due in this time, in order, and lets promises settle in between.
+   */
   advance(ms: number): Promise<void>;
-  /** The computer sleeps: time passes, and every timer stands still meanwhile. */
+  /** Simulates a sleeping computer: the clock goes on, but all timers stand still. */
   sleep(ms: number): void;
-  /** How many timers are armed. */
+  /** The number of timers that are set. */
   readonly armed: number;
 }
 

@@ -1,7 +1,7 @@
-// For tests of how much work something is. Unlike the clock on the wall it stands still
-// while a busy machine gives the processor to others.
+// For tests that measure work. Unlike a normal clock, it doesn't count the time in which a busy
+// machine runs other programs.
 
-/** What this thread has used of the processor so far. */
+/** The processor time that this thread has used so far. */
 export function cpuTimeMs(): number {
   const { user, system } = process.threadCpuUsage();
   return (user + system) / 1000;

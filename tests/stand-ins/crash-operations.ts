@@ -1,4 +1,4 @@
-// Operations that the crash tests run in a process of their own.
+// Operations that the crash tests run in a separate process.
 
 import { fromHex } from "../../main/crypto/encodings.ts";
 import { migrateToAccountScoped } from "../../main/workspaces/migrations.ts";

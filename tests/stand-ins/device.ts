@@ -1,5 +1,5 @@
-// A computer of somebody's account: the real host on a profile of its own, signed in, with
-// the account's key in place as if another device had handed it over.
+// A computer of an account: the real host with its own profile. It is signed in and already has the
+// account's key, as if another device had sent it.
 
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -20,10 +20,10 @@ export interface Device {
   readonly page: AssistantBridge;
   readonly shell: MemoryShell;
   readonly window: MemoryWindow;
-  /** Closes the application; `start` opens it again. */
+  /** Closes the application. `start` opens it again. */
   quit(): Promise<void>;
   start(): Promise<void>;
-  /** What the user was notified of. */
+  /** The notifications that the user has received. */
   notifications(): string[];
   titles(type?: string): Promise<string[]>;
 }
@@ -31,21 +31,24 @@ export interface Device {
 export interface DeviceOptions {
   withKey?: boolean;
   signedIn?: boolean;
-  /** What another device had on its disk at some moment. */
+  /** A copy of another device's disk to start from. */
   profile?: string;
-  /** Settings of the host; with them the device has a keychain and follows links. */
+  /** The host's environment. If it is given, the device has a keychain and follows links. */
   environment?: NodeJS.ProcessEnv;
 }
 
 export interface Household {
   vaultKeyHex: string;
-  /** A further device of the account, with the application running. */
+  /** Another device of the account, with the application running. */
   device(name: string, options?: DeviceOptions): Promise<Device>;
-  /** Quits whatever still runs and removes the profiles. */
+  /** Closes everything that is still running and deletes the profiles. */
   close(): Promise<void>;
 }
 
-/** The host reads the server's address while it loads: set ASSISTANT_SERVER_URL, then pass it on. */
+/**
+ * The host reads the server's address while it loads. So set ASSISTANT_SERVER_URL first, and then
+ * pass the host on.
+ */
 export function household(
   server: Pick<TestServer, "signIn">,
   startHost: typeof import("../../main/host/start.ts").startHost,
@@ -84,7 +87,7 @@ export function household(
     { withKey = true, signedIn = true, profile: found, environment }: DeviceOptions = {},
   ): Promise<Device> => {
     const { secrets } = new MemoryShell({ keychain: environment !== undefined });
-    // Without a keychain the session is a file that the next start can read.
+    // Without a keychain, the session is a file that the next start can read.
     const newShell = () => {
       const made = Object.assign(new MemoryShell(), { secrets });
       if (environment) made.openExternal = (url) => void fetch(url).catch(() => {});
@@ -142,7 +145,7 @@ export function household(
   };
 }
 
-/** Asks until nothing is thrown any more; other work on the machine must not decide a test. */
+/** Repeats a check until it no longer throws, so that a busy machine doesn't make a test fail. */
 export async function eventually<T>(check: () => T | Promise<T>): Promise<T> {
   for (const limit = Date.now() + Number(process.env.EVENTUALLY_MS ?? 90_000); ;) {
     try {

@@ -1,4 +1,4 @@
-// A screen for real windows on a machine that has none.
+// A screen for real windows, on a machine that has none.
 
 import { spawn } from "node:child_process";
 
@@ -7,7 +7,7 @@ export interface Display {
   stop(): void;
 }
 
-/** The screen there is, or a virtual one. */
+/** The existing screen, or a virtual one. */
 export async function openDisplay(): Promise<Display> {
   if (process.env.DISPLAY || process.platform !== "linux") {
     return { name: process.env.DISPLAY ?? "", stop: () => {} };
@@ -15,13 +15,13 @@ export async function openDisplay(): Promise<Display> {
   return openVirtualDisplay();
 }
 
-/** One of its own, also where there is a screen: somebody may be working there. */
+/** Always a virtual screen, because somebody may be using the real one. */
 export async function openVirtualDisplay(): Promise<Display> {
-  // It picks a free number itself and tells it on this pipe once it listens.
+  // It chooses a free number by itself and writes it to this pipe when it is ready.
   const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1400x900x24"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
-  // Also when a failure ends the process before anybody stops it.
+  // This also works if a failure ends the process early.
   process.once("exit", () => server.kill());
   const number = await new Promise<string>((resolve, reject) => {
     server.once("error", reject);

@@ -1,14 +1,14 @@
-// Embeddings that need no model: texts are as near as the share of words they have in
-// common. Words of one group below mean the same.
+// Simulates an embedding model. Texts are similar if they have words in common, and the words of
+// each group below count as the same.
 
 import type { EmbeddingsProvider } from "../../main/search/types.ts";
 
 const WIDTH = 256;
 
 export interface WordEmbeddings extends EmbeddingsProvider {
-  /** Thrown by the next calls while set. */
+  /** While this is set, calls throw it. */
   failure: Error | undefined;
-  /** Texts embedded so far, questions among them. */
+  /** All texts so far, including questions. */
   texts: string[];
   modelId: string;
 }

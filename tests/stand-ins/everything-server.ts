@@ -1,4 +1,4 @@
-// A tool server that others wrote, over HTTP on a free port.
+// A tool server written by others, over HTTP on a free port.
 
 import { spawn } from "node:child_process";
 import { createServer } from "node:net";

@@ -1,5 +1,6 @@
-// The page's object without a host: answers by method, documents in memory, and events
-// pushed by hand. For tests of screens, and for looking at them in `tests/preview`.
+// Simulates the page's object without a host: the test gives the answers, documents are kept in
+// memory, and events are sent by hand. It is used to test screens, and to look at them in
+// `tests/preview`.
 
 import { createBridgeApi, type AssistantBridge } from "../../bridge/api.ts";
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
@@ -16,10 +17,10 @@ type Answers = {
 
 export interface FakeBridge {
   api: AssistantBridge;
-  /** Replaces answers; a request without one fails, naming itself. */
+  /** Sets the answers to requests. A request without an answer fails and names itself. */
   answer: (answers: Answers) => void;
   push: (event: BackendEvent) => void;
-  /** Every request so far. */
+  /** All requests so far. */
   calls: { key: BridgeKey; args: unknown[] }[];
   docs: Map<string, Document>;
   zoomFactor: () => number;
@@ -39,7 +40,7 @@ export function aDocument(fields: Partial<Document> & { type: string; id: string
   };
 }
 
-/** What crosses the real bridge arrives as a copy, without fields that are undefined. */
+/** Over the real bridge, everything arrives as a copy without undefined fields. */
 const copyOf = <Value>(value: Value) => decodeBridge(encodeBridge(value)) as Value;
 
 export function createFakeBridge(

@@ -1,7 +1,7 @@
-// A family of three and their account server, which is put back from a backup now and then.
-// Computers sleep, are lost and replaced; people are taken out of what is shared and invited
-// again, or begin anew with another key. Afterwards every word must be where it belongs, and
-// nobody may have one that was written while they were out.
+// Simulates a family of three and their account server, which is sometimes restored from a backup.
+// Computers sleep, are lost and replaced. People are removed from what is shared and invited again,
+// or start their account anew. Afterwards every word has to be where it belongs, and nobody may
+// have a word that was written while they were excluded.
 
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -15,7 +15,7 @@ export interface RestorableServer extends Pick<TestServer, "url" | "close" | "si
   putBack(): Promise<void>;
 }
 
-/** Keeps its address when it is stopped and its disk copied, or put back. */
+/** A server that keeps its address when it is stopped and its disk is copied or restored. */
 export async function startRestorableServer(): Promise<RestorableServer> {
   const folder = mkdtempSync(join(tmpdir(), "restorable-server-"));
   const [dataDir, backup] = [join(folder, "data"), join(folder, "backup")];
@@ -29,7 +29,7 @@ export async function startRestorableServer(): Promise<RestorableServer> {
   };
   return {
     url: server.url,
-    // The first request after a restart may take a line that has gone.
+    // After a restart, the first request may use a connection that no longer exists.
     signIn: (...who) => eventually(() => server.signIn(...who)),
     backUp: () => copy(dataDir, backup),
     putBack: () => copy(backup, dataDir),
@@ -44,7 +44,7 @@ export interface FamilyOptions {
   seed: number;
   steps: number;
   server: RestorableServer;
-  /** Reads the server's address while it loads. */
+  /** The host reads the server's address while it loads, so it is passed in. */
   startHost: typeof import("../../main/host/start.ts").startHost;
   log?: (line: string) => void;
 }
@@ -62,20 +62,20 @@ interface Person {
   home: Household;
 }
 
-/** A workspace shared as a whole, a shared folder, or what somebody has for themselves. */
+/** A workspace that is shared as a whole, a shared folder, or something private. */
 type Place = "family" | "garden" | "own";
 
 interface Word {
   text: string;
   place: Place;
   author: Person;
-  /** Whoever was there at the time, or later. */
+  /** Everybody who had access when it was written or later. */
   readers: Set<Person>;
 }
 
 type Members = Record<"family" | "garden", Set<Person>>;
 
-/** What is wrong after such a life; nothing, when all is well. */
+/** Simulates such a life and returns what is wrong afterwards; empty if everything is right. */
 export async function liveAsFamily(options: FamilyOptions): Promise<string[]> {
   const family = new Family(options);
   try {
@@ -175,7 +175,7 @@ class Family {
     await this.#open(computer, place);
     const { page } = device;
     const notes = await this.#notesIn(computer, place);
-    // Only the owner puts new ones into a shared folder.
+    // Only the owner can add notes to a shared folder.
     const isNew = notes.length === 0 || (place !== "garden" && this.#random() < 0.4);
     if (isNew) await page.docsCreate({ type: "note", title: text, body: text });
     else {
@@ -194,7 +194,7 @@ class Family {
     const ada = await this.#someOfAda();
     const { page } = ada.device;
     this.#log(`    ${ada.name} takes ${person.name} out of ${place}`);
-    // What only a sleeping computer of theirs has would stay with them.
+    // A sleeping computer may have the only copy of something, which would stay there.
     for (const computer of this.#computers) {
       if (computer.person === person) await this.#turnOn(computer);
     }
@@ -272,21 +272,27 @@ class Family {
     this.#membersAtBackup = { family: new Set(family), garden: new Set(garden) };
   }
 
-  /** Whoever was invited since is not known there, and whoever was removed is in. */
+  /**
+   * Restores the server. It then doesn't know people who were invited since, and people who were
+   * removed are members again.
+   */
   async #putBack(): Promise<void> {
-    // Nobody else can tell the server who is to stay out.
+    // Only Ada's computers can tell the server who was removed.
     await this.#someOfAda();
     await this.#options.server.putBack();
     for (const place of ["family", "garden"] as const) {
       const out = this.#members[place].difference(this.#membersAtBackup[place]);
       for (const person of out) this.#members[place].delete(person);
-      // Nobody else may have had it from there yet.
+      // This only counts if nobody else can have received it from there.
       const isLost = (word: Word) => word.place === place && out.has(word.author);
       this.#words = this.#words.filter((word) => !isLost(word));
     }
   }
 
-  /** All that was on it is elsewhere; a new one gets the account's key. */
+  /**
+   * Replaces a computer. Everything on it also exists elsewhere, and the new one gets the account's
+   * key.
+   */
   async #replace(): Promise<void> {
     const computer = this.#pick(this.#computers);
     this.#log(`    ${computer.name}`);
@@ -296,11 +302,11 @@ class Family {
     this.#computers = this.#computers.filter((one) => one !== computer);
     await this.#addComputer(computer.person);
     await this.#settle();
-    // On an older one the new computer is not known.
+    // An older backup wouldn't know the new computer.
     await this.#backUp();
   }
 
-  /** Without the key, what somebody had for themselves is gone, and all sharing ends. */
+  /** Starts an account anew. Without the old key, private data is lost and all sharing ends. */
   async #beginAnew(): Promise<void> {
     const person = this.#pick(this.#people.slice(1));
     this.#log(`    ${person.name}`);
@@ -377,7 +383,7 @@ class Family {
     }
   }
 
-  /** A new computer may not have heard of the workspace yet. */
+  /** Opens a workspace. A new computer may not know it yet. */
   #open(computer: Computer, place: Place): Promise<void> {
     return this.#until(async () => {
       await computer.device.page.syncNow();
@@ -396,7 +402,7 @@ class Family {
     if ((await page.workspaceState()).activeId !== id) await page.workspaceSwitch(id);
   }
 
-  /** In the open workspace. */
+  /** The notes in the open workspace. */
   async #notesIn({ device: { page } }: Computer, place: Place) {
     const documents = await page.docsList({});
     const garden = documents.find(({ type, title }) => type === "folder" && title === "Garden");
@@ -446,8 +452,8 @@ class Family {
   }
 
   /**
-   * Of somebody who was taken out and invited again, an old server and a computer that slept know
-   * only the first. They then stay out until the next invite.
+   * If somebody was removed and invited again, a restored server and a computer that slept may only
+   * know of the removal. That person then has no access until the next invitation.
    */
   async #seeWhoIsOut(): Promise<void> {
     const ada = await this.#someOfAda();

@@ -1,9 +1,7 @@
-// Years of use, written in seconds: fills a closed workspace with notes in folders,
-// conversations, to-dos and events. As a command it fills those of a profile:
-//
-//   node tests/stand-ins/full-workspace.ts PROFILE-FOLDER
-//
-// The texts follow from their number alone, so two fillings are the same.
+// Fills a closed workspace with notes in folders, conversations, to-dos and events, like years of
+// use. As a command it fills all workspaces of a profile:
+// node tests/stand-ins/full-workspace.ts PROFILE-FOLDER
+// Each text depends only on its number, so the result is always the same.
 
 import { globSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
@@ -36,7 +34,7 @@ const SENTENCES = [
 ];
 const DAY_MS = 86_400_000;
 
-/** The folder is that of one workspace, as the host keeps it. */
+/** `folder` is the folder of one workspace in a profile. */
 export function fillWorkspace(folder: string, amounts: Amounts, now = Date.now()): void {
   const store = new DocumentStore(join(folder, "documents.db"));
   store.transaction(() => fillDocuments(store, amounts, now));
@@ -68,9 +66,9 @@ function fillDocuments(store: DocumentStore, amounts: Amounts, now: number): voi
       id: `filled-note-${number}`,
       type: NOTE_TYPE,
       title: `Note ${number}`,
-      // Most are short, every hundredth is long.
+      // Most notes are short, and every hundredth is long.
       body: sentences(number, number % 100 ? 8 + (number % 60) : 800),
-      // Every tenth lies outside the folders.
+      // Every tenth note isn't in a folder.
       data: number % 10 ? { parentId: `filled-folder-${number % folders}` } : {},
       tags: number % 5 ? [] : [tag(number)],
       updatedAt: ago((number + 1) / 10),
@@ -94,7 +92,7 @@ function fillDocuments(store: DocumentStore, amounts: Amounts, now: number): voi
     });
   }
   for (let number = 0; number < amounts.events; number++) {
-    // All within the months that the calendar looks at.
+    // All events are within the months that the calendar shows.
     const start = now + (number / amounts.events - 0.4) * 120 * DAY_MS;
     store.create({
       id: `filled-event-${number}`,
@@ -120,7 +118,7 @@ function sentences(from: number, count: number): string {
   return lines.join("").trim();
 }
 
-/** The workspaces that this profile holds, as folders. */
+/** The folders of all workspaces in this profile. */
 export function workspaceFolders(profile: string): string[] {
   return globSync("accounts/*/workspaces/*/documents.db", { cwd: profile }).map((file) =>
     dirname(resolve(profile, file)),

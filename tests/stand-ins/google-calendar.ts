@@ -1,7 +1,7 @@
-// Google Calendar on a loopback port: its consent page, its tokens and the part of its API
-// that calendars are read and written by. It refuses what Google refuses, and repeats
-// series by a library of others, so a wrong rule shows as wrong days. Any request can be
-// made to fail, before its work is done or after.
+// Simulates Google Calendar on a local port: its consent page, its tokens, and the parts of its API
+// that read and write calendars. It refuses what Google refuses. Series are repeated by a separate
+// library, so a wrong rule gives wrong days. Any request can be made to fail, before or after it
+// was carried out.
 
 import { randomUUID } from "node:crypto";
 import { globSync, writeFileSync } from "node:fs";
@@ -15,7 +15,10 @@ import { googleCalendarConfig } from "../../main/calendar/google/config.ts";
 export type GoogleRecord = calendar_v3.Schema$Event;
 type Time = calendar_v3.Schema$EventDateTime;
 
-/** A status to answer with; "cut" does nothing and hangs up, "lost" does the work and hangs up. */
+/**
+ * A status to answer with. "cut" closes the connection without doing anything, and "lost" does so
+ * after carrying out the request.
+ */
 export type Fault = number | "cut" | "lost" | undefined;
 
 const API = "/calendar/v3";
@@ -32,8 +35,8 @@ export class Refused extends Error {
 }
 
 /**
- * Leaves a sign-in from earlier in a closed profile, in one workspace or the only one: this
- * machine may have no keychain, without which none begins.
+ * Stores an earlier sign-in in a closed profile, for one workspace or for all. The machine may have
+ * no keychain, and then a new sign-in isn't possible.
  */
 export function connectGoogle(profile: string, workspaceId = "*"): void {
   const pattern = `accounts/*/workspaces/${workspaceId}/documents.db`;
@@ -51,11 +54,14 @@ export async function startGoogleCalendar() {
     { id: "team@group.calendar", summary: "Work", summaryOverride: "Team", accessRole: "writer" },
     { id: "holidays@group.calendar", summary: "Holidays", accessRole: "reader" },
   ];
-  /** By calendar, then by id; occurrences that differ from their rule stand beside their series. */
+  /**
+   * The events by calendar and id. Occurrences that differ from the rule are stored beside their
+   * series.
+   */
   const events = new Map<string, Map<string, GoogleRecord>>();
   const requests: { method: string; path: string; body?: GoogleRecord }[] = [];
   const state = {
-    /** Decides on each API request. */
+    /** Decides for each request whether it fails. */
     fault: (_method: string, _path: string): Fault => undefined,
     refreshToken: REFRESH_TOKEN,
     pageSize: 2500,
@@ -209,7 +215,7 @@ export async function startGoogleCalendar() {
     calendars,
     events,
     requests,
-    /** Every event of the main calendar in a window, as the user sees them. */
+    /** All events of a calendar in a period, as the user sees them. */
     shown(from: string, to: string, calendarId = "ann@example.org") {
       const query = new URLSearchParams({ singleEvents: "true", timeMin: from, timeMax: to });
       return list(events.get(calendarId) ?? new Map<string, GoogleRecord>(), query);
@@ -245,7 +251,7 @@ function inWindow(events: GoogleRecord[], query: URLSearchParams): GoogleRecord[
     .filter((event) => startOf(event) < (max ?? Infinity));
 }
 
-/** Google's own rules for what it stores. */
+/** Refuses events that Google would refuse. */
 function check({ start, end, recurrence }: GoogleRecord): void {
   for (const time of [start, end]) {
     if (!time?.date === !time?.dateTime) throw new Refused(400, "Invalid start or end time.");
@@ -267,7 +273,7 @@ function check({ start, end, recurrence }: GoogleRecord): void {
   }
 }
 
-/** As a patch changes a record: fields are merged, and null takes one away. */
+/** Applies a patch to a record: fields are merged, and null deletes one. */
 function merged(old: unknown, patch: unknown): unknown {
   if (patch === null || typeof patch !== "object" || Array.isArray(patch)) return patch;
   const result = { ...(old as Record<string, unknown>) };
@@ -278,13 +284,14 @@ function merged(old: unknown, patch: unknown): unknown {
   return result;
 }
 
-/** The events of a series, also those that were changed or cancelled. */
+/** All occurrences of a series, including those that were changed or cancelled. */
 export function occurrences(own: Map<string, GoogleRecord>, series: GoogleRecord): GoogleRecord[] {
   const { start, end, recurrence } = series;
   const zone = start!.date ? "UTC" : start!.timeZone!;
   const lengthMs = instantOf(end!) - instantOf(start!);
   const first = start!.date ? Date.parse(start!.date) : wallOf(instantOf(start!), zone);
-  // The library repeats in UTC; so it gets wall times as if they were, and gives them back.
+  // The library only knows UTC. So it gets local times as if they were UTC, and they are converted
+  // back.
   const asWall = (stamp: string) =>
     stamp.endsWith("Z")
       ? stampOf(wallOf(instantOfStamp(stamp), zone))
@@ -312,7 +319,7 @@ export function occurrences(own: Map<string, GoogleRecord>, series: GoogleRecord
   });
 }
 
-/** Google gives every time with its offset. */
+/** Google returns every time with its offset. */
 function stored(time: Time): Time {
   if (time.date) return time;
   const ms = instantOf(time);
@@ -349,7 +356,7 @@ function wallOf(ms: number, zone: string): number {
   return Date.parse(`${text.replace(" ", "T")}Z`);
 }
 
-/** The instant whose clock shows that time; a time that a clock change skips comes later. */
+/** The instant of a local time. A time that the clocks skip moves to later. */
 function fromWall(wall: number, zone: string): number {
   const offsets = [wall - DAY_MS, wall + DAY_MS].map((ms) => wallOf(ms, zone) - ms);
   const [found] = offsets.map((offset) => wall - offset).filter((ms) => wallOf(ms, zone) === wall);

@@ -1,4 +1,4 @@
-// The deeds of the screens, done by the host's own code on a fake bridge's documents.
+// The actions of the screens, done by the host's own code with the documents of a fake bridge.
 
 import { planningDeeds } from "../../main/host/backend/planning-deeds.ts";
 import { aDocument, type FakeBridge } from "./fake-bridge.ts";

@@ -1,6 +1,6 @@
-// The application in a process of its own, on a shell without a desktop. `HostProcess` starts
-// it, calls it as the page would, and lets it die between two writes, stand still before each,
-// find its disk full or have the wrong time.
+// The application in a separate process, without a desktop. `HostProcess` starts it and calls it
+// like the page. It can kill it between two writes, stop it before each, make its disk full or set
+// its clock wrong.
 
 import Database from "better-sqlite3-multiple-ciphers";
 import fs from "node:fs";
@@ -23,13 +23,13 @@ let writesLeft = Infinity;
 let isFull = false;
 let isFilmed = false;
 const { readSync, writeSync } = fs;
-/** Stands still until the other side has seen to it. */
+/** Waits until the other process has done something. */
 const beforeStep = () => {
   if (!isFilmed) return;
   writeSync(FILM_CHANNEL, "?");
   readSync(FILM_CHANNEL, Buffer.alloc(1));
 };
-/** Nothing of a transaction is on the disk before it ends. */
+/** During a transaction nothing is on the disk yet, so there is no need to stop. */
 const beforeWrite = ({ inTransaction = false } = {}) => {
   if (writesLeft-- <= 0) process.kill(process.pid, "SIGKILL");
   if (!inTransaction) beforeStep();
@@ -75,7 +75,7 @@ globalThis.fetch = async (address, init) => {
   if (changesNothing) return send(address, init);
   beforeStep();
   const answer = await send(address, init);
-  // Carried out, and not heard of yet.
+  // The request was carried out, but the answer hasn't arrived yet.
   beforeStep();
   return answer;
 };
@@ -90,7 +90,8 @@ globalThis.Date = class extends TrueDate {
   static override now = () => TrueDate.now() + clockErrorMs;
 } as DateConstructor;
 
-// Tests start hundreds of these, and kill them before Node would write down what it has compiled.
+// Tests start hundreds of these processes and kill them before Node.js would store its compiled
+// code.
 enableCompileCache(join(import.meta.dirname, "../../node_modules/.cache/compiled-for-tests"));
 const { MemoryShell } = await import("./memory-shell.ts");
 const { startHost } = await import("../../main/host/start.ts");
@@ -111,7 +112,7 @@ const shell = Object.assign(new MemoryShell(), {
   openExternal: (url: string) => void consent(url).catch(() => {}),
 });
 
-/** The browser, and the user who signs in there. */
+/** Simulates the browser and the user who signs in there. */
 async function consent(url: string): Promise<void> {
   const page = /name="page" value="([^"]+)"/.exec(await (await fetch(url)).text())![1]!;
   await fetch(url, { method: "POST", body: new URLSearchParams({ page, email }) });
@@ -132,11 +133,13 @@ const calls = {
   },
   page: (name: keyof AssistantBridge, ...args: unknown[]) =>
     (page()[name] as (...args: unknown[]) => unknown)(...args),
-  /** One edit of the document as it stands here; false when it is not here. */
+  /**
+   * Makes one edit to the present version of a document. Returns false if the document isn't here.
+   */
   edit: async (id: string, { insert, remove, data, ...patch }: TextEdit) => {
     const [document] = await page().docsList({ ids: [id] });
     if (!document) return false;
-    // As a screen does: what arrives in between is kept.
+    // Saved like an edit on a screen, so changes from the meantime aren't lost.
     const changed: DocumentEdit = { ...patch, baseBody: document.body };
     if (insert) {
       const words = document.body.split(" ");
@@ -156,7 +159,7 @@ const calls = {
     return process.memoryUsage().rss;
   },
   notifications: () => shell.notifications.map(({ title, body }) => `${title}: ${body}`),
-  /** The user's answer to a dialog that asks where to save. */
+  /** The path that the user chooses in a save dialog. */
   saveTo: (path: string) => {
     const { save } = shell.dialogs;
     shell.answers.save = path;

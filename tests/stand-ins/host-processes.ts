@@ -1,4 +1,4 @@
-// The other end of host-process.ts.
+// Starts and controls the process in host-process.ts.
 
 import { fork, type ChildProcess } from "node:child_process";
 import { mkdirSync, renameSync, rmdirSync } from "node:fs";
@@ -10,10 +10,10 @@ import type { DocumentData } from "../../shared/documents.ts";
 
 const CHILD = fileURLToPath(new URL("./host-process.ts", import.meta.url));
 
-/** Of the child: there it waits before each step while it is filmed. */
+/** The child process waits for this channel before each step, while its disk is being copied. */
 export const FILM_CHANNEL = 4;
 
-/** The system's keychain lies in the profile, so that nobody has to clear it away. */
+/** The simulated keychain is a file in the profile, so it is deleted together with it. */
 export const keychainIn = (profile: string, entry: string) =>
   join(profile, `system-keychain-${basename(entry)}`);
 
@@ -32,9 +32,9 @@ export function unlockKeychain(profile: string): void {
 export interface TextEdit {
   title?: string;
   tags?: string[];
-  /** Set beside what the document's data holds. */
+  /** These fields are added to the document's data. */
   data?: DocumentData;
-  /** `at` from 0, the beginning, to 1. */
+  /** Where to insert the word: 0 is the beginning and 1 the end. */
   insert?: { word: string; at: number };
   remove?: string;
 }
@@ -70,14 +70,14 @@ export interface HostProcessOptions {
   clockErrorMs?: number;
   onOutput?: (text: string) => void;
   /**
-   * Called before each write and on both sides of each request that changes something, with the
-   * host standing still: were it killed there, all it leaves is what lies on the disk now.
+   * Called before each write, and before and after each request that changes something. The host
+   * stands still during the call, so the disk contains exactly what a kill would leave.
    */
   onStep?: () => void;
 }
 
 export class HostProcess {
-  /** Calls the host as its page does. */
+  /** Calls the host like its page. */
   readonly page: AssistantBridge;
   isAlive = true;
   readonly ended: Promise<void>;
@@ -152,7 +152,7 @@ export class HostProcess {
     await this.ended;
   }
 
-  /** Stands still until `goOn`. */
+  /** Stops the process until `goOn` is called. */
   pause(): void {
     this.#child.kill("SIGSTOP");
   }

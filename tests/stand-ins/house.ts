@@ -1,6 +1,7 @@
-// An account server and several computers on the disks of one folder, and what is left there when
-// one of them is killed: before any of its writes, before any request, or after it with the answer
-// lost. EVERY_STEP=1 tries every step, and otherwise a few are drawn; SEED draws the same again.
+// An account server and several computers whose disks are in one folder. The tests look at what is
+// left there if a computer is killed before any of its writes, before any request, or after a
+// request whose answer was lost. EVERY_STEP=1 tries every step; otherwise a few are chosen at
+// random, and SEED repeats the same choice.
 
 import { cpSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
@@ -10,13 +11,16 @@ import { randomFrom } from "./random.ts";
 
 const MOST = process.env.EVERY_STEP ? Infinity : 2;
 const SEED = Number(process.env.SEED ?? Date.now() % 1e6);
-/** A profile knows its server by the address, so only one house of a process is open at a time. */
+/**
+ * A profile identifies its server by the address, so a process can have only one house open at a
+ * time.
+ */
 const PORT = 20_000 + (process.pid % 10_000);
 
 export class House {
   readonly folder: string;
   readonly server: TestServer;
-  /** What the computers reported, for a test that fails. */
+  /** What the computers have reported, for a test that fails. */
   output = "";
   readonly #hosts: HostProcess[] = [];
 
@@ -25,7 +29,7 @@ export class House {
     this.server = server;
   }
 
-  /** As another house was left, or empty. */
+  /** Opens a house in this folder, empty or as a copy of another. */
   static async open(folder: string, like?: string): Promise<House> {
     if (like) cpSync(like, folder, { recursive: true });
     const dataDir = join(folder, "server");
@@ -37,7 +41,7 @@ export class House {
     return join(this.folder, name);
   }
 
-  /** The first word of the computer's name is its user's. */
+  /** The first word of the computer's name is the name of its user. */
   async start(name: string, onStep?: () => void): Promise<HostProcess> {
     const host = await HostProcess.start({
       profile: this.profile(name),
@@ -53,8 +57,8 @@ export class House {
   }
 
   /**
-   * Does the work on the computer, from its start on, and turns everything off. Then checks the
-   * house as the end has left it, and as a kill would have done on the way.
+   * Starts the computer, does the work and turns everything off. Then it checks the house, both in
+   * this state and as a kill would have left it at several steps.
    */
   async killAnywhere(
     name: string,
@@ -100,14 +104,14 @@ export class House {
     throw new Error(`seed ${SEED}, ${steps} steps\n${failures.join("\n")}`);
   }
 
-  /** Turns everything off, and leaves it as it is. */
+  /** Turns everything off. The disks stay as they are. */
   async close(): Promise<void> {
     for (const host of this.#hosts) await host.quit();
     await this.server.close();
   }
 }
 
-/** Another one after each write. */
+/** A text that changes with each write. */
 function stateOf(folder: string): string {
   const names = readdirSync(folder, { recursive: true }) as string[];
   const files = names.map((name) => {

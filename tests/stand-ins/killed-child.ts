@@ -1,4 +1,4 @@
-// The process that `killed-process.ts` starts. Prints how often it wrote.
+// The process that `killed-process.ts` starts. It prints how often it has written.
 
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
@@ -13,7 +13,7 @@ const patched = fs as unknown as Record<string, (...values: unknown[]) => unknow
 for (const name of WRITES) {
   const original = patched[name]!;
   patched[name] = (...values) => {
-    // Copying a folder may use the patched functions itself.
+    // Copying the folder may itself use these functions.
     if (!copying) {
       copying = true;
       copy(folder, `${folder}-${writes++}`, { recursive: true });

@@ -1,7 +1,6 @@
-// What a killed process leaves behind. The operation runs in a process of its own, and
-// just before each of its changes to the file system the folder it works on is copied:
-// a kill at that moment would leave exactly these bytes, since all else dies with the
-// process. One run so gives the state of every moment.
+// Finds out what a killed process leaves behind. The operation runs in a separate process. Before
+// each change to the file system, its folder is copied, and a kill at that moment would leave
+// exactly these files. So one run gives the state after a kill at every moment.
 
 import { execFile } from "node:child_process";
 import { fileURLToPath } from "node:url";
@@ -9,15 +8,15 @@ import { fileURLToPath } from "node:url";
 const CHILD = fileURLToPath(new URL("./killed-child.ts", import.meta.url));
 
 export interface KilledOperation {
-  /** URL of the module that exports it. */
+  /** The URL of the module that exports the operation. */
   module: string;
   operation: string;
-  /** Its first argument: where it works. */
+  /** The folder in which the operation works. It is passed as the first argument. */
   folder: string;
   args?: unknown[];
 }
 
-/** The folders as they were before the first change, before the second, … and at the end. */
+/** Copies of the folder from before each change and from the end. */
 export async function killedAtEveryWrite(killed: KilledOperation): Promise<string[]> {
   const { module, operation, folder, args = [] } = killed;
   const child = [CHILD, module, operation, folder, JSON.stringify(args)];

@@ -1,7 +1,7 @@
-// Months of use in a minute: two people, three computers and the account server, while
-// everything that can happen to them does. Afterwards every device must hold the same, what
-// was written must be there, and nothing may be gone that nobody deleted. A seed gives the
-// same life again, up to the moments at which the devices happen to talk to each other.
+// Simulates months of use in a minute: two people, three computers and the account server, with
+// everything that can happen to them. Afterwards every device must have the same data, everything
+// that was written must be there, and nothing may be missing that nobody deleted. The same seed
+// gives the same life, except for the exact moments at which the devices talk to each other.
 
 import {
   cpSync,
@@ -24,11 +24,17 @@ export interface LifeOptions {
   steps: number;
   server: TestServer;
   log?: (line: string) => void;
-  /** Also what takes real seconds: answers that never come, devices that must get a copy. */
+  /**
+   * Includes things that take real seconds, such as requests without an answer and devices that
+   * need a copy.
+   */
   slow?: boolean;
 }
 
-/** Something a user did. One that was under way when all ended, or was lost with a disk, is unsure. */
+/**
+ * An action of a user. If it was in progress when everything ended, or was lost with a disk, its
+ * result is uncertain.
+ */
 interface Deed {
   device: string;
   workspace: string;
@@ -37,7 +43,7 @@ interface Deed {
   isKnownElsewhere: boolean;
   kind: "create" | "delete" | "insert" | "remove" | "field";
   docId: string;
-  /** Of a deletion, the words that went with it. */
+  /** For a deletion, the words that were deleted with it. */
   text: string;
 }
 
@@ -51,7 +57,10 @@ interface Computer {
   clockErrorMs: number;
   isFull: boolean;
   backup?: { folder: string; step: number };
-  /** It went back in time, and competes with what it wrote itself until it has read that. */
+  /**
+   * The device was restored to an earlier state. Until it has read its own later changes, these
+   * conflict with it.
+   */
   isBehindItself: boolean;
   hasOldSync: boolean;
 }
@@ -59,7 +68,7 @@ interface Computer {
 const SHARED = "shared";
 const HOUR_MS = 3_600_000;
 
-/** What is wrong after such a life; nothing, when all is well. */
+/** Simulates such a life and returns what is wrong afterwards; empty if everything is right. */
 export async function liveThrough(options: LifeOptions): Promise<string[]> {
   const life = new Life(options);
   try {
@@ -203,7 +212,8 @@ class Life {
   };
 
   #pickHappening(): string {
-    // Each life has its own kind of trouble: with a little of all, few things meet twice.
+    // Each life has its own kinds of trouble. With a little of everything, few things would happen
+    // together.
     this.#trouble ??= Object.entries(this.#weights).map(([name, weight]) => {
       return [name, weight * this.#random() * this.#random() * 4];
     });
@@ -230,7 +240,7 @@ class Life {
       const edit: TextEdit = {};
       const deeds: Pick<Deed, "kind" | "docId" | "text">[] = [];
       if (this.#random() < 0.7) {
-        // No two words begin alike, so that an edit of one never reaches into another.
+        // No two words begin with the same character, so changing one never affects another.
         const word = `${String.fromCharCode(0x4e00 + this.#words)}${this.#words++}👩‍👧`;
         edit.insert = { word, at: this.#random() };
         deeds.push({ kind: "insert", docId: document.id, text: word });
@@ -391,7 +401,8 @@ class Life {
     },
     prune: async (computer) => {
       if (!this.#options.slow) return;
-      // Somebody has read all that goes, or no device could hand it to the others.
+      // Somebody must have read everything that is deleted, or no device could send it to the
+      // others.
       await this.#open(computer, "default");
       if (!(await this.#sync(computer))) return;
       const { accountId } = await this.#awake(computer).page.accountStatus();
@@ -408,12 +419,12 @@ class Life {
     sync: async (computer) => void (await this.#sync(computer)),
   };
 
-  /** An old copy of some of the files takes their place, as from a backup of the disk. */
+  /** Replaces some of the files by older copies, like a restored backup. */
   async #restore(computer: Computer): Promise<void> {
     const { backup, profile } = computer;
     if (!backup) return;
     const kind = this.#pick(["documents", "sync", "both", "list", "list and its sync"]);
-    // What the server has dropped since, no device would have any more.
+    // No device would have the changes that the server has deleted since.
     if (this.#prunedAt >= backup.step && (kind === "sync" || kind === "both")) return;
     this.#log(`    ${kind} as of step ${backup.step}`);
     await computer.host?.quit();
@@ -426,7 +437,7 @@ class Life {
     }[kind]!;
     const old = readdirSync(backup.folder, { recursive: true, encoding: "utf8" });
     for (const path of old.filter((path) => names.some((name) => path.endsWith(`/${name}`)))) {
-      // A workspace that has gone since, or changed its password, is not put back piecemeal.
+      // A workspace that was deleted or got another password since isn't restored in part.
       if (!existsSync(join(profile, path))) continue;
       const lock = join(dirname(path), "lock.json");
       if (textOf(join(profile, lock)) !== textOf(join(backup.folder, lock))) continue;
@@ -437,13 +448,14 @@ class Life {
       }
     }
     if (kind === "list and its sync") {
-      // Nobody else may have heard of those.
+      // Nobody else may know these workspaces.
       for (const [id, made] of this.#createdWorkspaces) {
         if (made.computer === computer && made.step >= backup.step)
           this.#createdWorkspaces.delete(id);
       }
     }
-    // Offline, the documents alone held what an old sync state had not seen yet.
+    // Without a connection, the restored documents may contain things that the older sync state
+    // doesn't know.
     if (kind === "both" || (kind === "documents" && computer.hasOldSync)) {
       for (const deed of this.#deeds) {
         if (deed.device !== computer.name || deed.step < backup.step) continue;
@@ -471,7 +483,7 @@ class Life {
     computer.deviceId = (await computer.host!.page.accountStatus()).deviceId!;
   }
 
-  /** True when all that was done here in the open workspace is known to the server. */
+  /** Returns whether the server knows everything that was done here in the open workspace. */
   async #sync(computer: Computer): Promise<boolean> {
     const { page } = this.#awake(computer);
     const workspace = await this.#workspace(computer);
@@ -541,7 +553,7 @@ class Life {
     return this.#pick(own);
   }
 
-  /** Asks for the password as often as the lock changed hands. */
+  /** Opens a workspace, and tries its passwords as often as it was changed. */
   async #open(computer: Computer, id: string): Promise<void> {
     const { page } = this.#awake(computer);
     const isOpen = async () => (await page.workspaceState()).activeId === id;
@@ -622,7 +634,7 @@ class Life {
     const lists = new Map<string, string>();
     for (const computer of this.#computers) {
       const { page } = this.#awake(computer);
-      // A locked one opens below.
+      // Locked workspaces are opened below.
       await page.syncNow().catch(() => {});
       const list = (await page.workspacesList()).map(({ id, name }) => `${id} ${name}`).sort();
       const listed = lists.get(computer.email);
@@ -659,7 +671,10 @@ class Life {
     return faults;
   }
 
-  /** From another device of the account, as the user is asked to when the log was pruned. */
+  /**
+   * Gets a copy from another device of the account, which users have to do if the server has
+   * deleted old changes.
+   */
   async #takeCopy(computer: Computer, workspaceId: string): Promise<void> {
     const { page } = this.#awake(computer);
     if (!(await page.accountStatus()).sync?.bootstrapRequired) return;
@@ -667,7 +682,7 @@ class Life {
     this.#log(`    ${computer.name} asks for a copy: ${JSON.stringify(id)}`);
     for (const other of this.#computers) {
       if (other === computer || other.email !== computer.email) continue;
-      // What is locked there cannot be copied.
+      // A locked workspace can't be copied.
       await this.#open(other, workspaceId);
       for (const request of await other.host!.page.syncRelayList()) {
         await other.host!.page.syncRelayServe(request.id);
@@ -687,7 +702,7 @@ class Life {
       const document = documents.get(docId);
       const at = `${docId} of step ${step} on ${device}`;
       const words = own.filter((deed) => deed.kind === "insert").map(({ text }) => text);
-      // What was written elsewhere before the deletion was known there brings it back.
+      // If somebody wrote something before they knew of the deletion, the document comes back.
       const isOver = deletions.some(
         (deed) => deed.isSure && words.every((word) => deed.text.includes(word)),
       );

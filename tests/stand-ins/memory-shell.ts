@@ -1,5 +1,5 @@
-// A desktop shell without a desktop, for tests of the host: windows whose page is the
-// test itself, dialogs that answer what the test says, and a record of the rest.
+// A desktop shell without a desktop, for tests of the host. The test acts as the page, dialogs give
+// the answers that the test has set, and everything else is recorded.
 
 import { createBridgeApi, type AssistantBridge } from "../../bridge/api.ts";
 import { decodeBridge, encodeBridge } from "../../bridge/codec.ts";
@@ -40,7 +40,7 @@ export class MemoryShell implements DesktopShell {
   readonly updates = new MemoryUpdateEngine();
   readonly ended: Promise<void>;
 
-  /** What the user will answer; the questions asked are kept beside it. */
+  /** The answers that the user will give. The questions are also recorded. */
   readonly answers = { open: null as string | null, save: null as string | null, button: 0 };
   readonly questions: QuestionOptions[] = [];
   readonly saved: SaveDialogOptions[] = [];
@@ -51,7 +51,7 @@ export class MemoryShell implements DesktopShell {
   pagesForgotten = false;
   theme: ThemeSource = "system";
   menu: MenuItem[] = [];
-  /** False makes this the second launch, whose arguments go nowhere. */
+  /** If false, this is a second launch, and its arguments are ignored. */
 
   readonly dialogs = {
     open: async () => this.answers.open,
@@ -96,14 +96,14 @@ export class MemoryShell implements DesktopShell {
       },
     });
     this.#windows.push(window);
-    // What the page asks of the user gets the answer that a box of the shell would.
+    // Questions in the page get the same answer as those in a dialog box.
     window.assistant.onEvent((event) => {
       if (event.type !== "grant-request" || !("title" in event.request)) return;
       void askInBox(this, event.request).then((approved) =>
         window.assistant.grantRespond(event.id, approved),
       );
     });
-    // As in a browser, the page loads once the caller has its window.
+    // As in a browser, the page loads after the caller has received its window.
     setImmediate(() => window.reload());
     return window;
   }
@@ -147,7 +147,7 @@ export class MemoryShell implements DesktopShell {
     return this.#events.on(event, listener);
   }
 
-  /** What the platform would tell: another launch, a link, waking up. */
+  /** Simulates an event of the platform: another launch, a link, or waking up. */
   emit<K extends keyof ShellEvents>(event: K, payload: ShellEvents[K]): void {
     void this.#events.emit(event, payload);
   }
@@ -173,12 +173,12 @@ interface Surroundings {
 
 export class MemoryWindow implements ShellWindow {
   readonly options: WindowOptions;
-  /** The page's own object: a test calls the host through it as the interface would. */
+  /** The page's own object. Tests call the host through it like the interface. */
   readonly assistant: AssistantBridge;
-  /** Every event the page was sent. */
+  /** All events that the page has received. */
   readonly received: BackendEvent[] = [];
   readonly scripts: string[] = [];
-  /** What the page makes of a script. */
+  /** The result of a script in the page. */
   onRun: (script: string) => unknown = () => undefined;
   focused = false;
   alive = true;
@@ -190,7 +190,7 @@ export class MemoryWindow implements ShellWindow {
     this.options = options;
     this.#onClosed = onClosed;
     this.assistant = createBridgeApi({
-      // Through the same text as in a real window, so that a test meets what it loses.
+      // Converted to text and back as in a real window, so that a test notices what would be lost.
       request: async (channel, args) => {
         const sent = decodeBridge(encodeBridge(args)) as unknown[];
         try {
@@ -235,7 +235,7 @@ export class MemoryWindow implements ShellWindow {
     if (this.alive) void this.#events.emit("load", undefined);
   }
 
-  /** The page asks to go to, or open, an address; true when it may. */
+  /** The page wants to go to or open an address. Returns whether it may. */
   navigate(url: string, newWindow = false): boolean {
     return this.options.onNavigate(url, newWindow) === "allow";
   }
@@ -253,7 +253,7 @@ export class MemoryWindow implements ShellWindow {
   }
 }
 
-/** An engine that reports what a test makes it report. */
+/** An update engine that reports whatever the test wants. */
 export class MemoryUpdateEngine implements UpdateEngine {
   autoDownload = false;
   autoInstallOnAppQuit = false;

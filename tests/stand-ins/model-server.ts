@@ -1,9 +1,7 @@
-// A model server on loopback that answers from a script, streamed or whole. It is as
-// strict as real ones about the order of messages, and can fail in all their ways.
-//
-//   npx node tests/stand-ins/model-server.ts --port 8123 --replies replies.json
-//
-// Without a script it repeats what it was told. The file holds a list of replies.
+// A model server on a local port that answers from a script, either streamed or at once. It is as
+// strict as real ones about the order of messages, and can fail in all the ways they do.
+// npx node tests/stand-ins/model-server.ts --port 8123 --replies replies.json
+// The file contains a list of replies. Without it, the server repeats each message.
 
 import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -12,9 +10,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { ChatRequest, ProviderMessage } from "../../main/agent/types.ts";
 
 export interface ScriptedReply {
-  /** Only for requests whose last message contains this text. */
+  /** The reply is only used for requests whose last message contains this text. */
   when?: string;
-  /** Serves every request that fits; otherwise a reply serves once. */
+  /** The reply is used for every request that matches; otherwise only once. */
   repeat?: boolean;
 
   text?: string;
@@ -23,18 +21,21 @@ export interface ScriptedReply {
   finishReason?: string;
   usage?: { prompt_tokens: number; completion_tokens: number; cached_tokens?: number };
 
-  /** Refuses instead of answering. */
+  /** Refuses the request with this status. */
   status?: number;
-  /** In seconds, with a refusal. */
+  /** For a refusal, after how many seconds to try again. */
   retryAfter?: number;
-  /** Breaks the stream after the first half of the text: silence, an end without a mark, or an error chunk. */
+  /**
+   * What happens after the first half of the text: nothing more comes, the connection ends, or an
+   * error is sent.
+   */
   fault?: "stall" | "cut-off" | "error-chunk";
-  /** Sends no headers for this long. */
+  /** Waits this long before it answers. */
   delayMs?: number;
-  /** Pause between the pieces of a text, so that it can be watched. */
+  /** The pause between the parts of a text, so that it can be watched. */
   pieceDelayMs?: number;
   lineEnd?: "\n" | "\r\n" | "\r";
-  /** Writes this many bytes at a time, across characters and line ends. */
+  /** Sends this many bytes at a time, even if that splits characters or lines. */
   writeBytes?: number;
 }
 
@@ -42,25 +43,25 @@ export interface ModelServerOptions {
   port?: number;
   key?: string;
   replies?: ScriptedReply[];
-  /** Entries of GET /v1/models. */
+  /** The models that GET /v1/models returns. */
   models?: Record<string, unknown>[];
-  /** Refuses every request with a picture in it. */
+  /** Refuses every request that contains a picture. */
   blind?: boolean;
-  /** What a request for a summary of old messages gets; it uses up no reply. */
+  /** The answer to a request for a summary. It doesn't use up a reply. */
   summary?: Record<string, unknown>;
-  /** Thinks of each reply, in place of the script. */
+  /** Creates each reply instead of the script. */
   play?: (request: ChatRequest) => Promise<ScriptedReply>;
-  /** Answers of the web routes by path and body; without it they are 501. */
+  /** Answers for the web search, by path and body. When absent, these requests fail with 501. */
   web?: (path: string, body: Record<string, unknown>) => unknown;
 }
 
 export interface ModelServer {
   url: string;
-  /** Whoever comes without it is refused. */
+  /** Requests without this key are refused. */
   key: string | undefined;
-  /** While set, no request gets an answer. */
+  /** While this is set, no request is answered. */
   silent: boolean;
-  /** Every completion request so far, refused ones included. */
+  /** All requests so far, including those that were refused. */
   requests: (ChatRequest & { stream?: boolean })[];
   /** The authorization header of every request so far. */
   tokens: (string | undefined)[];
@@ -111,7 +112,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     if (options.blind && JSON.stringify(chat.messages).includes('"image_url"')) {
       return sendJson(response, 400, { error: { message: "image input is not supported" } });
     }
-    // Only summaries are asked for without either.
+    // Only requests for summaries have neither tools nor a conversation id.
     const reply =
       chat.tools === undefined && chat.conversation_id === undefined
         ? { text: JSON.stringify(summary) }
@@ -166,7 +167,10 @@ function textOf(message: ProviderMessage | undefined): string {
   return content.map((part) => (part.type === "text" ? part.text : "")).join("\n");
 }
 
-/** Calls must be whole. Every one must be answered right after its reply, and nothing else may call itself an answer. */
+/**
+ * What is wrong with the order of the messages. Every call must be complete and answered directly
+ * after its reply, and there must be no other results.
+ */
 function orderProblem(messages: ProviderMessage[]): string | undefined {
   let open = new Set<string>();
   for (const [place, message] of messages.entries()) {
@@ -222,7 +226,7 @@ function callsOf({ calls = [] }: ScriptedReply) {
     type: "function" as const,
     function: {
       name: call.name,
-      // A text goes out as it is, so that a script can send broken arguments.
+      // A text is sent unchanged, so a script can also send invalid arguments.
       arguments:
         typeof call.arguments === "string" ? call.arguments : JSON.stringify(call.arguments ?? {}),
     },
@@ -309,7 +313,7 @@ async function stream(
 
   const calls = callsOf(reply);
   for (const [index, call] of calls.entries()) {
-    // In two pieces, as real servers send them.
+    // Sent in two parts, as real servers do.
     const { name, arguments: whole } = call.function;
     const half = Math.floor(whole.length / 2);
     const head = { ...call, function: { name, arguments: whole.slice(0, half) } };

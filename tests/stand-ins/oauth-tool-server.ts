@@ -1,6 +1,6 @@
-// A remote tool server that wants its users to sign in, with its own sign-in page. It is as
-// strict as the strict ones: it sends users only to the address that was registered, takes
-// each code and each refresh token once, and checks the proof of who asked for them.
+// A remote tool server with its own sign-in page. It is as strict as real ones can be: it only
+// redirects to the address that was registered, accepts each code and refresh token once, and
+// checks the proof of who asked for them.
 
 import { createHash, randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -13,13 +13,13 @@ export async function startOAuthToolServer() {
   const codes = new Map<string, { clientId: string; challenge: string }>();
   const accessTokens = new Set<string>();
   const refreshTokens = new Map<string, string>();
-  /** Headers of every request, by path. */
+  /** The headers of all requests, by path. */
   const seen: { path: string; authorization?: string; extra?: string }[] = [];
   const server = createServer((request, response) => void answer(request, response));
   const behaviour = {
     /** What the user does on the sign-in page. */
     user: "agrees" as "agrees" | "declines" | "leaves",
-    /** Where the metadata says that the page is. */
+    /** The address of the sign-in page according to the server's metadata. */
     signInPage: undefined as string | undefined,
   };
 
@@ -124,7 +124,7 @@ export async function startOAuthToolServer() {
       accessTokens.clear();
       refreshTokens.clear();
     },
-    /** Does on the sign-in page what `behaviour` says. */
+    /** Does what `user` says on the sign-in page. */
     async browse(address: string) {
       if (behaviour.user !== "leaves") await fetch(address);
     },

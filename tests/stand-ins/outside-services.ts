@@ -1,4 +1,4 @@
-// The weather and location services on a loopback port, each answering what a test sets.
+// Simulates the weather and location services on a local port. Each returns what the test has set.
 
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -41,7 +41,7 @@ export async function startOutsideServices() {
   return {
     addresses,
     answers,
-    /** Path and query of each request. */
+    /** The path and query of each request. */
     requests,
     close() {
       server.closeAllConnections();

@@ -1,4 +1,4 @@
-// Mounts a piece of the interface on a fake bridge, in a page without layout.
+// Shows a part of the interface with a fake bridge, in a page without layout.
 
 import { act, type ReactNode } from "react";
 import { createRoot, type Root } from "react-dom/client";
@@ -6,7 +6,7 @@ import { afterEach } from "vitest";
 import { createFakeBridge, type FakeBridge } from "./fake-bridge.ts";
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
-// What jsdom lacks, doing nothing: these tests look at content, not at sizes.
+// These don't exist in jsdom. They do nothing, because the tests look at content and not at sizes.
 globalThis.ResizeObserver ??= class {
   observe() {}
   unobserve() {}
@@ -16,7 +16,7 @@ Element.prototype.scrollTo ??= () => {};
 Element.prototype.scrollIntoView ??= () => {};
 Element.prototype.checkVisibility ??= () => true;
 
-// A screen left standing goes on ticking after its page is gone.
+// If a screen weren't removed, its timers would go on after its page is gone.
 const mounted = new Set<Root>();
 afterEach(async () => {
   await act(async () => {
@@ -29,16 +29,16 @@ export interface Page {
   bridge: FakeBridge;
   root: HTMLElement;
   text: () => string;
-  /** The control with this accessible name, or this text. */
+  /** The button or field with this accessible name or text. */
   button: (name: string) => HTMLButtonElement;
   click: (name: string) => Promise<void>;
   type: (selector: string, text: string) => Promise<void>;
-  /** Runs the change and waits until the page has drawn its consequences. */
+  /** Makes a change and waits until the page has been drawn again. */
   settle: (change?: () => unknown) => Promise<void>;
   unmount: () => Promise<void>;
 }
 
-/** Without what is there for copying only. */
+/** The visible text, without what is only there for copying. */
 function seenText(element: Element): string {
   const copy = element.cloneNode(true) as Element;
   for (const hidden of copy.querySelectorAll("[hidden]")) hidden.remove();
@@ -58,7 +58,7 @@ export async function mountPage(
   const settle: Page["settle"] = (change) =>
     act(async () => {
       await change?.();
-      // Requests answer within a few turns of the event loop.
+      // Requests are answered after a few turns of the event loop.
       for (let turn = 0; turn < 5; turn++) await new Promise((done) => setTimeout(done));
     });
   const button = (name: string) => {
@@ -81,7 +81,7 @@ export async function mountPage(
     type: (selector, text) =>
       settle(() => {
         const field = document.querySelector<HTMLInputElement | HTMLTextAreaElement>(selector)!;
-        // React listens to the native setter.
+        // React only notices a change that is made with the original setter.
         Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value")!.set!.call(
           field,
           text,

@@ -1,5 +1,5 @@
-// The mouse of a virtual screen. Its events go through the display as a hand's do, and not
-// through the browser's tools, whose drags skip what the display does to them.
+// The mouse of a virtual screen. Its events go through the display like those of a real mouse.
+// Drags made with the browser's own tools would skip what the display does.
 
 import { createConnection } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -8,15 +8,15 @@ const [PRESS, RELEASE, MOTION] = [4, 5, 6] as const;
 const STEP_MS = 15;
 
 export interface Pointer extends Disposable {
-  /** In small steps, as a hand does. */
+  /** Moves in small steps, like a hand. */
   move(x: number, y: number, steps?: number): Promise<void>;
   down(): void;
   up(): void;
-  /** Notches downwards; upwards when negative. */
+  /** Scrolls down by this many notches, or up if it is negative. */
   wheel(notches: number): Promise<void>;
 }
 
-/** `display` is such as ":1". */
+/** `display` is a name such as ":1". */
 export async function openPointer(display: string): Promise<Pointer> {
   const socket = createConnection(`/tmp/.X11-unix/X${display.replace(/^:|\..*$/g, "")}`);
   const answer = () =>

@@ -1,4 +1,4 @@
-/** Numbers from 0 to 1 that a seed gives again. */
+/** Random numbers from 0 to 1, always the same ones for a seed. */
 export function randomFrom(seed: number): () => number {
   let state = seed >>> 0;
   return () => {

@@ -1,6 +1,6 @@
-// Several devices of one account in one process: real stores, real engines, and a log server
-// in memory that can be cut off, lose its answers and forget old records. A device can be
-// killed before any of its writes, and its disk can fill up.
+// Several devices of one account in one process. They use real stores and engines, and a log server
+// in memory that can be unreachable, lose its answers and delete old records. A device can be
+// killed before any of its writes, and its disk can become full.
 
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -17,7 +17,7 @@ import type { EngineTransport, SyncEngineOptions } from "../../main/sync/engine/
 
 export const VAULT_KEY = new Uint8Array(32).fill(7);
 
-/** One partition's log, with the rules of the account server. */
+/** The log of one partition, with the same rules as the account server. */
 export class LogServer {
   records: { seq: number; device: string; data: Uint8Array }[] = [];
   latest = 0;
@@ -65,19 +65,19 @@ class TestDisk {
   #database: SqlDriver = openDatabase(":memory:");
   #owner = {};
 
-  /** The file is gone. */
+  /** Deletes the file. */
   lose(): void {
     this.#database = openDatabase(":memory:");
   }
 
-  /** Keeps a copy; what it answers puts that back in the file's place. */
+  /** Makes a copy. The returned function restores it. */
   backUp(): () => void {
     const copy = join(backupFolder(), `${randomUUID()}.db`);
     this.#database.exec(`VACUUM INTO '${copy}'`);
     return () => void (this.#database = openDatabase(copy));
   }
 
-  /** A handle that works until the next one is taken, as after a kill. */
+  /** Opens the database. An earlier connection stops working, as after a kill. */
   open(beforeWrite: () => void = () => {}): SqlDriver {
     const database = this.#database;
     const owner = (this.#owner = {});
@@ -118,7 +118,10 @@ export class TestDevice {
   reports: string[] = [];
 
   line: "up" | "down" | "drops answers" = "up";
-  /** Writes until the process dies, or until the disk is full for one write. */
+  /**
+   * How many writes are possible before the process is killed, or before the disk is full for one
+   * write.
+   */
   killAfter = Infinity;
   fullAfter = Infinity;
   isKilled = false;
@@ -157,12 +160,12 @@ export class TestDevice {
     return this.engine;
   }
 
-  /** The process ends here and now; what its databases had committed is all that is left. */
+  /** Kills the process. Only what its databases have committed is left. */
   kill(): void {
     try {
       this.engine?.close();
     } catch {
-      // It closes nothing any more.
+      // A killed process doesn't close anything.
     }
     this.engine = undefined;
     this.openStore();
@@ -189,14 +192,17 @@ export class TestDevice {
   };
 }
 
-/** What an engine needs of the server for its own partition; `line` can fail before or after. */
+/**
+ * The connection of an engine to the log of its partition. `line` can make a request fail before or
+ * after it is carried out.
+ */
 export function transportTo(
   server: LogServer,
   device: string,
   line: <T>(work: () => T) => T = (work) => work(),
 ): EngineTransport {
   const answer = async <T>(work: () => T): Promise<T> => {
-    // As from a network, others get their turn before the answer comes.
+    // As with a real network, other work gets a turn before the answer comes.
     await nextTurn();
     return line(work);
   };
@@ -218,7 +224,7 @@ function offline(): SyncNetworkError {
   return new SyncNetworkError("unreachable", "server", "Cannot reach server", undefined);
 }
 
-/** What the user would compare: every document, without the store's own order. */
+/** Everything that a user would compare: all documents, without the store's order. */
 export function contentOf(store: DocumentStore) {
   return store
     .list()

@@ -1,10 +1,10 @@
-// A plugin whose timer makes a document of its own type, so that its runs can be counted.
+// A plugin with a timer that creates a document of its own type, so that the runs can be counted.
 
 import type { TimerHook } from "../../main/sandbox/installed-plugins.ts";
 
 const grant = { tools: [], docTypes: ["cup"], network: [], effects: [] };
 
-/** The data of its document, titled "tea". It is off. */
+/** The data of the plugin's document, which has the title "tea". The plugin is switched off. */
 export function teaPlugin(time: Omit<TimerHook, "impl">) {
   return {
     manifest: {

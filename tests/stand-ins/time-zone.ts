@@ -1,6 +1,6 @@
 /**
- * Runs a piece of work as a device in that time zone would. It has to be synchronous:
- * the zone belongs to the whole process.
+ * Runs some work in another time zone. The work has to be synchronous, because the time zone
+ * applies to the whole process.
  */
 export function inTimeZone<Result>(zone: string, work: () => Result): Result {
   const before = process.env.TZ;
@@ -15,7 +15,10 @@ export function inTimeZone<Result>(zone: string, work: () => Result): Result {
   }
 }
 
-/** No daylight saving; half an hour off; a change in spring and autumn on either half of the globe; a change at midnight. */
+/**
+ * Examples of all kinds: no daylight saving, an offset of half an hour, changes in spring and
+ * autumn in both hemispheres, and a change at midnight.
+ */
 export const TIME_ZONES = [
   "UTC",
   "Asia/Tehran",

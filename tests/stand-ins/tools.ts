@@ -1,5 +1,5 @@
-// The built-in tools as the model has them: called by name with JSON text, through the
-// registry, over a real store in memory.
+// The built-in tools as a model uses them. They are called by name with JSON text, through the
+// registry, with a real store in memory.
 
 import { randomUUID } from "node:crypto";
 import { INSIST, ToolRegistry } from "../../main/tools/tool-registry.ts";
@@ -14,7 +14,7 @@ import { createMemorySearchTool } from "../../main/search/search-tools.ts";
 import { createToolSet } from "../../main/plugins/tool-set.ts";
 
 export async function openTools(plugins: PluginDefinition[] = [], file = ":memory:") {
-  // Every write has a time of its own, so "latest first" is one order.
+  // Each write gets its own time, so that the order "latest first" is always the same.
   let time = Date.parse("2024-01-01T12:00:00Z");
   const store = new DocumentStore(file, { now: () => (time += 1000) });
   const toolSet = await createToolSet({ store, plugins });
@@ -35,7 +35,7 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   });
   const search = new SearchService();
   await search.addDatasource(documentStoreDatasource(store));
-  // As the backend does.
+  // The backend does the same.
   wrapEventTools(registry, facade);
   registry.unregister("memory_search");
   registry.register(createMemorySearchTool(search, store));
@@ -43,14 +43,14 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   let replies = 0;
   const refused = new Set<string>();
   const execute = async (name: string, args: object) => {
-    // A model takes longer to ask than the index to follow.
+    // A real model takes longer to ask than the index needs to be updated.
     await search.flush();
     const call = {
       id: randomUUID(),
       type: "function" as const,
       function: { name, arguments: JSON.stringify(args) },
     };
-    // As a conversation finds it in its transcript.
+    // A conversation finds the earlier call in its messages.
     const called = JSON.stringify(call.function);
     const placeOf = () => ({ reply: ++replies, index: 0, isInsisted: refused.has(called) });
     const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 }, { placeOf });
@@ -60,13 +60,13 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   return {
     store,
     toolSet,
-    /** What the model reads of a call that worked. */
+    /** The result as the model reads it, for a call that succeeds. */
     async call(name: string, args: object = {}) {
       const { ok, result } = await execute(name, args);
       if (!ok) throw new Error(result.error);
       return result;
     },
-    /** The refusal of a call, without the registry's words in front. */
+    /** The message of a refused call, without what the registry adds before it. */
     async refusal(name: string, args: object = {}): Promise<string> {
       const { ok, result } = await execute(name, args);
       if (ok) throw new Error(`${name} was not refused`);

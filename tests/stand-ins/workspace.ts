@@ -29,7 +29,10 @@ import {
   createWebsearchTool,
 } from "../../main/search/search-tools.ts";
 
-/** What `DesktopBackend.create` takes, for somebody signed in as "ann" in this folder. */
+/**
+ * The options for `DesktopBackend.create`, for somebody who is signed in as "ann" and uses this
+ * folder.
+ */
 export function backendOptions(
   folder: string,
   overrides: Partial<BackendOptions> = {},
@@ -81,7 +84,7 @@ const NO_WORKSPACES: BackendOptions["workspaceTools"] = {
   changed: () => {},
 };
 
-/** Every tool that the application brings, to be read and not to be run. */
+/** All tools of the application, to look at and not to run. */
 export async function builtInTools(): Promise<ToolDefinition[]> {
   const documents = new DocumentStore(":memory:");
   const tasks = new SqliteTaskStore(":memory:");
