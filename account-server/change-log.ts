@@ -37,6 +37,15 @@ interface ChangeRow {
 
 export function changeLogRoutes(server: ServerContext): Route[] {
   const { store } = server;
+  const identity = (call: SignedInCall, owner: string, workspace: string) =>
+    identityOf(readPartition(server, owner, workspace), call.query.get("known"), (seq) =>
+      store.one<ChangeRow>(
+        "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq = ?",
+        owner,
+        workspace,
+        seq,
+      ),
+    );
 
   return [
     route("POST", "/v1/sync/changes", (call) => {
@@ -69,7 +78,7 @@ export function changeLogRoutes(server: ServerContext): Route[] {
       const notice = { type: "changes", latest, workspace };
       server.notify(call, notice, [owner]);
       if (shared) server.notify(call, { ...notice, owner }, activeMembers(server, shared));
-      return { latest };
+      return { latest, ...identity(call, owner, workspace) };
     }),
 
     // The page and `latest` are read in one transaction: a client that gets an empty page
@@ -96,15 +105,7 @@ export function changeLogRoutes(server: ServerContext): Route[] {
       }));
       const { latest, floor } = readPartition(server, owner, workspace);
       // Nothing that a member may read was ever pruned; an old floor would turn it away.
-      const identity = identityOf({ latest, floor }, call.query.get("known"), (seq) =>
-        store.one<ChangeRow>(
-          "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq = ?",
-          owner,
-          workspace,
-          seq,
-        ),
-      );
-      return { changes, latest, floor: isMember ? 0 : floor, ...identity };
+      return { changes, latest, floor: isMember ? 0 : floor, ...identity(call, owner, workspace) };
     }),
   ];
 }

@@ -63,6 +63,14 @@ export function collectionRoutes(server: ServerContext): Route[] {
     if (!row || (row.owner !== account && !grant)) throw notFound();
     return { ...row, role: row.owner === account ? "owner" : grant!.role };
   };
+  const identity = (call: SignedInCall, id: string, latest: number) =>
+    identityOf({ latest }, call.query.get("known"), (seq) =>
+      store.one<ChangeRow>(
+        "SELECT * FROM collection_changes WHERE collection = ? AND seq = ?",
+        id,
+        seq,
+      ),
+    );
   const answerOf = ({ grantee, invite, role, status }: GrantRow) => {
     return { granteeAccount: grantee, inviteId: invite, role, status };
   };
@@ -181,7 +189,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
         owner,
         ...readers.map(({ grantee }) => grantee),
       ]);
-      return { latest };
+      return { latest, ...identity(call, id, latest) };
     }),
 
     route("GET", "/v1/collections/:id/changes", (call) => {
@@ -198,14 +206,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
         deviceId: device,
         data: Buffer.from(data).toString("base64"),
       }));
-      const identity = identityOf({ latest }, call.query.get("known"), (seq) =>
-        store.one<ChangeRow>(
-          "SELECT * FROM collection_changes WHERE collection = ? AND seq = ?",
-          id,
-          seq,
-        ),
-      );
-      return { changes, latest, epoch, ...identity };
+      return { changes, latest, epoch, ...identity(call, id, latest) };
     }),
 
     // Numbers go on counting; readers see the higher epoch and start again.

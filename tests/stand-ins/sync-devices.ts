@@ -11,6 +11,7 @@ import { DocumentStore } from "../../main/documents/document-store.ts";
 import { nextTurn } from "../../main/lib/async.ts";
 import { openDatabase, type SqlDriver, type SqlStatement } from "../../main/store/sqlite.ts";
 import { SyncNetworkError } from "../../main/sync/client/net.ts";
+import type { LogIdentity } from "../../main/sync/client/partitions.ts";
 import type { ChangePage } from "../../main/sync/client/transport.ts";
 import { SyncEngine } from "../../main/sync/engine/sync-engine.ts";
 import type { EngineTransport, SyncEngineOptions } from "../../main/sync/engine/types.ts";
@@ -24,8 +25,13 @@ export class LogServer {
   floor = 0;
   pageSize = 500;
 
-  push(device: string, blobs: Uint8Array[]): void {
+  push(device: string, blobs: Uint8Array[], known?: string): LogIdentity {
     for (const data of blobs) this.records.push({ seq: ++this.latest, device, data });
+    return this.#identity(known);
+  }
+
+  #identity(known = ""): LogIdentity {
+    return identityOf(this, known, (seq) => this.records.find((record) => record.seq === seq));
   }
 
   read(
@@ -39,10 +45,7 @@ export class LogServer {
       .filter((record) => record.seq > since && !(excludeSelf && record.device === device))
       .slice(0, limit)
       .map(({ seq, device: deviceId, data }) => ({ seq, deviceId, data }));
-    const identity = identityOf(this, known ?? null, (seq) =>
-      this.records.find((record) => record.seq === seq),
-    );
-    return { changes, latest: this.latest, floor: this.floor, ...identity };
+    return { changes, latest: this.latest, floor: this.floor, ...this.#identity(known) };
   }
 
   prune(upToSeq: number): void {
@@ -208,7 +211,7 @@ export function transportTo(
   };
   const none = () => Promise.reject(new Error("not served here"));
   return {
-    pushChanges: (blobs) => answer(() => server.push(device, blobs)),
+    pushChanges: (blobs, _, { known } = {}) => answer(() => server.push(device, blobs, known)),
     listChanges: (since, excludeSelf = true, limit, _, { known } = {}) =>
       answer(() => server.read(device, since, excludeSelf, limit, known)),
     createCollection: none,

@@ -9,6 +9,8 @@ export interface PartitionAddress {
   owner?: string;
   /** The epoch of the shared key that sealed the pushed changes. */
   keyEpoch?: number;
+  /** The newest record of the log that this device knows; see `LogIdentity`. */
+  known?: string | undefined;
 }
 
 /** How a reader sees that the server was put back from a backup, and the log is another one. */
@@ -23,16 +25,20 @@ export function workspaceQuery(workspaceId: string): string {
   return partitionQuery(workspaceId);
 }
 
-export function partitionQuery(workspaceId: string, owner?: string): string {
-  const members = partitionMembers(workspaceId, owner);
+export function partitionQuery(workspaceId: string, address: PartitionAddress = {}): string {
+  const members = partitionMembers(workspaceId, address);
   return members.length > 0 ? `?${members.join("&")}` : "";
 }
 
 /** Leaves out the default workspace and the caller's own account, which the server assumes. */
-export function partitionMembers(workspaceId: string, owner?: string): string[] {
+export function partitionMembers(
+  workspaceId: string,
+  { owner, known }: PartitionAddress,
+): string[] {
   const members: string[] = [];
   if (workspaceId !== DEFAULT_WORKSPACE)
     members.push(`workspace=${encodeURIComponent(workspaceId)}`);
   if (owner) members.push(`owner=${encodeURIComponent(owner)}`);
+  if (known) members.push(`known=${encodeURIComponent(known)}`);
   return members;
 }

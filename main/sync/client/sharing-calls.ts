@@ -2,6 +2,7 @@
 // shared collections and shared workspaces. Records and wrapped keys pass through sealed;
 // public keys travel as hex, everything else made of bytes as base64.
 
+import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts } from "./net.ts";
@@ -198,8 +199,14 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.list("/v1/shared-with-me", "collections");
   }
 
-  async pushCollectionChanges(collectionId: string, blobs: Uint8Array[]): Promise<unknown> {
-    return (await this.postRecords(collectionPath(collectionId, "changes"), blobs)).json();
+  async pushCollectionChanges(
+    collectionId: string,
+    blobs: Uint8Array[],
+    known?: string,
+  ): Promise<LogIdentity> {
+    const query = known ? `?known=${encodeURIComponent(known)}` : "";
+    const path = collectionPath(collectionId, "changes") + query;
+    return recordOf(await (await this.postRecords(path, blobs)).json());
   }
 
   async pullCollectionChanges(

@@ -1,6 +1,7 @@
 // The signed-in client of the account server: the change log, copies between devices, pairing,
 // devices and the account itself. The calls for sharing are in `sharing-calls.ts`.
 
+import { recordOf } from "../../../shared/json.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts, KeyRotatedError, SyncApiError } from "./net.ts";
 import {
@@ -81,11 +82,12 @@ export class SyncTransport extends SharingCalls {
   async pushChanges(
     blobs: Uint8Array[],
     workspaceId = DEFAULT_WORKSPACE,
-    { owner, keyEpoch }: PartitionAddress = {},
-  ): Promise<unknown> {
-    const path = `/v1/sync/changes${partitionQuery(workspaceId, owner)}`;
+    address: PartitionAddress = {},
+  ): Promise<LogIdentity> {
+    const { keyEpoch } = address;
+    const path = `/v1/sync/changes${partitionQuery(workspaceId, address)}`;
     const response = await this.postRecords(path, blobs, { keyEpoch }, [409]);
-    const body = (await response.json()) as {
+    const body = recordOf(await response.json()) as LogIdentity & {
       error?: { type?: string; message?: string };
       keyEpoch?: number;
     };
@@ -102,13 +104,12 @@ export class SyncTransport extends SharingCalls {
     excludeSelf = true,
     limit?: number,
     workspaceId = DEFAULT_WORKSPACE,
-    { owner, known }: PartitionAddress & { known?: string } = {},
+    address: PartitionAddress = {},
   ): Promise<ChangePage> {
     const query = [`since=${since}`];
-    if (known) query.push(`known=${encodeURIComponent(known)}`);
     if (excludeSelf) query.push("exclude=self");
     if (limit) query.push(`limit=${limit}`);
-    query.push(...partitionMembers(workspaceId, owner));
+    query.push(...partitionMembers(workspaceId, address));
 
     const path = `/v1/sync/changes?${query.join("&")}`;
     const page = await this.readRecords<ChangePage>(path, since);

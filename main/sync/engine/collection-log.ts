@@ -27,7 +27,7 @@ import {
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import type { Mark } from "./marks.ts";
-import { checkWhole, isOtherLog, keepHead } from "./log-reading.ts";
+import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
@@ -114,7 +114,11 @@ export async function pushCollection(
         last,
       ),
     async send(blobs) {
-      await createIfMissing(engine, id, () => transport.pushCollectionChanges(id, blobs));
+      const known = database.getMeta(`colhead:${id}`);
+      const answer = await createIfMissing(engine, id, () =>
+        transport.pushCollectionChanges(id, blobs, known),
+      );
+      if (!engine.isClosed) keepPushed(database, `colhead:${id}`, answer);
     },
   });
   if (refused) throw refused;

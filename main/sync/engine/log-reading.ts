@@ -91,6 +91,14 @@ export function keepHead(database: EngineStore, mark: Mark, { head }: LogIdentit
 }
 
 /**
+ * The log must still have what was pushed when it is read next. If the push went to another log than
+ * the one that was read last, that reading finds it out by the record that was known before.
+ */
+export function keepPushed(database: EngineStore, mark: Mark, answer: LogIdentity): void {
+  if (!answer.isOther) keepHead(database, mark, answer);
+}
+
+/**
  * The server numbers all records of a log in a row. Whatever it leaves out now would never be asked
  * for again, so nothing behind a hole is taken.
  */

@@ -5,8 +5,10 @@ import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import { sizeOf } from "../../store/long-values.ts";
 import { bytesOf, onRecords } from "../records/long-records.ts";
+import type { PartitionAddress } from "../client/partitions.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow } from "./engine-store.ts";
+import { keepPushed } from "./log-reading.ts";
 
 const BATCH_RECORDS = 200;
 const LEAST_BATCH_BYTES = 16 * 1024;
@@ -124,7 +126,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
   if (!engine.shared || engine.shared.isPrivate) {
     try {
       const named = await forLog(engine, rows);
-      await engine.transport.pushChanges(named, engine.workspaceId);
+      await pushRecords(engine, named);
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
@@ -153,19 +155,30 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
  * to somebody who has been removed since.
  */
 async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  const { transport, workspaceId, vaultKey, shared } = engine;
+  const { vaultKey, shared } = engine;
   const owner = shared?.owner;
   const current = await shared?.keyring.current();
   if (!current) {
     if (owner) throw new Error("You are no longer a member of this workspace.");
     const named = await forLog(engine, rows);
-    await transport.pushChanges(named, workspaceId);
+    await pushRecords(engine, named);
     return;
   }
   const isBehind = current.epoch < (shared?.leastEpoch?.() ?? 0);
   if (isBehind) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
   const sealed = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, current.key);
-  await transport.pushChanges(sealed, workspaceId, { owner, keyEpoch: current.epoch });
+  await pushRecords(engine, sealed, { owner, keyEpoch: current.epoch });
+}
+
+async function pushRecords(
+  engine: EngineContext,
+  records: Uint8Array[],
+  address: PartitionAddress = {},
+): Promise<void> {
+  const { database, transport, workspaceId } = engine;
+  const known = database.getMeta("logHead");
+  const answer = await transport.pushChanges(records, workspaceId, { ...address, known });
+  if (!engine.isClosed) keepPushed(database, "logHead", answer);
 }
 
 /**

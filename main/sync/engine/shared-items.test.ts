@@ -843,11 +843,12 @@ test("while much goes out on a slow line, what others write in a shared folder c
   const seen: string[] = [];
   ada.transport.pushChanges = async (...batch) => {
     seen.push(ada.store.get("in")!.title);
-    await send(...batch);
-    if (seen.length > 1) return;
+    const answer = await send(...batch);
+    if (seen.length > 1) return answer;
     ben.store.update("in", { title: "From Ben" });
     await ben.engine.syncNow();
     await new Promise((resolve) => setTimeout(resolve, 3100));
+    return answer;
   };
   for (let note = 0; note < 250; note++) ada.store.create(aNote(`own-${note}`, "Own"));
   await ada.engine.syncNow();

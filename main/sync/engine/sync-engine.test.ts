@@ -312,6 +312,22 @@ test("a computer that comes late to a server put back from a backup misses nothi
   expect(server.latest).toBe(latest + 4);
 });
 
+test("what was sent just before the server was put back is not lost, though nothing was read since", async () => {
+  const { server, a, b } = pair();
+  await sync(a, b);
+  const { latest, records } = server;
+  a.store.create(aNote("Lost"));
+  const { read } = server;
+  server.read = () => {
+    throw new Error("the server is stopped");
+  };
+  await a.engine!.syncNow();
+  server.read = read;
+  Object.assign(server, { latest, records: records.slice(0, latest) });
+  await sync(a, b);
+  expect(b.store.list()).toHaveLength(1);
+});
+
 test("what the server leaves out comes once it is honest again", async () => {
   const { server, a, b } = pair();
   const { read } = server;
@@ -611,9 +627,9 @@ test("a shared workspace gets what was written before a rotation under the newes
     ...device.transport(),
     pushChanges(blobs, _workspace, address) {
       if (address?.keyEpoch !== 2) return Promise.reject(new KeyRotatedError(2, "moved"));
-      server.push(device.name, blobs);
+      const answer = server.push(device.name, blobs);
       epochs.set(server.latest, 2);
-      return Promise.resolve();
+      return Promise.resolve(answer);
     },
     async listChanges(...args) {
       const page = await device.transport().listChanges(...args);
