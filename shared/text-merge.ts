@@ -1,9 +1,7 @@
 // Merges what others have written into a text that was changed here as well. No word that either
 // side has written is lost, and every letter typed here stays behind the one it was typed after.
 // What only one side changed comes from that side. Where both rewrote the same words, both versions
-// of the line stay.
-// The host uses these rules for what is saved, and the editors for changes that arrive while the
-// user types.
+// of the line stay. The host and the editors use the same rules.
 
 import { numbersIn, withoutNumbers } from "./list-numbers.ts";
 import { LongAddresses } from "./long-addresses.ts";
@@ -51,10 +49,7 @@ export function mergeText(
   return { text, changes, kept: text !== incoming };
 }
 
-/**
- * The merged changes, translated to the text with its list numbers. Numbers change where the list
- * has to be renumbered.
- */
+/** The merged changes for the text with its list numbers, which count anew where they must. */
 function withNumbers(
   { text, taken }: ReturnType<typeof withoutNumbers>,
   found: TextChange[],
@@ -110,10 +105,7 @@ function addTo(changes: TextChange[], change: TextChange): void {
   else Object.assign(last, { to: change.to, insert: last.insert + change.insert });
 }
 
-/**
- * Merges two texts and keeps everything. Where both rewrote the same place, the other side's words
- * come first.
- */
+/** Where both rewrote the same place, the other side's words come first. */
 export function mergeKeepingAll(base: string, mine: string, theirs: string): string {
   if (base === theirs || mine === theirs) return mine;
   const addresses = new LongAddresses();
@@ -133,9 +125,8 @@ function withChanges(text: string, changes: readonly TextChange[]): string {
 }
 
 /**
- * In here a line break belongs to the start of the following line, and the first line gets one too.
- * So a new line is added at the end of the one before it, and a caret at the start of a line stays
- * there.
+ * In here a line break belongs to the line after it, and the first line gets one too. So a new line
+ * is added at the end of the one before it, and a caret at the start of a line stays there.
  */
 function incomingChanges(base: string, mine: string, theirs: string): TextChange[] {
   const [was, my, their] = [base, mine, theirs].map((text) =>
@@ -207,8 +198,7 @@ function changedPlaces(hunks: Hunk[]): Place[] {
  * write into either half finds its place.
  */
 function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
-  // A line that kept its words and only changed the marks around them, such as its bullet, is no
-  // half of a split line.
+  // A line with the same words and other marks around them is no half of a split line.
   const hasItsWords = ({ from, to, start, end }: Hunk) =>
     to - from === 1 && end - start === 1 && onlyWords(was[from]!) === onlyWords(now[start]!);
   const joined: Hunk[] = [];
@@ -286,10 +276,7 @@ function mergeLines(was: string, my: string, their: string): TextChange[] {
     : mergePlace(was, my, their);
 }
 
-/**
- * The marks at the start of a line, then each sentence with the spaces after it. Empty for several
- * lines.
- */
+/** The marks before a line, then each sentence with the spaces after it. Empty for several lines. */
 function sentencesOf(line: string): string[] {
   const [mark] = LINE_START.exec(line) ?? [""];
   if (line.includes("\n", 1)) return [];
@@ -326,16 +313,12 @@ function mergePlace(was: string, my: string, their: string): TextChange[] {
 
 const LINE_MARKS = /^\n\s*(?:(?:[-*+>]|#+|\u{10FFFD}[.)]) +(?:\[[ xX]\] +)?)*(?:&#x20;)?/u;
 
-/**
- * Merges two versions of a line when both may have changed its kind, for instance to a heading or a
- * list item. It stays one line, of one of these kinds.
- */
+/** Both may have changed the kind of a line, as to a heading. It stays one line of one kind. */
 function mergeBehindMarks(...texts: Three) {
   const marks = texts.map((text) => LINE_MARKS.exec(text)?.[0] ?? "") as Three;
   const rests = texts.map((text, at) => text.slice(marks[at]!.length)) as Three;
   if (marks.includes("") || rests.some((rest) => rest.includes("\n"))) return undefined;
-  // A number that is not part of the count may be a word, such as a year, and must not be replaced
-  // by a mark.
+  // A number that doesn't count up may be a word, such as a year. No mark may replace it.
   if (rests.some((rest) => /^\d+[.)](?!\S)/.test(rest))) return undefined;
   // If no word is left from before, it may be another line, which must not get this one's tick.
   const [was, my, their] = rests.map((rest) => new Set(rest.match(WORD)));
@@ -354,10 +337,7 @@ function mergeBehindMarks(...texts: Three) {
   ];
 }
 
-/**
- * Decides whose marks win: a tick counts most, then a new empty box. Another bullet is only an
- * editor's habit.
- */
+/** A tick counts most, then a new empty box. Another bullet is only an editor's habit. */
 function weightOf(marks: string, before: string): number {
   const [box, boxBefore] = [marks, before].map((text) => /\[(.)\]/.exec(text)?.[1]?.toLowerCase());
   if (box && box !== boxBefore) return box === "x" ? 3 : 2;
@@ -389,8 +369,7 @@ function bringIn(was: string, my: string, their: string): TextChange[] | undefin
   const needless = marksOfDeleted(edits, myEdits);
   const needed = edits.filter((edit) => !needless.includes(edit));
   const { theirs: theirEdits, left } = joinMarks(myEdits, needed);
-  // When one side deletes a space and the other writes on after it, the space is needed between the
-  // words.
+  // One side deletes a space, the other writes on after it: the words need it between them.
   const isNeeded = ({ from, to, insert }: Edit, others: Edit[]) =>
     !insert &&
     !/\S/.test(was.slice(from, to)) &&
@@ -496,10 +475,7 @@ type Edit = TextChange;
 const goesBeyond = (mine: Edit, theirs: Edit): boolean =>
   mine.from === theirs.from && mine.to === theirs.to && mine.insert.startsWith(theirs.insert);
 
-/**
- * Whether my text only happens to begin with theirs: somebody else's "Butter" is not the beginning
- * of the "Buttermilk" typed here.
- */
+/** Somebody else's "Butter" is not the beginning of the "Buttermilk" that was typed here. */
 const isOwnWord = (was: string, mine: Edit, theirs: Edit): boolean =>
   endsWithinWord(theirs.insert, mine.insert) &&
   (/\s/.test(theirs.insert) || !ENDS_IN_WORD.test(letterBefore(was, theirs.from)));
@@ -507,10 +483,7 @@ const isOwnWord = (was: string, mine: Edit, theirs: Edit): boolean =>
 const endsWithinWord = (part: string, whole: string): boolean =>
   isWithinWord(part, whole.slice(part.length));
 
-/**
- * Whether they have just made room for their next word: a space or an empty list item. If my words
- * took that place, theirs would run into them.
- */
+/** A space or an empty item is room for their next word. It would run into mine there. */
 const isRoomForWords = (was: string, mine: Edit, theirs: Edit): boolean =>
   /^(?:\n|$)/.test(was.slice(theirs.from)) &&
   /^\s[^\p{L}\p{N}]*$/u.test(theirs.insert) &&
@@ -533,9 +506,7 @@ function collide(was: string, a: Edit, b: Edit): boolean {
 /** Two characters are enough; with more, the patterns would search the whole text. */
 const letterBefore = (text: string, at: number): string => text.slice(Math.max(0, at - 2), at);
 
-/**
- * A line with nothing but marks. The live editor writes no space after the mark of an empty item.
- */
+/** An empty line or item. The live editor writes no space after the mark of an empty item. */
 const ONLY_MARKS = /^[ \t>]*(?:(?:[-*+]|[\d\u{10FFFD}]+[.)])(?: +\[[ xX]\])?|#+)?\s*$/u;
 
 /** Whether words written at one place, where nothing followed, would run into each other. */
@@ -550,10 +521,7 @@ function areOneWord(was: string, mine: Edit, theirs: Edit): boolean {
   );
 }
 
-/**
- * Whether both edits only add markdown marks there. Keeping both would give a style that neither
- * meant.
- */
+/** Whether both only add markdown marks. Keeping both would give a style that neither meant. */
 const areMarks = (...edits: Edit[]): boolean =>
   edits.every(
     ({ from, to, insert }) => from === to && /^(?:[#>*_~`+-]|\[[ x]\]|[^\S\n])+$/.test(insert),
@@ -563,9 +531,7 @@ const areMarks = (...edits: Edit[]): boolean =>
 const isLonger = (one: string, other: string): boolean =>
   one.length === other.length ? one > other : one.length > other.length;
 
-/**
- * Whether the words typed here continue what stood before them, so that nothing may come between.
- */
+/** Whether the words typed here continue what stood before them: nothing may come between. */
 function goesOn(was: string, mine: Edit, theirs: Edit): boolean {
   const before = letterBefore(was, mine.from);
   const isAtLineEnd = /[^\n]$/.test(before) && /^(?:\n|$)/.test(was.slice(mine.from));
