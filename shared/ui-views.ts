@@ -1,5 +1,5 @@
 // What a plugin declares: its document types, its tools, and screens drawn from data.
-// The host checks manifests (main/documents/manifest.ts); the screens draw the views.
+// The host checks manifests (main/tools/manifest.ts); the screens draw the views.
 
 import type { JsonSchema } from "./agent.ts";
 

@@ -1,5 +1,5 @@
-// The application's screens, in the order of the navigation. To add one, add a line here. The
-// screens of plugins are placed between them.
+// The application's screens, in the order of the navigation. To add one, add a line here and its id
+// to `SCREEN_IDS`. The screens of plugins are placed between them.
 
 import type { ReactNode } from "react";
 import { type HostedUiView, SCREEN_IDS } from "../../shared/ui-views.ts";
