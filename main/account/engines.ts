@@ -257,7 +257,7 @@ export class PartitionEngines {
         workspaceId: workspace,
         shared,
         isLostEpoch,
-        hasAccepted: (id) => this.#hasAccepted(workspace, id),
+        hasAccepted: (...collection) => this.#hasAccepted(workspace, ...collection),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {
@@ -274,11 +274,14 @@ export class PartitionEngines {
   }
 
   /** Reads the list again before it says no: another device may have accepted a moment ago. */
-  async #hasAccepted(workspaceId: string, collectionId: string): Promise<boolean> {
+  async #hasAccepted(workspaceId: string, collectionId: string, isHere: boolean): Promise<boolean> {
     const registry = this.#account.registry();
-    if (!registry) return false;
+    if (!registry?.get(workspaceId)) return isHere;
     const guests = new GuestList(registry, workspaceId);
-    if (!guests.hasAccepted(collectionId)) await this.#registry?.round();
+    if (guests.hasAccepted(collectionId)) return true;
+    // An earlier version has accepted it without a note, and a new computer needs one.
+    if (isHere) guests.accepted(collectionId);
+    else await this.#registry?.round();
     return guests.hasAccepted(collectionId);
   }
 

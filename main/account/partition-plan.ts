@@ -3,6 +3,7 @@
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
+import { GuestList } from "../sharing/guest-list.ts";
 import { ServerWorkspaceKeyring, WorkspaceKeyError } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SharedPartition, SyncEngineOptions } from "../sync/engine/types.ts";
@@ -60,7 +61,7 @@ export class PartitionPlans {
     if (status === "pending") {
       return { ...place, isWaiting: true, shape: `pending|${owner}|${workspace}` };
     }
-    const keyring = this.keyringFor(owner, workspace);
+    const keyring = this.keyringFor(owner, workspace, workspaceId);
     return {
       ...place,
       shared: { owner, keyring, leastEpoch, ...(rejoined && { carriesCopy: true }) },
@@ -75,8 +76,11 @@ export class PartitionPlans {
     return partitionKey(owner ?? this.#account.session?.accountId, workspace);
   }
 
-  /** There is one keyring for each shared partition, for as long as the session lasts. */
-  keyringFor(owner: string, workspace: string): ServerWorkspaceKeyring {
+  /**
+   * There is one keyring for each shared partition, for as long as the session lasts. `entryId` is
+   * the workspace's id in this account's own list.
+   */
+  keyringFor(owner: string, workspace: string, entryId = workspace): ServerWorkspaceKeyring {
     const id = partitionKey(owner, workspace);
     let keyring = this.#keyrings.get(id);
     if (!keyring) {
@@ -92,6 +96,10 @@ export class PartitionPlans {
             owner === accountId
               ? sharingPublicKey(privateKey)
               : this.#account.requireTransport().sharedWorkspaceOwnerKey(...of),
+          lastEarlierEpoch: () => {
+            const registry = this.#account.registry();
+            return registry ? new GuestList(registry, entryId).lastEarlierEpoch() : Infinity;
+          },
         },
         owner,
         workspace,

@@ -3,6 +3,10 @@
 // invites and members as well, but its word alone is not enough: whoever can sign in to the account
 // can send an invite, a dishonest server can invent one, and one that was put back from a backup
 // has people in again who were taken out.
+//
+// Earlier versions of this program kept no such notes. What they shared is taken over once, with
+// everybody who is in at that moment. `begin` marks the end of that, and whatever is shared from now
+// on begins with the mark: nobody can come in that way later.
 
 import { normalizeEmail } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
@@ -46,6 +50,24 @@ export class GuestList {
     return this.has(toHex(publicKey)) === true;
   }
 
+  /**
+   * From here on, only those who are noted are in. `lastEarlierEpoch` is the number of the last
+   * workspace key that an earlier version made.
+   */
+  begin(collectionId = "", lastEarlierEpoch = 0): void {
+    if (this.hasBegun(collectionId)) return;
+    this.#registry.noteGuest(this.#workspaceId, `begun ${collectionId}`, lastEarlierEpoch);
+  }
+
+  hasBegun(collectionId = ""): boolean {
+    return this.#begun(collectionId) !== undefined;
+  }
+
+  /** Later keys of the workspace must prove that its owner made them. */
+  lastEarlierEpoch(): number {
+    return this.#begun("") ?? Infinity;
+  }
+
   accepted(collectionId: string): void {
     this.#registry.noteGuest(this.#workspaceId, `accepted ${collectionId}`, Date.now());
   }
@@ -53,6 +75,10 @@ export class GuestList {
   hasAccepted(collectionId: string): boolean {
     const { guests = {} } = this.#registry.get(this.#workspaceId) ?? {};
     return guests[`accepted ${collectionId}`] !== undefined;
+  }
+
+  #begun(collectionId: string): number | undefined {
+    return this.#registry.get(this.#workspaceId)?.guests?.[`begun ${collectionId}`];
   }
 
   /** Each note has its own field: two devices that invite at once must not undo each other's. */

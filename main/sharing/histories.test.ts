@@ -144,7 +144,7 @@ test("whoever waits by an invite that was never noted gets in once invited again
   const person = { email: "waiting@home.example", role: "viewer" } as const;
   const { collectionId } = await owner.sharing.shareFolder("F", [person]);
   const notes = lists["noted@home.example"]!;
-  for (const key of Object.keys(notes)) delete notes[key];
+  for (const key of Object.keys(notes)) if (key.startsWith("in ")) delete notes[key];
   const [invite] = await guest.sharing.listIncomingInvites();
   await guest.sharing.acceptInvite(invite!.id);
   expect(await owner.sharing.reconcileShares()).toEqual({ grantsCreated: 0 });

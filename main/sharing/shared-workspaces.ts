@@ -23,12 +23,13 @@ import type {
   OutgoingInvite,
   RosterMember,
   SharedWorkspaceRow,
+  WorkspaceKeys,
 } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import {
   generateWorkspaceKey,
   memberWorkspaceId,
-  openWorkspaceKey,
+  openWorkspaceKeys,
   wrapWorkspaceKey,
   type KeyPlace,
 } from "../sync/client/workspace-keyring.ts";
@@ -380,6 +381,8 @@ export class SharedWorkspaces {
     }
     for (const { id } of watched) {
       try {
+        const isOwn = rows.some((row) => row.role === "owner" && row.workspace === id);
+        if (isOwn && registry.get(id)?.shared) await this.#beginNotes(id);
         const entry = registry.get(id);
         if (!entry) continue;
         if (entry.shared?.role === "member") await this.#reconcileJoined(id, rows);
@@ -540,6 +543,7 @@ export class SharedWorkspaces {
   /** Takes accounts out and moves everybody who stays to a new key, in one step. */
   async #rotate(id: string, remove: string[]): Promise<void> {
     const { transport, accountId } = this.#deps;
+    await this.#beginNotes(id);
     const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
     const members = await transport.sharedWorkspaceMembers(accountId, id);
@@ -580,9 +584,36 @@ export class SharedWorkspaces {
       role === "member" && !(publicKey && this.#guests(id).isIn(publicKey));
     if (!members.some(isStranger)) return [];
     // Another device may have let them in a moment ago.
-    if (!(await this.#deps.readList()))
-      throw new Error("This device can't sync just now. Try again.");
+    await this.#requireList();
     return members.filter(isStranger);
+  }
+
+  /** Takes over what an earlier version has shared, with everybody who is in or invited. */
+  async #beginNotes(id: string): Promise<void> {
+    const { transport, accountId, registry } = this.#deps;
+    const guests = this.#guests(id);
+    if (guests.hasBegun()) return;
+    // Another device may have done it, and taken somebody out since.
+    await this.#requireList();
+    if (guests.hasBegun()) return;
+    const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
+    if (registry.get(id)?.shared?.status === "active") {
+      const { members, spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
+      for (const { role, publicKey } of members) {
+        if (role === "member" && publicKey) guests.letIn(publicKey);
+      }
+      for (const invite of await this.#invitesTo(id)) {
+        const isOpen = ["invited", "joining"].includes(stateOf(invite, spentInvites) ?? "");
+        const isNoted = guests.has(invite.targetEmail) !== undefined;
+        if (isOpen && !isNoted) guests.invited(invite.targetEmail);
+      }
+    }
+    guests.begin("", Math.max(0, ...keys.map(({ epoch }) => epoch)));
+  }
+
+  async #requireList(): Promise<void> {
+    if (await this.#deps.readList()) return;
+    throw new Error("This device can't sync just now. Try again.");
   }
 
   /** Lets somebody in, with the keys of all epochs, so that the whole history opens. */
@@ -590,10 +621,8 @@ export class SharedWorkspaces {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
-    const wraps = keys.flatMap(({ epoch, wrappedKey }) => {
-      const place = { workspace: id, epoch };
-      const key = this.#open(wrappedKey, place);
-      return key ? { epoch, wrappedKey: this.#wrap(key, publicKey, place) } : [];
+    const wraps = Array.from(this.#open(id, keys), ([epoch, key]) => {
+      return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
     this.#guests(id).letIn(publicKey);
     // The account's other devices must not take them for a stranger.
@@ -635,9 +664,14 @@ export class SharedWorkspaces {
     return wrapWorkspaceKey(key, this.#deps.sharingPrivateKey, memberPublicKey, place);
   }
 
-  #open(wrappedKey: Uint8Array, place: KeyPlace): Uint8Array | undefined {
+  #open(id: string, keys: WorkspaceKeys["keys"]): Map<number, Uint8Array> {
     const { sharingPrivateKey, sharingPublicKey } = this.#deps;
-    return openWorkspaceKey(wrappedKey, sharingPrivateKey, sharingPublicKey, place);
+    return openWorkspaceKeys(keys, {
+      workspace: id,
+      memberPrivateKey: sharingPrivateKey,
+      ownerPublicKey: sharingPublicKey,
+      lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
+    });
   }
 
   #isRefused(id: string, inviteId: string): boolean {
@@ -648,7 +682,9 @@ export class SharedWorkspaces {
 
   /** Members are served nothing from before, so the whole history is sent again first. */
   #adoptShare(id: string, row: SharedWorkspaceRow): void {
-    const { engineFor, accountId, memos } = this.#deps;
+    const { engineFor, accountId, memos, registry } = this.#deps;
+    // What an earlier version has shared before is still to be taken over.
+    if (!registry.get(id)?.shared) this.#guests(id).begin();
     // Another device may have shared it.
     this.#clearCalendars(id, leaveDescriptions);
     engineFor(id)?.requestReemit(row.sharedFromSeq);
@@ -743,6 +779,7 @@ export class SharedWorkspaces {
         ...(into && { into }),
       };
       registry.addWorkspace({ id, name, icon, encrypted: false, createdAt: Date.now(), shared });
+      this.#guests(id).begin();
     }
     refreshEngines();
     return id;
@@ -813,6 +850,7 @@ export class SharedWorkspaces {
     const key: Memo = `${JOIN}${inviteId}`;
     // If the process dies between the two steps, the next start joins once more.
     memos.keepMemo(key, JSON.stringify({ owner, ownerEmail, workspace, inviteId, name, icon }));
+    if (this.#guests(joinId).hasBegun()) this.#guests(copy.id).begin();
     const isBack = registry.removeJoined(joinId);
     if (isBack) this.#setBinding(copy.id, { ...sharing, status: "active", rejoined: true });
     memos.keepMemo(key);
@@ -877,11 +915,13 @@ export class SharedWorkspaces {
     if (shared?.status !== "active" || epoch <= (shared.epoch ?? 0)) return;
     const { owner, workspace } = shared;
     const { keys } = await transport.sharedWorkspaceKeys(owner, workspace);
-    const own = keys.find((key) => key.epoch === epoch);
-    const ownerKey = await transport.sharedWorkspaceOwnerKey(owner, workspace);
-    const place = { workspace, epoch };
-    const isReal = own && openWorkspaceKey(own.wrappedKey, sharingPrivateKey, ownerKey, place);
-    if (isReal) this.#noteEpoch(id, epoch);
+    const opened = openWorkspaceKeys(keys, {
+      workspace,
+      memberPrivateKey: sharingPrivateKey,
+      ownerPublicKey: await transport.sharedWorkspaceOwnerKey(owner, workspace),
+      lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
+    });
+    if (opened.has(epoch)) this.#noteEpoch(id, epoch);
   }
 
   #noteEpoch(id: string, epoch: number): void {
@@ -927,8 +967,7 @@ export class SharedWorkspaces {
   async #isUnderOtherKey(id: string): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
-    const last = keys.toSorted((one, other) => one.epoch - other.epoch).at(-1);
-    return !last || !this.#open(last.wrappedKey, { workspace: id, epoch: last.epoch });
+    return !this.#open(id, keys).has(Math.max(...keys.map(({ epoch }) => epoch)));
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {

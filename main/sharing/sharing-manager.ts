@@ -185,6 +185,7 @@ export class SharingManager {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
       const invites = invitesTo(collectionId, await this.#options.transport.listOutgoingInvites());
+      await this.#beginNotes(share, invites);
       this.#takeUpLost(share.docId, invites);
       await this.#followGrants(this.#latest(share), invites);
       requirePerson(this.#latest(share), email);
@@ -263,7 +264,10 @@ export class SharingManager {
       for (const share of shares) {
         const { docId, collectionId } = share;
         const own = invitesTo(collectionId, invites);
-        await attempt(() => this.#followGrants(share, own));
+        await attempt(async () => {
+          await this.#beginNotes(share, own);
+          await this.#followGrants(share, own);
+        });
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
@@ -491,6 +495,7 @@ export class SharingManager {
     const collectionId = isKnown
       ? known.collectionId
       : (engine.perItemShares().owned.find((id) => fits(id) && !taken.includes(id)) ?? newId);
+    if (!engine.holdsCollection(collectionId)) this.#options.guests.begin(collectionId);
     await engine.ensureOwnedCollection(collectionId, { collectionId, ...rule });
     return { collectionId, people: isKnown ? known.people : [] };
   }
@@ -571,6 +576,23 @@ export class SharingManager {
     const edited = people.map((one) => (one.inviteId === person.inviteId ? person : one));
     writeShare(this.#options.store, share.docId, { collectionId, people: edited });
     return this.#latest(share);
+  }
+
+  /** Takes over what an earlier version has shared, with everybody who has it or is invited. */
+  async #beginNotes(share: ShareView, invites: OutgoingInvite[]): Promise<void> {
+    const { guests } = this.#options;
+    const { collectionId } = share;
+    if (guests.hasBegun(collectionId)) return;
+    // Another device may have done it, and taken somebody out since.
+    await this.#catchUp();
+    if (guests.hasBegun(collectionId)) return;
+    const { people } = this.#latest(share);
+    for (const invite of invites) {
+      const isOut = people.some((one) => one.inviteId === invite.id && one.status === "revoked");
+      if (isOut || !this.#isOpen(invite) || this.#isGuest(invite) !== undefined) continue;
+      guests.invited(invite.targetEmail, collectionId);
+    }
+    guests.begin(collectionId);
   }
 
   /** Adds people whose invite went out unnoted, after a crash or another device's write. */

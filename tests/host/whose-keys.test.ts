@@ -2,7 +2,8 @@
 // else can, even if they can sign in as the owner, or if the account server was restored from a
 // backup in which people who were removed are still members.
 
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { GuestList } from "../../main/sharing/guest-list.ts";
 import {
   generateWorkspaceKey,
   wrapWorkspaceKey,
@@ -10,6 +11,7 @@ import {
 import { sealChanges } from "../../main/sync/engine/log-records.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
+import { WorkspaceManager } from "../../main/workspaces/registry.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
 
@@ -150,6 +152,45 @@ test("somebody who can sign in as the owner gets no key by making themselves a m
   const { account } = members.find(({ email }) => email === ben.email)!;
   const left = await ada.page.sharedWorkspaceRemove(trip, account);
   expect(left.map(({ email }) => email)).toEqual([ada.email]);
+});
+
+/** Earlier versions shared without notes of who was let in. */
+async function withoutNotes<T>(work: () => Promise<T>): Promise<T> {
+  const spies = [
+    vi.spyOn(WorkspaceManager.prototype, "noteGuest").mockImplementation(() => {}),
+    vi.spyOn(GuestList.prototype, "has").mockReturnValue(true),
+    vi.spyOn(GuestList.prototype, "hasBegun").mockReturnValue(true),
+    vi.spyOn(GuestList.prototype, "hasAccepted").mockReturnValue(true),
+  ];
+  try {
+    return await work();
+  } finally {
+    for (const spy of spies) spy.mockRestore();
+  }
+}
+
+test("whoever was let in by an earlier version stays in, and nobody comes in that way later", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  const eve = await person("eve");
+  const { collectionId, trip, write } = await withoutNotes(() => shared(ada, [ben, cleo]));
+  await settle(ada, ben, cleo);
+  await pushIn(eve, ada, trip);
+  await ada.page.workspaceSwitch("default");
+  await ada.page.shareRemovePerson(collectionId, ben.email);
+  await write("New");
+  await eventually(async () => {
+    await settle(ada, ben, cleo);
+    expect(await allTitles(cleo)).toEqual(["Beds", "New beds", "New route", "Route"]);
+  });
+  expect(await allTitles(ben)).toEqual(["Beds", "New route", "Route"]);
+  const members = await ada.page.sharedWorkspaceMembers(trip);
+  expect(members.map(({ email }) => email)).toEqual([ada.email, ben.email, cleo.email]);
+
+  const tablet = await cleo.home.device("tablet");
+  await eventually(async () => {
+    await settle(tablet);
+    expect(await allTitles(tablet)).toEqual(["Beds", "New beds", "New route", "Route"]);
+  });
 });
 
 test("somebody who can sign in as the owner makes no key that the owner's computers use", async () => {

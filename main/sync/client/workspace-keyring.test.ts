@@ -1,12 +1,13 @@
 import { expect, test, vi } from "vitest";
 import { generateSharingKeyPair } from "../../crypto/keys.ts";
-import { unwrapKey } from "../../crypto/sealed-box.ts";
+import { utf8Encode } from "../../crypto/encodings.ts";
+import { unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 import {
   generateWorkspaceKey,
   memberWorkspaceId,
-  openWorkspaceKey,
+  openWorkspaceKeys,
   ServerWorkspaceKeyring,
   wrapWorkspaceKey,
 } from "./workspace-keyring.ts";
@@ -21,7 +22,11 @@ const wrapped = keys.map((key, index) => {
 
 function keyringOf(answer: () => Promise<WorkspaceKeys>) {
   const sharedWorkspaceKeys = vi.fn(answer);
-  const source = { sharedWorkspaceKeys, ownerKey: () => Promise.resolve(owner.publicKey) };
+  const source = {
+    sharedWorkspaceKeys,
+    ownerKey: () => Promise.resolve(owner.publicKey),
+    lastEarlierEpoch: () => 0,
+  };
   const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);
   return { keyring, sharedWorkspaceKeys };
 }
@@ -64,11 +69,32 @@ test("a failed load is not kept, and a damaged key fails it whole", async () => 
   );
 });
 
+const opener = {
+  workspace: "home",
+  memberPrivateKey: member.privateKey,
+  ownerPublicKey: owner.publicKey,
+  lastEarlierEpoch: 0,
+};
+
+test("keys that an earlier version made open up to the last of them, and none behind a proven one", () => {
+  const label = utf8Encode("assistant/shared-workspace/key/v1");
+  const earlier = [1, 2, 3].map((epoch) => {
+    const wrappedKey = wrapKeyForRecipient(keys[0]!, member.publicKey, label);
+    return { epoch, wrappedKey };
+  });
+  const epochs = (all: WorkspaceKeys["keys"], lastEarlierEpoch: number) => [
+    ...openWorkspaceKeys(all, { ...opener, lastEarlierEpoch }).keys(),
+  ];
+  expect(epochs(earlier, 0)).toEqual([]);
+  expect(epochs(earlier, 2)).toEqual([1, 2]);
+  expect(epochs([earlier[2]!, wrapped[1]!, earlier[0]!], Infinity)).toEqual([1, 2]);
+});
+
 test("a key opens only when its owner made it, for that epoch of that workspace", () => {
   const [key, place] = [keys[0]!, { workspace: "home", epoch: 1 }];
   const { wrappedKey } = wrapped[0]!;
-  const open = (blob: Uint8Array, where = place) =>
-    openWorkspaceKey(blob, member.privateKey, owner.publicKey, where);
+  const open = (blob: Uint8Array, { workspace, epoch } = place) =>
+    openWorkspaceKeys([{ epoch, wrappedKey: blob }], { ...opener, workspace }).get(epoch);
   expect(open(wrappedKey)).toEqual(key);
   expect(open(wrappedKey, { ...place, epoch: 2 })).toBeUndefined();
   expect(open(wrappedKey, { ...place, workspace: "work" })).toBeUndefined();

@@ -16,6 +16,8 @@ import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
 const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
+/** Earlier versions of this program sealed keys under this label, which anybody could have done. */
+const EARLIER_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
 /** What a key is for: in another place it doesn't open. */
 export interface KeyPlace {
@@ -37,19 +39,41 @@ export function wrapWorkspaceKey(
   return wrapKeyForRecipient(key, memberPublicKey, labelOf(secret, place));
 }
 
-/** Undefined for a key that was sealed to an earlier key of this account, or not by the owner. */
-export function openWorkspaceKey(
-  blob: Uint8Array,
-  memberPrivateKey: Uint8Array,
-  ownerPublicKey: Uint8Array,
-  place: KeyPlace,
-): Uint8Array | undefined {
-  try {
-    const secret = sharedSecret(memberPrivateKey, ownerPublicKey);
-    return unwrapKey(blob, memberPrivateKey, labelOf(secret, place));
-  } catch {
-    return undefined;
+export interface KeyOpener {
+  workspace: string;
+  memberPrivateKey: Uint8Array;
+  ownerPublicKey: Uint8Array;
+  /** Up to here, a key of an earlier version opens as well, unless a proven one came before it. */
+  lastEarlierEpoch: number;
+}
+
+/**
+ * The keys by epoch, without those that were sealed to an earlier key of this account, or not by the
+ * owner.
+ */
+export function openWorkspaceKeys(
+  keys: WorkspaceKeys["keys"],
+  { workspace, memberPrivateKey, ownerPublicKey, lastEarlierEpoch }: KeyOpener,
+): Map<number, Uint8Array> {
+  const open = (blob: Uint8Array, label: () => Uint8Array) => {
+    try {
+      return unwrapKey(blob, memberPrivateKey, label());
+    } catch {
+      return undefined;
+    }
+  };
+  const opened = new Map<number, Uint8Array>();
+  let mayBeEarlier = true;
+  for (const { epoch, wrappedKey } of keys.toSorted((one, other) => one.epoch - other.epoch)) {
+    const proven = open(wrappedKey, () =>
+      labelOf(sharedSecret(memberPrivateKey, ownerPublicKey), { workspace, epoch }),
+    );
+    if (proven) mayBeEarlier = false;
+    const isEarlier = mayBeEarlier && epoch <= lastEarlierEpoch;
+    const key = proven ?? (isEarlier ? open(wrappedKey, () => EARLIER_KEY_LABEL) : undefined);
+    if (key) opened.set(epoch, key);
   }
+  return opened;
 }
 
 function labelOf(secret: Uint8Array, { workspace, epoch }: KeyPlace): Uint8Array {
@@ -74,6 +98,8 @@ export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
   /** What the owner's keys are proven by. */
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
+  /** The last key that may have been made by an earlier version, which proved nothing. */
+  lastEarlierEpoch(): number;
 }
 
 /** The workspace is shared with this account, under a key that it can't open. */
@@ -152,15 +178,15 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
       const workspace = this.#workspace;
       const answer = await this.#source.sharedWorkspaceKeys(this.#owner, workspace);
       const ownerKey = await this.#source.ownerKey(this.#owner, workspace);
-      const loaded = { currentEpoch: answer.keyEpoch, keys: new Map(), lost: new Set<number>() };
-      for (const { epoch, wrappedKey } of answer.keys) {
-        const place = { workspace, epoch };
-        const key = openWorkspaceKey(wrappedKey, this.#sharingPrivateKey, ownerKey, place);
-        if (key) loaded.keys.set(epoch, key);
-        else if (epoch === answer.keyEpoch) throw new WorkspaceKeyError();
-        else loaded.lost.add(epoch);
-      }
-      return loaded;
+      const keys = openWorkspaceKeys(answer.keys, {
+        workspace,
+        memberPrivateKey: this.#sharingPrivateKey,
+        ownerPublicKey: ownerKey,
+        lastEarlierEpoch: this.#source.lastEarlierEpoch(),
+      });
+      const lost = new Set(answer.keys.map(({ epoch }) => epoch).filter((one) => !keys.has(one)));
+      if (answer.keyEpoch !== null && lost.has(answer.keyEpoch)) throw new WorkspaceKeyError();
+      return { currentEpoch: answer.keyEpoch, keys, lost };
     } catch (error) {
       if (error instanceof SyncApiError && error.status === 404) {
         return { currentEpoch: null, keys: new Map(), lost: new Set() };

@@ -62,8 +62,8 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
       isChanged = true;
       continue;
     }
-    const isNew = !collectionRow(engine, id);
-    if (isNew && (await engine.options.hasAccepted?.(id)) === false) continue;
+    const isHere = collectionRow(engine, id) !== undefined;
+    if ((await engine.options.hasAccepted?.(id, isHere)) === false) continue;
     if (engine.isClosed) return false;
     try {
       const key = unwrapKey(fromBase64(entry.wrappedKey), privateKey);

@@ -49,8 +49,11 @@ export interface SyncEngineOptions {
   /** Skips a gap in a pruned log, and fills it from the copies of the devices. */
   resumeAtFloor?: boolean;
   accountId?: string;
-  /** Whether a device of the account has accepted the collection: the server could say anything. */
-  hasAccepted?: (collectionId: string) => Promise<boolean>;
+  /**
+   * Whether a device of the account has accepted the collection: the server could say anything.
+   * `isHere` says that this device has it already.
+   */
+  hasAccepted?: (collectionId: string, isHere: boolean) => Promise<boolean>;
   /** Erased accounts of the same user, whose documents now belong to this account. */
   earlierAccounts?: string[];
   onError?: OnError;
