@@ -48,8 +48,8 @@ export default defineConfig({
           include: ["tests/e2e/**/*.test.ts"],
           globalSetup: "tests/e2e/setup.ts",
           ...patient,
-          // Most of the time a window waits for the one who looks at it.
-          maxWorkers: 6,
+          // With six, three of a hundred tests fail: their windows are drawn too late.
+          maxWorkers: 3,
         },
       },
     ],

@@ -80,7 +80,9 @@ test("a repeating to-do starts on its rule's first day and comes back once", asy
 test("an instance moved to an earlier day still has a next one, done or deleted", async () => {
   const { call, store } = await openTools();
   await call("todo_add", { title: "Bins", due: "2098-01-06", repeat: everyMonday });
-  await call("todo_update", { title: "Bins", due: "2098-01-04" });
+  expect(await call("todo_update", { title: "Bins", due: "2098-01-04" })).toMatchObject({
+    repeats: expect.stringContaining("Mon"),
+  });
   // Always by title: completed to-dos keep theirs.
   expect(await call("todo_complete", { title: "Bins" })).toMatchObject({ next_due: "2098-01-13" });
   await call("todo_update", { title: "Bins", new_title: "", due: "2098-01-10" });

@@ -399,7 +399,8 @@ export const todosPlugin = definePlugin(
         return {
           ...todoSummary(updated),
           ...changedFrom(todoSummary(todo), todoSummary(updated)),
-          ...(repeatGiven && { repeats: repeatsOf(updated) }),
+          // "Sorry, it's Wednesdays" may have moved only this one: the rule keeps its own day.
+          ...((repeatGiven || (due && recurOf(data))) && { repeats: repeatsOf(updated) }),
           ...(isStillDone && {
             note: "It is ticked, so it will NOT come up. todo_update with status open reopens it.",
           }),

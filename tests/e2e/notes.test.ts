@@ -135,6 +135,8 @@ test("one goes on where one was after a change of editor or note, and sees it in
   await app.page.keyboard.type(" one");
   for (const [name, word] of Object.entries({ Source: "two", Split: "three", Live: "four" })) {
     await mode(name);
+    const isWriting = () => app.page.evaluate("document.activeElement.isContentEditable");
+    await expect.poll(isWriting).toBe(true);
     await app.page.keyboard.type(` ${word}`);
     await expect.poll(() => isInSight(word)).toBe(true);
   }
