@@ -99,6 +99,8 @@ class Family {
   #members: Members = { family: new Set(), garden: new Set() };
   #membersAtBackup = this.#members;
   readonly #onceOut: Members = { family: new Set(), garden: new Set() };
+  /** Invited, and perhaps not known to the server since it was put back. */
+  readonly #mayBeIn: Members = { family: new Set(), garden: new Set() };
   #familyId = "";
   #count = 0;
 
@@ -182,7 +184,8 @@ class Family {
       const { id, body } = this.#pick(notes);
       await page.docsUpdate(id, { body: `${body}\n\n${text}`, baseBody: body });
     }
-    const readers = new Set(place === "own" ? [person] : this.#members[place]);
+    const readers =
+      place === "own" ? new Set([person]) : this.#members[place].union(this.#mayBeIn[place]);
     this.#words.push({ text, place, author: person, readers });
     if (this.#random() < 0.5) await page.syncNow();
   }
@@ -282,7 +285,10 @@ class Family {
     await this.#options.server.putBack();
     for (const place of ["family", "garden"] as const) {
       const out = this.#members[place].difference(this.#membersAtBackup[place]);
-      for (const person of out) this.#members[place].delete(person);
+      for (const person of out) {
+        this.#members[place].delete(person);
+        this.#mayBeIn[place].add(person);
+      }
       // This only counts if nobody else can have received it from there.
       const isLost = (word: Word) => word.place === place && out.has(word.author);
       this.#words = this.#words.filter((word) => !isLost(word));
