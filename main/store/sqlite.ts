@@ -2,12 +2,16 @@
 // prepared once and kept: the stores call the same few over and over, and preparing
 // costs more than most of them take to run.
 
-import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
 
 /** What SQLite keeps a database in. */
 const SUFFIXES = ["", "-wal", "-shm"];
+const PLAIN_HEADER = "SQLite format 3\0";
+
+/** The databases that are open here, and whether each is under a key. */
+const opened = new Map<Database.Database, boolean>();
 
 export type SqlValue = string | number | bigint | null | Uint8Array;
 
@@ -48,7 +52,26 @@ export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
     database.close();
     throw error;
   }
+  opened.set(database, key !== undefined);
   return driverOf(database);
+}
+
+/**
+ * Whether a database file is under a key. One that is open here isn't read for that: on Linux,
+ * closing a file ends all locks that the process has on it. Another program that opens the database
+ * would then remove the log of what was written last.
+ */
+export function isEncrypted(path: string): boolean {
+  const [, isUnderKey] = [...opened].find(([{ name }]) => name === path) ?? [];
+  if (isUnderKey !== undefined) return isUnderKey;
+  const file = openSync(path, "r");
+  try {
+    const header = Buffer.alloc(PLAIN_HEADER.length);
+    readSync(file, header, 0, header.length, 0);
+    return header.toString("latin1") !== PLAIN_HEADER;
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** Opens a store on a file of its own; a file that it cannot use is closed again. */
@@ -129,6 +152,7 @@ function driverOf(database: Database.Database): SqlDriver {
     close() {
       statements.clear();
       database.close();
+      opened.delete(database);
     },
   };
 }

@@ -1,5 +1,5 @@
 import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
@@ -11,7 +11,7 @@ import type { McpServerConfig } from "../../shared/connections.ts";
 import { McpConfigStore } from "../connections/config-store.ts";
 import { WorkspaceManager } from "./registry.ts";
 import { SettingsStore } from "./settings-store.ts";
-import { noteLock, rekeyFolder, WORKSPACE_DBS } from "./workspace-files.ts";
+import { lockOfFiles, noteLock, rekeyFolder, WORKSPACE_DBS } from "./workspace-files.ts";
 import { FormDraftStore } from "./form-drafts.ts";
 import { createLock, settingsCipher } from "./workspace-lock.ts";
 
@@ -163,3 +163,20 @@ test.each(["[1,null]", '{"kdf":', ""])(
     }
   },
 );
+
+// Without its lock, another program that opens the database removes the log of the last words.
+test.runIf(process.platform === "linux")("a look at open files ends no lock on them", () => {
+  const folder = mkdtempSync(join(scratch, "open-"));
+  const path = join(folder, "documents.db");
+  const database = openDatabase(path);
+  database.exec("CREATE TABLE words (word)");
+  const locks = () =>
+    readFileSync("/proc/locks", "utf8")
+      .split("\n")
+      .filter((line) => line.includes(`:${statSync(path).ino} `));
+  expect(locks()).toHaveLength(1);
+  expect(lockOfFiles(folder)).toBeNull();
+  expect(locks()).toHaveLength(1);
+  database.close();
+  expect(lockOfFiles(folder)).toBeNull();
+});

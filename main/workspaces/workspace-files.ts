@@ -13,15 +13,15 @@ import {
   mkdirSync,
   openSync,
   readdirSync,
-  readSync,
   renameSync,
   rmSync,
+  statSync,
 } from "node:fs";
 import { join } from "node:path";
 import { errorText } from "../lib/errors.ts";
 import { CONNECTIONS_FILE, McpConfigStore } from "../connections/config-store.ts";
 import { readIfThere, readJson, writeFileAtomic, writeJson } from "../lib/files.ts";
-import { openDatabase, type SqlDriver } from "../store/sqlite.ts";
+import { isEncrypted, openDatabase, type SqlDriver } from "../store/sqlite.ts";
 import { DRAFTS_FILE, FormDraftStore } from "./form-drafts.ts";
 import { isLock, sameLock, settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
 
@@ -36,16 +36,13 @@ const LOCK_FILES = ["lock.json", "lock-copy.json"];
 const JOURNAL_FILE = "rekey.json";
 const NEW_FILES = "rekey";
 
-const PLAIN_HEADER = "SQLite format 3\0";
-
 /** The lock of the files. Undefined without databases, or when nothing says how to open them. */
 export function lockOfFiles(folder: string): WorkspaceLock | null | undefined {
   const journal = readJournal(folder);
   if (journal) return journal.lock;
   const database = join(folder, "documents.db");
-  const header = headerOf(database);
-  if (header === "") return undefined;
-  if (header === PLAIN_HEADER) return null;
+  if (!statSync(database, { throwIfNoEntry: false })?.size) return undefined;
+  if (!isEncrypted(database)) return null;
   return notedLocks(folder).find((lock) => lock !== undefined);
 }
 
@@ -195,17 +192,6 @@ function rekeyDrafts(folder: string, side: string, oldKey?: Uint8Array, newKey?:
 
 function rawKey(key: Uint8Array): string {
   return `"x'${Buffer.from(key).toString("hex")}'"`;
-}
-
-function headerOf(path: string): string {
-  if (!existsSync(path)) return "";
-  const file = openSync(path, "r");
-  try {
-    const header = Buffer.alloc(PLAIN_HEADER.length);
-    return header.toString("latin1", 0, readSync(file, header, 0, header.length, 0));
-  } finally {
-    closeSync(file);
-  }
 }
 
 function flush(path: string): void {
