@@ -6,7 +6,7 @@ import { isRecord } from "../../shared/json.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
 import { fromBase64, toBase64 } from "../crypto/encodings.ts";
 import { unwrapDocumentKey } from "../crypto/envelope.ts";
-import { nextTurn } from "../lib/async.ts";
+import { turnsEvery } from "../lib/async.ts";
 import { isSafeId } from "../lib/files.ts";
 import { isVaultKey } from "./vault.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
@@ -75,12 +75,10 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
 
 /** Fails when a document cannot be read: a part of a copy would look like the whole. */
 export async function checkDocuments({ docs }: SnapshotPayload): Promise<void> {
-  let until = performance.now() + 10;
+  const giveTurn = turnsEvery(10);
   for (const { state } of docs) {
     if (!isDocument(state)) throw malformed();
-    if (performance.now() < until) continue;
-    await nextTurn();
-    until = performance.now() + 10;
+    await giveTurn();
   }
 }
 

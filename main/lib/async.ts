@@ -91,3 +91,13 @@ export async function settledWithin(work: Promise<unknown>, limitMs: number): Pr
 export function nextTurn(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }
+
+/** Returns a function for work of many short steps: after each step, it gives others their turn. */
+export function turnsEvery(sliceMs: number): () => Promise<void> {
+  let until = performance.now() + sliceMs;
+  return async () => {
+    if (performance.now() < until) return;
+    await nextTurn();
+    until = performance.now() + sliceMs;
+  };
+}

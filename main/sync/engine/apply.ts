@@ -4,7 +4,7 @@
 
 import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
-import { nextTurn } from "../../lib/async.ts";
+import { nextTurn, turnsEvery } from "../../lib/async.ts";
 import type { StoredBytes } from "../../store/long-values.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
@@ -71,7 +71,7 @@ export async function ingestChanges(
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
   const opened = new Set<RemoteChange>();
-  let until = performance.now() + SLICE_MS;
+  const giveTurn = turnsEvery(SLICE_MS);
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
     let record: OpenedRecord | undefined;
@@ -110,10 +110,7 @@ export async function ingestChanges(
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
       else await followLeaving(engine, record.collectionId);
     }
-    if (performance.now() > until) {
-      await nextTurn();
-      until = performance.now() + SLICE_MS;
-    }
+    await giveTurn();
   }
   takeOut?.(documents);
   await applyRemote(engine, documents, [PERSONAL]);

@@ -36,22 +36,20 @@ export function ruleOf(row: CollectionRow): ShareRule | undefined {
   return row.rule === null ? undefined : (JSON.parse(row.rule) as ShareRule);
 }
 
-const OWNER = "colowner:";
-
 /** The account that shares a received collection, once the server has named it. */
 export function ownerOf({ database }: EngineContext, collectionId: string): string | undefined {
-  return database.getMeta(`${OWNER}${collectionId}`);
+  return database.getMeta(`colowner:${collectionId}`);
 }
 
 /** A collection never changes hands, so the first answer stays. */
 export function keepOwner(engine: EngineContext, collectionId: string, owner: string): void {
   if (ownerOf(engine, collectionId) === undefined) {
-    engine.database.setMeta(`${OWNER}${collectionId}`, owner);
+    engine.database.setMeta(`colowner:${collectionId}`, owner);
   }
 }
 
 export function forgetOwner({ database }: EngineContext, collectionId: string): void {
-  database.deleteMeta(`${OWNER}${collectionId}`);
+  database.deleteMeta(`colowner:${collectionId}`);
 }
 
 export function canPush(row: CollectionRow | undefined): boolean {
@@ -80,11 +78,7 @@ export function maxGen({ database }: EngineContext, docId: string): number {
 }
 
 export function gensOf({ database }: EngineContext, docId: string): number[] {
-  const rows = database.all<{ gen: number }>(
-    "SELECT gen FROM doc_keys WHERE doc_id = ? ORDER BY gen",
-    docId,
-  );
-  return rows.map((row) => row.gen);
+  return database.column("SELECT gen FROM doc_keys WHERE doc_id = ? ORDER BY gen", docId);
 }
 
 export function loadDocKey(
@@ -301,16 +295,13 @@ export function backfill(
   }
 }
 
-const MADE_AT = "ckmade:";
-/** Marks a collection whose people may have been given a key that another one has replaced. */
-const GRANTS_DUE = "memo:regrant:";
-
+/** The people in the collection may have been given a key that another one has replaced. */
 export function oweGrants({ database }: EngineContext, collectionId: string): void {
-  database.setMeta(`${GRANTS_DUE}${collectionId}`, "1");
+  database.setMeta(`memo:regrant:${collectionId}`, "1");
 }
 
 export function keyMadeAt({ database }: EngineContext, collectionId: string): number {
-  return database.getCursor(`${MADE_AT}${collectionId}`);
+  return database.getCursor(`ckmade:${collectionId}`);
 }
 
 export function setKeyMadeAt(
@@ -318,7 +309,7 @@ export function setKeyMadeAt(
   collectionId: string,
   madeAt: number,
 ): void {
-  database.setCursor(`${MADE_AT}${collectionId}`, madeAt);
+  database.setCursor(`ckmade:${collectionId}`, madeAt);
 }
 
 interface NewKey {

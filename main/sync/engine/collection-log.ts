@@ -28,7 +28,7 @@ import {
 import type { EngineContext } from "./context.ts";
 import type { Mark } from "./marks.ts";
 import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
-import { pushOutbox } from "./push.ts";
+import { BATCH_RECORDS, pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
 import {
@@ -40,14 +40,10 @@ import {
   sendAgain,
 } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
-import { nextTurn } from "../../lib/async.ts";
+import { turnsEvery } from "../../lib/async.ts";
 
-const BATCH_RECORDS = 200;
 /** Selects the parked records that bring a document's key. */
 const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
-const REFILL = "refill:";
-/** Marks a document that its owner has taken out of the collection. */
-const OUT = "out:";
 /** A refill mark's value at first. After the first look it lists the documents that are left. */
 const ALL = "1";
 
@@ -61,10 +57,8 @@ export async function pushCollections(
   afterBatch?: () => Promise<void>,
 ): Promise<Error | undefined> {
   let failure: Error | undefined;
-  const waiting = engine.database.all<{ collection_id: string }>(
-    "SELECT DISTINCT collection_id FROM collection_outbox",
-  );
-  for (const { collection_id: id } of waiting) {
+  const waiting = engine.database.column("SELECT DISTINCT collection_id FROM collection_outbox");
+  for (const id of waiting) {
     if (engine.closedCollections.has(id)) continue;
     try {
       await pushCollection(engine, id, afterBatch);
@@ -89,7 +83,7 @@ export async function pushCollection(
   afterBatch?: () => Promise<void>,
 ): Promise<void> {
   const { database, transport } = engine;
-  const { refused } = await pushOutbox(engine, {
+  const refused = await pushOutbox(engine, {
     afterBatch,
     next: (after) =>
       database.all(
@@ -156,8 +150,9 @@ export async function pullCollections(engine: EngineContext): Promise<Error | un
     } catch (error) {
       const isGone = error instanceof SyncApiError && error.status === 404;
       if (isGone && row.own === 0) engine.lostCollections.add(id);
-      else if (!engine.isClosed) engine.report(`pull collection ${id}`, error);
-      const isForNow = error instanceof SyncNetworkError || isRetryable(error);
+      else engine.report(`pull collection ${id}`, error);
+      const isForNow =
+        error instanceof SyncNetworkError || (error instanceof SyncApiError && error.retryable);
       if (isForNow) failure ??= error;
     }
   }
@@ -167,21 +162,14 @@ export async function pullCollections(engine: EngineContext): Promise<Error | un
   return failure ?? unsent;
 }
 
-function isRetryable(error: unknown): error is SyncApiError {
-  return error instanceof SyncApiError && error.retryable;
-}
-
 /**
  * The owner has emptied a log and filled it with what they knew, or the server was put back from a
  * backup. What only this device knew is sent again, once all of the new log has been read.
  */
 async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   const { database, refilled } = engine;
-  const due = database.all<{ key: Mark; value: string }>(
-    `SELECT key, value FROM meta WHERE key GLOB '${REFILL}*' ORDER BY key`,
-  );
-  for (const { key, value } of due) {
-    const id = key.slice(REFILL.length);
+  const due = database.marksFrom("refill:");
+  for (const { rest: id, value } of due) {
     const waiting = documentsWaitingForKeys(engine, id);
     const all = value === ALL ? allDocumentsIn(engine, id) : (JSON.parse(value) as string[]);
     const seen = refilled.get(id) ?? new Set();
@@ -201,22 +189,22 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
     // A key that never comes must not keep the other documents waiting.
     const left = all.filter((docId) => waiting.has(docId) && database.readState(docId));
     if (left.length > 0) {
-      database.setMeta(key, JSON.stringify(left));
+      database.setMeta(`refill:${id}`, JSON.stringify(left));
       continue;
     }
     refilled.delete(id);
-    database.deleteMeta(key);
+    database.deleteMeta(`refill:${id}`);
   }
   return due.length > 0 ? pushCollections(engine) : undefined;
 }
 
 function documentsWaitingForKeys({ database }: EngineContext, collectionId: string): Set<string> {
-  const rows = database.all<{ doc_id: string }>(
-    `SELECT DISTINCT doc_id FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
+  const ids = database.column(
+    `SELECT doc_id FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
      WHERE collection_id = ? AND dk IS NULL`,
     collectionId,
   );
-  return new Set(rows.map((row) => row.doc_id));
+  return new Set(ids);
 }
 
 async function pullCollection(engine: EngineContext, row: CollectionRow): Promise<void> {
@@ -238,7 +226,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
         keepHead(database, `colhead:${id}`, page);
         database.setCursor(`col:${id}`, 0);
         database.run("DELETE FROM parked WHERE collection_id = ?", id);
-        database.setMeta(`${REFILL}${id}`, ALL);
+        database.setMeta(`refill:${id}`, ALL);
         // A server that was restored from a backup may hand out keys that have been replaced since.
         if (row.own === 1) oweGrants(engine, id);
       });
@@ -275,7 +263,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
   let wasOut = false;
   if (row.own === 1) {
-    const out: Mark = `${OUT}${id} ${record.docId}`;
+    const out: Mark = `out:${id} ${record.docId}`;
     if (isOwn && record.kind === "out") database.setMeta(out, String(record.gen));
     const outSince = Number(database.getMeta(out) ?? 0);
     if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);
@@ -306,14 +294,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
 
 /** Says again which documents were taken out, for people who were away when it happened. */
 export function emitAllTakenOut(engine: EngineContext, id: string): void {
-  const start = `${OUT}${id} `;
-  const rows = engine.database.all<{ key: string; value: string }>(
-    "SELECT key, value FROM meta WHERE substr(key, 1, ?) = ?",
-    start.length,
-    start,
-  );
-  for (const { key, value } of rows) {
-    emitTakenOut(engine, id, key.slice(start.length), Number(value));
+  for (const { rest: docId, value } of engine.database.marksFrom(`out:${id} `)) {
+    emitTakenOut(engine, id, docId, Number(value));
   }
 }
 
@@ -430,9 +412,8 @@ interface ReadyRow extends ParkedRow {
 }
 
 interface ReadyDocument {
-  changes: Uint8Array[];
   rows: number[];
-  /** Which of the changes each log brought. */
+  /** The changes that each log brought. */
   from: Map<string, Uint8Array[]>;
   wasOut: boolean;
 }
@@ -447,13 +428,10 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     covered.set(place, known);
     return known;
   };
-  let until = performance.now() + SLICE_MS;
+  const giveTurn = turnsEvery(SLICE_MS);
   for (const row of ready) {
-    if (performance.now() > until) {
-      await nextTurn();
-      if (engine.isClosed) return;
-      until = performance.now() + SLICE_MS;
-    }
+    await giveTurn();
+    if (engine.isClosed) return;
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
       const isForeign = collectionRow(engine, collectionId)?.own === 1 && row.is_own === 0;
@@ -464,14 +442,12 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       // The owner's other devices refuse a guest's changes to a document that they don't know yet.
       // So these don't count as held by the log, and the owner sends them again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
-      const document = documents.get(docId) ?? {
-        changes: [],
+      const document: ReadyDocument = documents.get(docId) ?? {
         rows: [],
-        from: new Map<string, Uint8Array[]>(),
+        from: new Map(),
         wasOut: false,
       };
       document.wasOut ||= row.was_out === 1;
-      document.changes.push(change);
       document.rows.push(id);
       const brought = document.from.get(collectionId) ?? [];
       brought.push(change);
@@ -513,9 +489,9 @@ async function applyTogether(
   group: [docId: string, document: ReadyDocument][],
 ): Promise<void> {
   const { database, store } = engine;
-  const changes = group.map(([docId, document]): [string, Uint8Array[]] => [
+  const changes = group.map(([docId, { from }]): [string, Uint8Array[]] => [
     docId,
-    document.changes,
+    [...from.values()].flat(),
   ]);
   const before = group.flatMap(([docId, { wasOut }]) => (wasOut && store.get(docId)) || []);
   await applyRemote(engine, changes, sources.split(" ").filter(Boolean));

@@ -69,11 +69,7 @@ function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
 }
 
 function documentsSentTo({ database }: EngineContext, collectionId: string): string[] {
-  const rows = database.all<{ doc_id: string }>(
-    "SELECT doc_id FROM doc_cols WHERE collection_id = ?",
-    collectionId,
-  );
-  return rows.map((row) => row.doc_id);
+  return database.column("SELECT doc_id FROM doc_cols WHERE collection_id = ?", collectionId);
 }
 
 /** Makes new keys for the collection and all its documents. */
@@ -138,10 +134,7 @@ export async function reEncryptCollection(
 }
 
 export function pendingReencrypt({ database }: EngineContext): string[] {
-  const rows = database.all<{ key: string }>(
-    "SELECT key FROM meta WHERE key GLOB 'reencrypt:*' ORDER BY key",
-  );
-  return rows.map((row) => row.key.slice("reencrypt:".length));
+  return database.marksFrom("reencrypt:").map(({ rest }) => rest);
 }
 
 export async function resumePendingReencrypt(

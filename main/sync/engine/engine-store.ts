@@ -193,6 +193,11 @@ export class EngineStore {
     return this.#database.prepare(sql).all(...values) as Row[];
   }
 
+  /** What a query for a single column finds. */
+  column<Value = string>(sql: string, ...values: SqlValue[]): Value[] {
+    return this.all<Record<string, Value>>(sql, ...values).map((row) => Object.values(row)[0]!);
+  }
+
   // Stamps
 
   /** A database without a stamp belongs to the account that opens it. */
@@ -272,6 +277,16 @@ export class EngineStore {
     this.run("DELETE FROM meta WHERE key = ?", key);
   }
 
+  /** The marks whose names begin like this, each by the rest of its name. */
+  marksFrom(beginning: Mark): { rest: string; value: string }[] {
+    return this.all(
+      "SELECT substr(key, ?) AS rest, value FROM meta WHERE substr(key, 1, ?) = ? ORDER BY key",
+      beginning.length + 1,
+      beginning.length,
+      beginning,
+    );
+  }
+
   getCursor(key: Mark): number {
     return Number(this.getMeta(key) ?? 0);
   }
@@ -336,10 +351,7 @@ export class EngineStore {
   }
 
   stateIds({ living = false } = {}): string[] {
-    const rows = this.all<{ doc_id: string }>(
-      `SELECT doc_id FROM crdt_docs ${living ? "WHERE is_deleted = 0" : ""}`,
-    );
-    return rows.map((row) => row.doc_id);
+    return this.column(`SELECT doc_id FROM crdt_docs ${living ? "WHERE is_deleted = 0" : ""}`);
   }
 
   readDigest(docId: string): string | undefined {
@@ -396,10 +408,7 @@ export class EngineStore {
 
   /** With `unknown`, also those whose copy was never compared with the state. */
   behindIds({ unknown }: { unknown: boolean }): string[] {
-    const rows = this.all<{ doc_id: string }>(
-      `SELECT doc_id FROM behind ${unknown ? "" : "WHERE heads IS NOT NULL"}`,
-    );
-    return rows.map((row) => row.doc_id);
+    return this.column(`SELECT doc_id FROM behind ${unknown ? "" : "WHERE heads IS NOT NULL"}`);
   }
 
   // Outboxes

@@ -24,7 +24,7 @@ export function emitPersonal(
  */
 function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
   const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";
-  return database.get<{ collection_id: string }>(sql, docId)?.collection_id;
+  return database.column(sql, docId)[0];
 }
 
 export function sealChanges(

@@ -4,7 +4,6 @@
 import type { RemoteChange } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
 
-const META = "unopened";
 /** A device has another key when this many records don't open. A single one may be damaged. */
 const ENOUGH = 2;
 
@@ -21,7 +20,7 @@ export function noteUnopened(
   const since = database.getMeta("ownUntil");
   // Other people write into a shared log, and may write what nobody can open.
   if (since === undefined || shared) return;
-  const before = database.getMeta(META);
+  const before = database.getMeta("unopened");
   const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
   for (const change of changes) {
     const { seq, deviceId } = change;
@@ -33,11 +32,11 @@ export function noteUnopened(
     }
   }
   const after = JSON.stringify(Object.fromEntries(unopened));
-  if (after !== (before ?? "{}")) database.setMeta(META, after);
+  if (after !== (before ?? "{}")) database.setMeta("unopened", after);
 }
 
 /** Devices that seal what they write under another key. */
 export function devicesWithOtherKey({ database }: EngineContext): string[] {
-  const unopened = JSON.parse(database.getMeta(META) ?? "{}") as Unopened;
+  const unopened = JSON.parse(database.getMeta("unopened") ?? "{}") as Unopened;
   return Object.keys(unopened).filter((deviceId) => unopened[deviceId]!.length >= ENOUGH);
 }

@@ -15,27 +15,16 @@ import { sharesReceivedFrom } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
 
-interface DocKeyRow {
-  doc_id: string;
-  gen: number;
-  dk: Uint8Array;
-}
-
-interface MemberRow {
-  doc_id: string;
-  collection_id: string;
-}
-
 export function snapshotPayload(
   engine: EngineContext,
   accountId: string,
   readable: boolean,
 ): SnapshotPayload {
   const { database, store, now } = engine;
-  const members = (table: "doc_membership" | "doc_cols") =>
-    database
-      .all<MemberRow>(`SELECT doc_id, collection_id FROM ${table}`)
-      .map((row) => ({ docId: row.doc_id, collectionId: row.collection_id }));
+  const membersIn = (table: "doc_membership" | "doc_cols") =>
+    database.all<{ docId: string; collectionId: string }>(
+      `SELECT doc_id AS docId, collection_id AS collectionId FROM ${table}`,
+    );
   return {
     v: 1,
     accountId,
@@ -52,10 +41,12 @@ export function snapshotPayload(
         },
       ),
       docKeys: database
-        .all<DocKeyRow>("SELECT doc_id, gen, dk FROM doc_keys")
-        .map((row) => ({ docId: row.doc_id, gen: row.gen, dk: toBase64(row.dk) })),
-      membership: members("doc_membership"),
-      docCols: members("doc_cols"),
+        .all<{ docId: string; gen: number; dk: Uint8Array }>(
+          "SELECT doc_id AS docId, gen, dk FROM doc_keys",
+        )
+        .map((key) => ({ ...key, dk: toBase64(key.dk) })),
+      membership: membersIn("doc_membership"),
+      docCols: membersIn("doc_cols"),
     },
     ...(readable && { documents: store.list() }),
   };

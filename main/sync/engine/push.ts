@@ -9,21 +9,17 @@ import type { PartitionAddress } from "../client/partitions.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow } from "./engine-store.ts";
 import { keepPushed } from "./log-reading.ts";
+import type { SharedPartition } from "./types.ts";
 
-const BATCH_RECORDS = 200;
+export const BATCH_RECORDS = 200;
 const LEAST_BATCH_BYTES = 16 * 1024;
 /** A server that refuses this many records one by one refuses them all. */
 const MOST_REFUSED = 5;
 
-/** `refused` says why the server did not take the first record that it refuses even alone. */
-export interface PushOutcome {
-  refused?: Error;
-}
-
 export async function pushPersonal(
   engine: EngineContext,
   afterBatch?: () => Promise<void>,
-): Promise<PushOutcome> {
+): Promise<Error | undefined> {
   return pushOutbox(engine, {
     afterBatch,
     next: (after) =>
@@ -62,18 +58,22 @@ function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
   return end < 0 ? waiting : waiting.slice(0, end);
 }
 
-/** A record that the server refuses stays queued, and those behind it go all the same. */
-export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise<PushOutcome> {
-  const outcome: PushOutcome = {};
-  let refused = 0;
+/**
+ * A record that the server refuses even alone stays queued, and those behind it go all the same.
+ * Returns why the first one was refused.
+ */
+export async function pushOutbox(
+  engine: EngineContext,
+  outbox: Outbox,
+): Promise<Error | undefined> {
+  const refused: Error[] = [];
   const send = async (rows: OutboxRow[]): Promise<void> => {
     try {
       await outbox.send(rows.map((row) => row.data));
     } catch (error) {
       if (!isAboutContent(error)) throw error;
       if (rows.length === 1) {
-        if (++refused > MOST_REFUSED) throw error;
-        outcome.refused ??= error;
+        if (refused.push(error) > MOST_REFUSED) throw error;
         return;
       }
       const half = Math.ceil(rows.length / 2);
@@ -106,7 +106,7 @@ export async function pushOutbox(engine: EngineContext, outbox: Outbox): Promise
     }
     await outbox.afterBatch?.();
   }
-  return outcome;
+  return refused[0];
 }
 
 /** Whether the server found the records too large or malformed. Fewer at once may pass. */
@@ -125,8 +125,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
   // server then offers a key, it could know that key.
   if (!engine.shared || engine.shared.isPrivate) {
     try {
-      const named = await forLog(engine, rows);
-      await pushRecords(engine, named);
+      await pushPrivate(engine, rows);
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
@@ -137,16 +136,16 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
     }
     return;
   }
-  const { keyring, owner } = engine.shared;
-  // Somebody who was removed and let in again still has the old keys here. Ask the server for the
-  // new one.
+  const { shared } = engine;
+  const { keyring, owner } = shared;
+  // Somebody who was removed and let in again still has the old keys here.
   if (owner && !(await keyring.current())) await keyring.refresh();
   try {
-    await pushShared(engine, rows);
+    await pushShared(engine, shared, rows);
   } catch (error) {
     if (!(error instanceof KeyRotatedError)) throw error;
     await keyring.refresh();
-    await pushShared(engine, rows);
+    await pushShared(engine, shared, rows);
   }
 }
 
@@ -154,20 +153,30 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
  * Seals the records anew right before they go out. The key from the time of the edit may be known
  * to somebody who has been removed since.
  */
-async function pushShared(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  const { vaultKey, shared } = engine;
-  const owner = shared?.owner;
-  const current = await shared?.keyring.current();
+async function pushShared(
+  engine: EngineContext,
+  { keyring, owner, leastEpoch }: SharedPartition,
+  rows: Uint8Array[],
+): Promise<void> {
+  const current = await keyring.current();
   if (!current) {
     if (owner) throw new Error("You are no longer a member of this workspace.");
-    const named = await forLog(engine, rows);
-    await pushRecords(engine, named);
-    return;
+    return pushPrivate(engine, rows);
   }
-  const isBehind = current.epoch < (shared?.leastEpoch?.() ?? 0);
+  const isBehind = current.epoch < (leastEpoch?.() ?? 0);
   if (isBehind) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
-  const sealed = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, current.key);
+  const sealed = await onRecords(bytesOf(rows), "reseal", rows, engine.vaultKey, current.key);
   await pushRecords(engine, sealed, { owner, keyEpoch: current.epoch });
+}
+
+/**
+ * One key seals all logs of the account. So each record names its log: otherwise the server could
+ * move a record from a private workspace into a shared one.
+ */
+async function pushPrivate(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
+  const { vaultKey, workspaceId: log } = engine;
+  const named = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, { log });
+  await pushRecords(engine, named);
 }
 
 async function pushRecords(
@@ -179,16 +188,4 @@ async function pushRecords(
   const known = database.getMeta("logHead");
   const answer = await transport.pushChanges(records, workspaceId, { ...address, known });
   if (!engine.isClosed) keepPushed(database, "logHead", answer);
-}
-
-/**
- * One key seals all logs of the account. So each record names its log: otherwise the server could
- * move a record from a private workspace into a shared one.
- */
-function forLog(
-  { vaultKey, workspaceId }: EngineContext,
-  rows: Uint8Array[],
-): Promise<Uint8Array[]> {
-  const members = { log: workspaceId };
-  return onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, members);
 }

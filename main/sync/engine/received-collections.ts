@@ -20,7 +20,7 @@ import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
-import { noteReceived, routeGrantee, sharesReceivedFrom, sharesSentTo } from "./routing.ts";
+import { noteReceived, sendAgain, sharesReceivedFrom, sharesSentTo } from "./routing.ts";
 
 /** Asks what others share with this account. True when it may read or write something else now. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
@@ -33,7 +33,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   }
   let isChanged = false;
   for (const { collection_id: id } of received) {
-    if (engine.database.getMeta(`${LEAVING}${id}`) === undefined) continue;
+    if (engine.database.getMeta(`leaving:${id}`) === undefined) continue;
     await giveBack(engine, id);
     if (engine.isClosed) return false;
     forgetGivenBack(engine, id);
@@ -103,7 +103,7 @@ export function beginKeysAnew(
 ): void {
   const left = database.run(
     `DELETE FROM doc_membership WHERE doc_id = ? AND collection_id <> ?
-     AND '${ENDED}' || collection_id IN (SELECT key FROM meta)`,
+     AND 'memo:ended:' || collection_id IN (SELECT key FROM meta)`,
     docId,
     collectionId,
   );
@@ -129,7 +129,7 @@ export function isOfAnotherOwner(
   if (through.includes(collectionId)) return false;
   const owner = ownerOf(engine, collectionId);
   // An owner whose account was erased comes back under another one.
-  const live = through.filter((id) => engine.database.getMeta(`${ENDED}${id}`) === undefined);
+  const live = through.filter((id) => engine.database.getMeta(`memo:ended:${id}`) === undefined);
   return live.some((id) => ![undefined, owner].includes(ownerOf(engine, id)));
 }
 
@@ -146,11 +146,6 @@ export function followOrigin(
   else if (sharesReceivedFrom(engine, docId).length > 0) forgetDocuments(engine, [docId]);
 }
 
-const LEAVING = "leaving:";
-/** Lists the documents of a collection that were here before it, as the account's own. */
-const COPY = "copy:";
-/** Tells the user that what this collection brought is no longer shared. */
-const ENDED = "memo:ended:";
 const WHY_KEPT =
   "> You can no longer change this for the others, and what you wrote last had not reached them. This copy is yours alone.";
 
@@ -158,12 +153,12 @@ const WHY_KEPT =
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
   const { database } = engine;
   if (collectionRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
-  database.setMeta(`${LEAVING}${id}`, "1");
+  database.setMeta(`leaving:${id}`, "1");
   try {
     await giveBack(engine, id);
   } catch (error) {
     // The user is told, and may want to stay by the time the server can be reached.
-    if (!engine.isClosed) database.deleteMeta(`${LEAVING}${id}`);
+    if (!engine.isClosed) database.deleteMeta(`leaving:${id}`);
     throw error;
   }
   if (!engine.isClosed) forgetGivenBack(engine, id);
@@ -183,7 +178,7 @@ function forgetGivenBack(engine: EngineContext, id: string): void {
   keepUnseen(engine, id);
   emitLeftRecord(engine, id);
   forgetLeft(engine, id);
-  engine.database.deleteMeta(`${LEAVING}${id}`);
+  engine.database.deleteMeta(`leaving:${id}`);
 }
 
 /** Another device has given the collection back, maybe long ago. The account may have it again. */
@@ -217,7 +212,7 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
     // After a crash this is done once more, and finds the document that it has made.
     keepOwnDocument(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
   }
-  dropQueued(engine, collectionId);
+  engine.database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
 }
 
 /**
@@ -226,7 +221,7 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
  * the account's own copy and never got into the share.
  */
 function keepUnseen(engine: EngineContext, collectionId: string): void {
-  const copied = JSON.parse(engine.database.getMeta(`${COPY}${collectionId}`) ?? "[]") as string[];
+  const copied = JSON.parse(engine.database.getMeta(`copy:${collectionId}`) ?? "[]") as string[];
   const ofCopy = new Set(copied).intersection(
     new Set(documentsReceivedOnlyFrom(engine, collectionId)),
   );
@@ -298,9 +293,9 @@ function takeGrant(
       wrapDocumentKey(ck, vaultKey),
     );
     const copied = before ? [] : documentsReceivedFrom(engine, collectionId);
-    if (copied.length > 0) database.setMeta(`${COPY}${collectionId}`, JSON.stringify(copied));
+    if (copied.length > 0) database.setMeta(`copy:${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
-    database.deleteMeta(`${ENDED}${collectionId}`);
+    database.deleteMeta(`memo:ended:${collectionId}`);
     // Edits from the time when nothing could be sent go out first: later edits build on them.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
@@ -310,32 +305,23 @@ function takeGrant(
 }
 
 function sendHistories(engine: EngineContext, collectionId: string): void {
-  const row = collectionRow(engine, collectionId);
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
     const saved = engine.database.readState(docId);
-    if (saved && row) routeGrantee(engine, docId, changesOf(saved.state), [row]);
+    if (saved) sendAgain(engine, docId, changesOf(saved.state), collectionId);
   }
 }
 
 /** The server takes nothing more from here and lists no grant: edits stay on the device. */
 function stopWriting({ database }: EngineContext, collectionId: string): boolean {
-  if (database.getMeta(`${ENDED}${collectionId}`) !== undefined) return false;
-  database.setMeta(`${ENDED}${collectionId}`, "1");
+  if (database.getMeta(`memo:ended:${collectionId}`) !== undefined) return false;
+  database.setMeta(`memo:ended:${collectionId}`, "1");
   const sql = "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ?";
   database.run(sql, collectionId);
   return true;
 }
 
-function dropQueued({ database }: EngineContext, collectionId: string): void {
-  database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
-}
-
 export function documentsReceivedFrom({ database }: EngineContext, collectionId: string): string[] {
-  const rows = database.all<{ doc_id: string }>(
-    "SELECT doc_id FROM doc_membership WHERE collection_id = ?",
-    collectionId,
-  );
-  return rows.map((row) => row.doc_id);
+  return database.column("SELECT doc_id FROM doc_membership WHERE collection_id = ?", collectionId);
 }
 
 function documentsReceivedOnlyFrom(engine: EngineContext, collectionId: string): string[] {
@@ -347,10 +333,9 @@ function documentsReceivedOnlyFrom(engine: EngineContext, collectionId: string):
 
 /** What others have shared here, and have taken out again one by one. */
 export function documentsTakenOut({ database }: EngineContext): string[] {
-  const rows = database.all<{ doc_id: string }>(
+  return database.column(
     "SELECT doc_id FROM doc_membership GROUP BY doc_id HAVING min(out_since) > 0",
   );
-  return rows.map((row) => row.doc_id);
 }
 
 /** The next round asks the server what has become of them. */
@@ -365,7 +350,7 @@ export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
     try {
       await refreshSharedCollections(engine);
     } catch (error) {
-      if (!engine.isClosed) engine.report("scope shared collections", error);
+      engine.report("scope shared collections", error);
       return;
     }
   }
@@ -389,8 +374,8 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.deleteMeta(`col:${collectionId}`);
     database.deleteMeta(`colhead:${collectionId}`);
-    database.deleteMeta(`${ENDED}${collectionId}`);
-    database.deleteMeta(`${COPY}${collectionId}`);
+    database.deleteMeta(`memo:ended:${collectionId}`);
+    database.deleteMeta(`copy:${collectionId}`);
     forgetOwner(engine, collectionId);
   });
 }

@@ -29,7 +29,6 @@ export async function sweep(engine: EngineContext): Promise<void> {
 /** A small store is done when the call returns; a large one gives way between slices. */
 export async function reconcile(engine: EngineContext): Promise<void> {
   const { database, store } = engine;
-  const isFirst = database.stateIds().length === 0;
   // A store that is up to date gets no pause here: an edit made before its document was looked at
   // would count as an edit of the newest state.
   if (database.behindIds({ unknown: false }).length > 0) {
@@ -37,30 +36,18 @@ export async function reconcile(engine: EngineContext): Promise<void> {
   }
   if (database.behindIds({ unknown: true }).length === 0) store.dropMarks?.();
 
-  const attempt = (docId: string, work: () => void) => {
-    try {
-      work();
-    } catch (error) {
-      engine.uncaptured.add(docId);
-      engine.report(`reconcile ${docId}`, error);
-    }
-  };
-  const ids = storeIds(engine);
-  await inSlices(engine, ids, (id) => {
-    attempt(id, () => {
-      const document = store.get(id);
-      if (!document || engine.isExcluded(document) || isUnknown(engine, id)) return;
-      captureFound(engine, document, { isSweep: true });
-    });
+  const present = new Set(storeIds(engine));
+  await captureEach(engine, present, (id) => {
+    const document = store.get(id);
+    if (!document || engine.isExcluded(document) || isUnknown(engine, id)) return;
+    captureFound(engine, document, { isSweep: true });
   });
 
-  const missing = isFirst ? [] : missingIds(engine, new Set(ids));
-  await inSlices(engine, missing, (id) => {
-    attempt(id, () => {
-      if (store.get(id) || database.behind(id) !== undefined) return;
-      if (isDeletedHere(engine, id)) captureDeletion(engine, id);
-      else database.setBehind(id, []);
-    });
+  const missing = new Set(database.stateIds({ living: true })).difference(present);
+  await captureEach(engine, missing, (id) => {
+    if (store.get(id) || database.behind(id) !== undefined) return;
+    if (isDeletedHere(engine, id)) captureDeletion(engine, id);
+    else database.setBehind(id, []);
   });
   await updateStore(engine, { isLogRead: true });
   if (!engine.isClosed) database.setMeta("storeId", store.storeId());
@@ -76,17 +63,27 @@ export function captureUnknown(engine: EngineContext): Promise<void> {
   return captureAgain(engine, engine.unknown);
 }
 
-/** Works in slices: these may be years of notes, when the workspace came from elsewhere. */
-async function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void> {
-  await inSlices(engine, [...waiting], (id) => {
+function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void> {
+  return captureEach(engine, waiting, (id) => {
     waiting.delete(id);
+    const document = engine.store.get(id);
+    if (!document) captureDeletion(engine, id);
+    else if (!engine.isExcluded(document)) captureFound(engine, document, { isSweep: true });
+  });
+}
+
+/** Works in slices: these may be years of notes. What fails is tried again in the next round. */
+function captureEach(
+  engine: EngineContext,
+  ids: Iterable<string>,
+  capture: (id: string) => void,
+): Promise<void> {
+  return inSlices(engine, [...ids], (id) => {
     try {
-      const document = engine.store.get(id);
-      if (!document) captureDeletion(engine, id);
-      else if (!engine.isExcluded(document)) captureFound(engine, document, { isSweep: true });
+      capture(id);
     } catch (error) {
       engine.uncaptured.add(id);
-      engine.report(`capture again ${id}`, error);
+      engine.report(`capture ${id}`, error);
     }
   });
 }
@@ -94,8 +91,4 @@ async function captureAgain(engine: EngineContext, waiting: Set<string>): Promis
 export function storeIds({ store }: EngineContext): string[] {
   if (!store.contentVersions) return store.list().map((document) => document.id);
   return Array.from(store.contentVersions()).flatMap((page) => page.map(({ id }) => id));
-}
-
-function missingIds({ database }: EngineContext, present: Set<string>): string[] {
-  return database.stateIds({ living: true }).filter((id) => !present.has(id));
 }

@@ -3,7 +3,6 @@
 // have the changes already, they make no difference.
 
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
-import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
@@ -11,7 +10,7 @@ import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
 import { sharesReceivedFrom } from "./routing.ts";
-import { SLICE_MS } from "./slices.ts";
+import { inSlices } from "./slices.ts";
 
 /** Has all histories sent once the log is read up to here. The database keeps that in mind. */
 export function requestReemit({ database, reading }: EngineContext, afterSeq: number): void {
@@ -37,40 +36,28 @@ export async function refillGapIfDue(engine: EngineContext): Promise<void> {
   if (!engine.isClosed) database.setCursor("refilledFloor", floor);
 }
 
-/**
- * Queues all histories in slices. The mark that they are owed goes last, so that a run which was
- * cut off begins anew. Returns how many changes were queued.
- */
-async function reemitAll(engine: EngineContext): Promise<number> {
+/** Queues all histories. The mark that they are owed goes last: a run that was cut off begins anew. */
+async function reemitAll(engine: EngineContext): Promise<void> {
   const { database, reading } = engine;
   const { held } = reading;
-  const ids = database.stateIds();
   const owed = database.getMeta("reemitAfter");
-  let queued = 0;
+  let hasQueued = false;
   database.transaction(() => emitKeys(engine));
-  for (let next = 0; next < ids.length && !engine.isClosed;) {
-    const until = performance.now() + SLICE_MS;
-    database.transaction(() => {
-      do {
-        const docId = ids[next++]!;
-        const saved = database.readState(docId);
-        // What others share has a log of its own. If another device of the account found it in this
-        // log first, it would take the document for private, and never let it into the share.
-        if (!saved || sharesReceivedFrom(engine, docId).length > 0) continue;
-        // A deleted calendar may be from when the workspace was private. Others must not learn what
-        // it was.
-        if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) continue;
-        const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));
-        emitPersonal(engine, docId, changes);
-        queued += changes.length;
-      } while (next < ids.length && performance.now() < until);
-    });
-    if (next < ids.length) await nextTurn();
-  }
-  if (engine.isClosed) return queued;
+  await inSlices(engine, database.stateIds(), (docId) => {
+    const saved = database.readState(docId);
+    // What others share has a log of its own. If another device of the account found it in this log
+    // first, it would take the document for private, and never let it into the share.
+    if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
+    // A deleted calendar may be from when the workspace was private. Others must not learn what it
+    // was.
+    if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) return;
+    const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));
+    emitPersonal(engine, docId, changes);
+    hasQueued ||= changes.length > 0;
+  });
+  if (engine.isClosed) return;
   if (reading.held === held) reading.held = undefined;
   // It stays owed if somebody has asked for it again meanwhile, for a later point.
   if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
-  if (queued > 0) engine.options.onLocalChange?.();
-  return queued;
+  if (hasQueued) engine.options.onLocalChange?.();
 }

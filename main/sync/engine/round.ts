@@ -64,7 +64,7 @@ async function push(engine: EngineContext): Promise<Error | undefined> {
     await readAll(engine).catch(() => {});
     readAt = performance.now();
   };
-  const { refused } = await pushPersonal(engine, readMeanwhile);
+  const refused = await pushPersonal(engine, readMeanwhile);
   const failure = await pushCollections(engine, readMeanwhile);
   return refused ?? failure;
 }

@@ -101,7 +101,7 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
     // The document may have moved on since, and people whose share it has left must not get its
     // newest key. The logs of its shares tell, and are read before `followFolders` looks again.
-    engine.database.setMeta(MEMBERSHIP_DUE, "1");
+    engine.database.setMeta("membershipDue", "1");
     return;
   }
   // A log that brought the document holds all that its sender knew, so it only gets what is
@@ -167,12 +167,11 @@ function lacking(
   received: CollectionRow[],
   known: string[],
 ): CollectionRow[] {
-  const left = database.all<{ collection_id: string }>(
+  const left = database.column(
     "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since > 0",
     docId,
   );
-  const others = [...known, ...left.map((row) => row.collection_id)];
-  return received.filter((row) => !others.includes(row.collection_id));
+  return received.filter(({ collection_id: id }) => !known.includes(id) && !left.includes(id));
 }
 
 function sendMissing(
@@ -214,13 +213,11 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
   return gen;
 }
 
-const MEMBERSHIP_DUE = "membershipDue";
-
 /** Finds new places for the documents in a folder that moved: nobody has edited them. */
 export async function followFolders(engine: EngineContext): Promise<void> {
   const { database } = engine;
-  if (database.getMeta(MEMBERSHIP_DUE) === undefined) return;
-  database.deleteMeta(MEMBERSHIP_DUE);
+  if (database.getMeta("membershipDue") === undefined) return;
+  database.deleteMeta("membershipDue");
   let isWhole = true;
   await inSlices(engine, database.stateIds(), (docId) => {
     try {
@@ -230,7 +227,7 @@ export async function followFolders(engine: EngineContext): Promise<void> {
       engine.report(`share ${docId}`, error);
     }
   });
-  if (!engine.isClosed && !isWhole) database.setMeta(MEMBERSHIP_DUE, "1");
+  if (!engine.isClosed && !isWhole) database.setMeta("membershipDue", "1");
 }
 
 function routeOwned(
@@ -289,27 +286,22 @@ export function sendAgain(
   changes: Uint8Array[],
   collectionId: string,
 ): void {
-  const row = collectionRows(engine).find((candidate) => candidate.collection_id === collectionId);
+  const row = collectionRow(engine, collectionId);
   if (row && changes.length > 0) routeGrantee(engine, docId, changes, [row]);
 }
 
 /** The documents that a collection holds, as far as this device knows. */
 export function allDocumentsIn({ database }: EngineContext, collectionId: string): string[] {
-  const rows = database.all<{ doc_id: string }>(
+  return database.column(
     `SELECT doc_id FROM doc_cols WHERE collection_id = ?
      UNION SELECT doc_id FROM doc_membership WHERE collection_id = ?`,
     collectionId,
     collectionId,
   );
-  return rows.map((row) => row.doc_id);
 }
 
 export function sharesSentTo({ database }: EngineContext, docId: string): string[] {
-  const rows = database.all<{ collection_id: string }>(
-    "SELECT collection_id FROM doc_cols WHERE doc_id = ?",
-    docId,
-  );
-  return rows.map((row) => row.collection_id);
+  return database.column("SELECT collection_id FROM doc_cols WHERE doc_id = ?", docId);
 }
 
 /** Notes which shares the document is sent to. True when it was in one before. */
@@ -324,7 +316,7 @@ function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean
     database.run("INSERT INTO doc_cols (doc_id, collection_id) VALUES (?, ?)", docId, id);
   }
   if (subjectOf(engine, docId)?.type === "folder") {
-    database.setMeta(MEMBERSHIP_DUE, "1");
+    database.setMeta("membershipDue", "1");
   }
   return before.length > 0;
 }
@@ -369,12 +361,12 @@ export function followSeries(engine: EngineContext, docId: string): void {
   // Somebody who once had the series may have put its id into a to-do of their own.
   if (isHeldAsOwn(engine, seriesId)) return;
   for (const { collection_id: id } of received) {
-    const others = database.all<{ doc_id: string }>(
+    const others = database.column(
       "SELECT doc_id FROM doc_membership WHERE collection_id = ? AND out_since = 0",
       id,
     );
-    if (!others.some((other) => store.get(other.doc_id)?.data.seriesId === seriesId)) continue;
-    noteReceived(engine, docId, id);
+    const isSeries = others.some((other) => store.get(other)?.data.seriesId === seriesId);
+    if (isSeries) noteReceived(engine, docId, id);
   }
 }
 
@@ -399,12 +391,11 @@ export function noteReceived(
 
 /** The collections of others that brought the document. */
 export function sharesReceivedFrom({ database }: EngineContext, docId: string): string[] {
-  const rows = database.all<{ collection_id: string }>(
+  return database.column(
     `SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)
      WHERE doc_id = ? AND own = 0`,
     docId,
   );
-  return rows.map((row) => row.collection_id);
 }
 
 /** A deleted document keeps its place, so that its deletion reaches the people who share it. */

@@ -106,7 +106,7 @@ export class SyncEngine implements RemoteWrites {
     if (isOwed) return;
     // When it fails, the next round makes up for it.
     void this.#runAhead(sweep(engine)).catch((error: unknown) => {
-      this.#reportUnlessClosed("reconcile", error);
+      engine.report("reconcile", error);
     });
   }
 
@@ -180,8 +180,8 @@ export class SyncEngine implements RemoteWrites {
   /** Documents with changes that are not sent yet. */
   unsentDocuments(): string[] {
     const { database, unknown, uncaptured } = this.#engine;
-    const rows = database.all<{ id: string }>("SELECT DISTINCT doc_id AS id FROM outbox");
-    return [...rows.map(({ id }) => id), ...unknown, ...uncaptured];
+    const waiting = database.column("SELECT DISTINCT doc_id FROM outbox");
+    return [...waiting, ...unknown, ...uncaptured];
   }
 
   /** For the parking store, when the workspace closes. */
@@ -211,7 +211,7 @@ export class SyncEngine implements RemoteWrites {
         this.#announceStatus();
         return bootstrapRequired ? "stranded" : "read";
       } catch (error) {
-        this.#reportUnlessClosed("readToEnd", error);
+        this.#engine.report("readToEnd", error);
         return "failed";
       }
     });
@@ -228,7 +228,7 @@ export class SyncEngine implements RemoteWrites {
         database.setCursor("changeCursor", floor);
         database.setCursor("strandedFloor", 0);
       } catch (error) {
-        this.#reportUnlessClosed("rereadPartition", error);
+        this.#engine.report("rereadPartition", error);
       }
       await this.#round();
     });
@@ -414,19 +414,13 @@ export class SyncEngine implements RemoteWrites {
   }
 
   memos(prefix: Memo): { key: Memo; text: string }[] {
-    const start = `memo:${prefix}`;
-    const rows = this.#engine.database.all<{ key: string; value: string }>(
-      "SELECT key, value FROM meta WHERE substr(key, 1, ?) = ? ORDER BY key",
-      start.length,
-      start,
-    );
-    return rows.map(({ key, value }) => ({ key: key.slice("memo:".length) as Memo, text: value }));
+    return this.#engine.database
+      .marksFrom(`memo:${prefix}`)
+      .map(({ rest, value }) => ({ key: `${prefix}${rest}` as Memo, text: value }));
   }
 
   #readPartition(): Promise<void> {
-    return this.#chain.run(async () => {
-      await this.#whileMerging(() => pull(this.#engine));
-    });
+    return this.#chain.run(() => this.#whileMerging(() => pull(this.#engine)));
   }
 
   /** Never fails. */
@@ -486,10 +480,6 @@ export class SyncEngine implements RemoteWrites {
       await exchange();
       isWhole = hasMerged && late.size === 0;
     }
-  }
-
-  #reportUnlessClosed(context: string, error: unknown): void {
-    if (!this.#engine.isClosed) this.#engine.report(context, error);
   }
 
   #announceStatus(): void {
