@@ -1,6 +1,6 @@
-// How changes from elsewhere come in, whichever way they took: the log, a parked batch, a
-// shared collection or a snapshot. Only what cannot be opened or is no change is skipped.
-// When this device cannot write, the whole step fails, and its caller must read it again.
+// How changes from elsewhere come in: from the log, a parked batch, a shared collection or a copy.
+// Records that can't be opened are skipped. When this device can't write, the whole step fails, and
+// its caller must read it again.
 
 import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -28,7 +28,9 @@ import type { ParkedChanges } from "./types.ts";
 
 export type EpochKeys = Map<number, Uint8Array>;
 
-/** The keys of all epochs in a batch. Fails while one is missing: no part may be applied alone. */
+/**
+ * The keys of all epochs in a batch. Fails while one is missing, since no part may be merged alone.
+ */
 export async function epochKeys(
   engine: Pick<EngineContext, "shared" | "isLostEpoch">,
   changes: RemoteChange[],
@@ -37,8 +39,7 @@ export async function epochKeys(
   if (epochs.size === 0) return undefined;
   const { shared, isLostEpoch } = engine;
   if (!shared) {
-    // This device never agreed to share, so it takes no key from the server: the server could know
-    // it.
+    // This device never agreed to share. A key from the server could be one that the server knows.
     for (const epoch of epochs) {
       if (await isLostEpoch?.(epoch)) continue;
       throw new Error("This workspace is shared, and this computer has yet to learn of it.");
@@ -62,7 +63,7 @@ export async function epochKeys(
   return keys;
 }
 
-/** Merges a page of the log. The caller moves the read position, after this has ended. */
+/** Merges a page of the log. The caller then moves the reading's position. */
 export async function ingestChanges(
   engine: EngineContext,
   changes: RemoteChange[],
@@ -82,11 +83,9 @@ export async function ingestChanges(
         data.length < LONG_RECORD_BYTES
           ? openRecord(key, data)
           : await onRecords(data.length, "open", key, data);
-      // It opened, so its sender has the same key as this device, even if the content is refused
-      // below.
+      // Its sender has this device's key, even if the content is refused below.
       opened.add(change);
-      // A record may bring a key that does not open. Keeping that would make every later round
-      // fail.
+      // A record may bring a key that does not open. Once kept, it would make every round fail.
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
@@ -100,11 +99,11 @@ export async function ingestChanges(
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
       else documents.set(record.docId, [record.change]);
-      // In a shared workspace, any member could have claimed this.
+      // Any member of a shared workspace could have claimed this.
       if (keyEpoch === undefined) followOrigin(engine, record);
     } else if (record && keyEpoch === undefined) {
-      // In a shared workspace, any member can write records. These hold the keys of what the owner
-      // shares, so they count only under the account's own key.
+      // Any member of a shared workspace can write records. The keys of what the owner shares count
+      // only under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk")
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
@@ -118,8 +117,8 @@ export async function ingestChanges(
 }
 
 /**
- * Merges changes into their documents and brings the store up to date, in slices. `sources`
- * are the logs that brought them; others that lack them then get them from here.
+ * Merges changes into their documents and writes the result into the store, in slices. Logs that
+ * are not among `sources`, which brought the changes, get them from here.
  */
 export async function applyRemote(
   engine: EngineContext,
@@ -156,9 +155,9 @@ export async function applyRemote(
 }
 
 interface MergedWrite extends StoreWrite {
-  /** It was deleted, and what others had written in it meanwhile has brought it back. */
+  /** It was deleted, and new words from elsewhere have brought it back. */
   isBack: boolean;
-  /** The merge has written a change of its own, which others need to get. */
+  /** The merge has written a change of its own for the others. */
   isNews: boolean;
 }
 
@@ -168,7 +167,7 @@ function isLongMerge(
   changes: Uint8Array[],
 ): boolean {
   const savedBytes = database.stateSize(docId);
-  // Reading the text takes time, so it is only looked at when the other sizes don't decide.
+  // Reading the text takes time, so the other sizes are looked at first.
   return (
     underWay.has(docId) ||
     isLong(savedBytes, "", changes) ||
@@ -180,9 +179,8 @@ const SHARED_SINGLY = typesWhere((rules) => rules.isSharedSingly);
 
 /**
  * The types of document that other people may write through a shared item. A job, a script or a
- * plugin would run here with this user's rights, and a memory would speak to the assistant in their
- * name. These are refused before they are kept, so they can't reach the account's other devices
- * from here either.
+ * plugin would run with this user's rights, and a memory would speak to the assistant in their
+ * name.
  */
 function typesFrom(sources: readonly string[] | undefined): string[] | undefined {
   return !sources || sources.includes(PERSONAL) ? undefined : SHARED_SINGLY;
@@ -202,7 +200,7 @@ interface MergedAhead extends LongMerged {
   before: StoredBytes | undefined;
 }
 
-/** Merges on the worker thread. Undefined when that failed: the caller then merges here. */
+/** Merges on the worker thread. If that fails, the caller merges here. */
 async function mergeAhead(
   engine: EngineContext,
   docId: string,
@@ -225,7 +223,7 @@ async function mergeAhead(
         await database.keepAhead(docId, settled ? [saved, settled.saved] : [saved]);
       }
       if (engine.isClosed) return undefined;
-      // If the document was edited here meanwhile, it must be merged once more.
+      // An edit made here meanwhile must be merged as well.
       const isEdited =
         engine.underWay.has(docId) || !sameBytes(database.storedState(docId), before);
       const isOverdue = tries >= MOST_TRIES && bytesOf(changes) < LONG_RECORD_BYTES;
@@ -238,13 +236,12 @@ async function mergeAhead(
 }
 
 /**
- * If somebody never stops typing, the thread's result is always out of date. After this many tries
- * the main thread merges. Only something as large as a picture, which would block the application
- * for seconds, waits for a pause.
+ * While somebody types without a pause, the thread's result is always out of date. After this many
+ * tries the document is merged here, unless it has changes as large as a picture.
  */
 const MOST_TRIES = 10;
 
-/** Saves the merged state, and returns what must still be written into the store. */
+/** Keeps the merged state, and returns what must still be written into the store. */
 function mergeRemote(
   engine: EngineContext,
   docId: string,
@@ -281,8 +278,7 @@ function mergeRemote(
 
   let behind = database.behind(docId);
   if (behind === undefined) {
-    // Until the log has been read once, the store may know of a deletion that this database has
-    // forgotten.
+    // Until the log is read, the store may know of a deletion that this database has forgotten.
     const mayForget = engine.sweepOwed || (!engine.isLogRead && !isKnown);
     const isGone = mayForget && !document && store.wasDeleted?.(docId) === true;
     if ((document && !isKnown) || isGone) behind = null;
@@ -293,15 +289,14 @@ function mergeRemote(
   const others = movedBack && !isMovedBack && database.behind(movedBack.docId) ? [movedBack] : [];
   const writes = others.map((write) => ({ ...write, isBack: false, isNews: true }));
   if (!behind || !isCaptured) return writes;
-  // The user is told when new words brought the document back, not when somebody undid the
-  // deletion.
+  // The user is told of new words, not when somebody has undone the deletion.
   const isBack =
     deleted !== undefined && !shape.deleted && hasNewWords(readSaved(deleted.state), shape);
   const isNews = settle(engine, docId, settled) || isMovedBack;
   return [...writes, { docId, shape, isBack, isNews }];
 }
 
-/** Keeps the merged reading as a version, which makes the next merges quick. It may fail. */
+/** Keeps the merged reading as a version, which makes the next merges quick. */
 function settle(engine: EngineContext, docId: string, written: NewState | undefined): boolean {
   if (!written) return false;
   try {
@@ -317,7 +312,7 @@ function settle(engine: EngineContext, docId: string, written: NewState | undefi
   }
 }
 
-/** Captures an edit that the merge would overwrite. False when it can't be captured now. */
+/** Captures an edit that the merge would overwrite. False when that fails. */
 function captureFirst(engine: EngineContext, document: Document): boolean {
   if (engine.isExcluded(document)) return true;
   try {
@@ -332,8 +327,8 @@ function captureFirst(engine: EngineContext, document: Document): boolean {
 }
 
 /**
- * Takes over what was read while the workspace could not be written into. What needs no keys
- * from the server begins at once; a small batch is in the store when the call returns.
+ * Takes over what was read while the workspace was locked. What needs no keys from the server
+ * begins at once, and a small batch is in the store when the call returns.
  */
 export async function absorbParked(
   engine: EngineContext,
@@ -346,8 +341,8 @@ export async function absorbParked(
   const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
   await ingestChanges(engine, changes, keys);
 
-  // The parked reading may have begun behind the point that this database has reached. Taking over
-  // its position would then skip the records in between.
+  // The parked reading may have begun beyond this database's position. The records in between would
+  // be skipped.
   const own = database.getCursor("changeCursor");
   if (cursor > own && pending.heldAfter() <= own) database.setCursor("changeCursor", cursor);
   pending.clearUpTo(cursor);

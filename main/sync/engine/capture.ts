@@ -1,6 +1,5 @@
-// How an edit made here becomes changes that other devices can take. Everything that one
-// capture writes is one transaction: the state alone, without its changes in the outbox,
-// would hide the edit from every later capture.
+// How an edit made here becomes changes for other devices. Each capture is one transaction: a state
+// that is kept without its changes in the outbox would hide the edit for good.
 
 import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import { isDeepStrictEqual } from "node:util";
@@ -21,7 +20,6 @@ import {
 } from "../merging/crdt-shape.ts";
 import { followSeries, route } from "./routing.ts";
 
-/** Hears every write to the store. */
 export function onStoreChange(engine: EngineContext, change: DocumentChange): void {
   if (engine.echoes.takes(change)) return;
   try {
@@ -39,7 +37,7 @@ function captureLocalChange(
   { id, kind, last }: Pick<DocumentChange, "id" | "kind" | "last">,
 ): void {
   if (kind === "delete") {
-    // Sends the document's last content first: other devices can see from it why it was deleted.
+    // The document's last content goes first: from that, other devices can see why it was deleted.
     if (last) captureLocalChange(engine, { id, kind: "update", last });
     if (isLongEdit(engine, id)) takeOnThread(engine, id);
     else captureDeletion(engine, id);
@@ -52,7 +50,7 @@ function captureLocalChange(
   else captureDocument(engine, document);
 }
 
-/** Whether only the log can tell if the document has a history. It is then captured later. */
+/** Whether the document may have a history that only the log knows. It is captured later then. */
 export function isUnknown(engine: EngineContext, docId: string): boolean {
   if (engine.isLogRead || engine.database.storedState(docId)) return false;
   engine.unknown.add(docId);
@@ -71,12 +69,12 @@ export function captureDocument(engine: EngineContext, document: Document): void
 }
 
 interface FoundEdit extends Edit {
-  /** The store's document when the edit was found: its digest, and what it was based on. */
+  /** The digest of the store's document, and what that was made from, when the edit was found. */
   digest?: string;
   behind: Heads | null | undefined;
 }
 
-/** Finds what was edited in the store since the last capture. Undefined when nothing was. */
+/** What was edited in the store since the last capture; undefined when nothing was. */
 function editOf(
   engine: EngineContext,
   docId: string,
@@ -95,12 +93,11 @@ function editOf(
   if (!behind && database.readDigest(docId) === digest) return undefined;
   const edit = { docId, saved, snapshot, actor, digest, behind };
   if (!saved || !behind || isNewest(engine, docId, behind, digest)) return edit;
-  // The user has edited an older version. The edit is based on that one, so that merging it undoes
-  // nothing that others wrote since.
+  // The user has edited an older version. Based on that one, the edit undoes nothing that others
+  // wrote since.
   return { ...edit, older: { heads: behind, actor: engine.freshActor() } };
 }
 
-/** Keeps the new state, and sends what is new in it. */
 function take(
   engine: EngineContext,
   edit: FoundEdit | undefined,
@@ -124,14 +121,14 @@ function take(
   else database.writeDigest(docId, digest);
 }
 
-/** Whether the CRDT library takes so long over an edit that the application would not answer. */
+/** Whether an edit takes the CRDT library so long that the application would not answer. */
 function isLongEdit({ database }: EngineContext, docId: string, body = ""): boolean {
   return isLong(database.stateSize(docId), body);
 }
 
 /**
- * Captures the newest edit of a long document on the worker thread. If the application ends before
- * that is done, the next start finds the edit.
+ * Captures a long document on the worker thread. If the application ends before that, the next
+ * start finds the edit.
  */
 function takeOnThread(engine: EngineContext, docId: string): void {
   const { underWay } = engine;
@@ -159,7 +156,7 @@ async function editOnThread(
   work: EditUnderWay,
 ): Promise<void> {
   const { database, store, thread } = engine;
-  // Lets whoever wrote the document go on at once.
+  // Whoever wrote the document can go on at once.
   await nextTurn();
   if (engine.isClosed) return;
   const before = database.storedState(docId);
@@ -188,8 +185,8 @@ export function sameBytes(one: StoredBytes | undefined, other: StoredBytes | und
 }
 
 /**
- * Captures a document that differs from its known state although no change was announced. An older
- * version, as from a restored backup, is no edit: the newest state takes its place.
+ * Captures a document that was changed without an announcement. An older version, as from a
+ * restored backup, is no edit: the newest one takes its place.
  */
 export function captureFound(
   engine: EngineContext,
@@ -203,8 +200,7 @@ export function captureFound(
   const known = database.readDigest(id);
   if (known === digest) return;
   if (known === MADE_DIFFERENT + digest) {
-    // If this were sent at once, two devices whose stores disagree would answer each other for
-    // ever.
+    // Sent at once, this would make two devices whose stores disagree answer each other for ever.
     if (isSweep) captureDocument(engine, document);
     return;
   }
@@ -227,20 +223,21 @@ export function captureFound(
   }
   if (!isSweep || !isLongEdit(engine, id, document.body)) return captureDocument(engine, document);
   takeOnThread(engine, id);
-  // The round that found the edit may have ended before the thread has captured it, so another one
-  // is asked for. An edit that could not be captured waits for the next round.
+  // The round may end before the thread has captured the edit, so another one is asked for.
   void engine.underWay.get(id)?.ended.then(() => {
     if (!engine.isClosed && !engine.uncaptured.has(id)) engine.options.onLocalChange?.();
   });
 }
 
-/** Marks the digest of a document that the store saved differently from what it was given. */
+/**
+ * Stands before the digest of a document that the store saved differently from what it was given.
+ */
 export const MADE_DIFFERENT = "~";
 
 /**
- * Whether the document in the store is an earlier version and no new edit. Every edit sets a new
- * time, so a document whose time is in the history was not edited since. In a rebuilt store, a
- * document that was created anew under the same id is no edit of the former one either.
+ * Whether the store's document is an earlier version and no new edit. Every edit sets a new time,
+ * so one whose time is in the history is old. In a rebuilt store, so is a document that was created
+ * anew under the same id.
  */
 export function isOlderVersion(
   state: CrdtDocument,
@@ -250,22 +247,22 @@ export function isOlderVersion(
   const { updatedAt, createdAt } = document;
   const newest = fromCrdtDoc(state);
   if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
-  // Some stores don't set a time with each edit. There, content that the document has had before is
+  // Some stores don't set a time with each edit. There, content that the document had before is
   // old.
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
-  // Moving a note does not change its time, so its place must be known, too.
+  // Moving a note does not change its time, so its place counts as well.
   if (hasBeenAt(state, updatedAt) && hasLainAt(state, document.data)) return true;
   // A write that changes nothing sets a time that is never sent, so known content is old even under
-  // an unknown time. But if it was written after the newest version, somebody put it back on
-  // purpose, like a to-do that was opened again.
+  // an unknown time. Written later than the newest version, it was put back on purpose, like a
+  // to-do that was opened again.
   const isLater = !newest.deleted && newest.updatedAt !== undefined && updatedAt > newest.updatedAt;
   return !isLater && hasHeld(state, toSnapshot(document));
 }
 
 /**
- * Whether the newest state had reached the store, although the note of that was lost in a crash.
+ * Whether the newest state had reached the store, though a crash has lost the note of that.
  * Whatever differs was then edited afterwards.
  */
 function isNewest(
@@ -277,6 +274,6 @@ function isNewest(
   if (behind.length === 0) return true;
   const mark = database.announcedWrite(docId);
   if (mark === undefined) return false;
-  // A store without marks can't say. There, an unchanged document shows that nothing was written.
+  // Without marks, an unchanged document shows that nothing was written.
   return store.hasMark?.(mark) ?? !database.readDigest(docId)?.endsWith(digest);
 }

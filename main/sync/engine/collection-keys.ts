@@ -1,6 +1,6 @@
-// The keys and records of shared items. Each shared collection has a key of its own and each
-// of its documents another, in generations: a new one when the document leaves a collection,
-// so that whoever could read it there can't read what follows. All rest under the vault key.
+// The keys and records of shared items. Each collection has a key, and so has each of its
+// documents. A document gets a new one, the next generation, when it leaves a collection: whoever
+// could read it there can't read what follows. All keys rest under the vault key.
 
 import { fromBase64, toBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
 import {
@@ -56,7 +56,7 @@ export function canPush(row: CollectionRow | undefined): boolean {
   return row !== undefined && (row.own === 1 || row.role === "editor");
 }
 
-/** Shown to somebody who wants to change a share whose keys this device does not have. */
+/** Shown to somebody who wants to change a share whose keys are not here. */
 export const KEYS_MISSING =
   "The keys of what is shared here have not reached this computer yet. Connect it to the internet and try again.";
 
@@ -95,8 +95,8 @@ export function loadDocKey(
 }
 
 /**
- * Two devices of the owner can make the same generation at once, each with a key of its own. There
- * are records under both then, so the key that is replaced is kept for reading.
+ * Two devices of the owner can make the same generation at once. Some records are sealed under each
+ * key then, so the one that is replaced is kept for reading.
  */
 export function storeVaultWrappedDk(
   engine: EngineContext,
@@ -109,7 +109,7 @@ export function storeVaultWrappedDk(
   if (known) {
     const dk = unwrapDocumentKey(wrappedDk, vaultKey);
     if (Buffer.compare(known, dk) === 0) return;
-    // Renewing the keys sends both of them again. They only change places then.
+    // Renewing the keys sends both again. They only change places then.
     for (const spare of spareKeys(engine, docId, gen)) {
       if (Buffer.compare(spare.dk, dk) !== 0) continue;
       database.run("DELETE FROM doc_key_spares WHERE rowid = ?", spare.rowid);
@@ -120,7 +120,7 @@ export function storeVaultWrappedDk(
       docId,
       gen,
     );
-    // The people who share the document only have the replaced key, so the new one must go out.
+    // The people who share the document have only the replaced key.
     database.run("DELETE FROM dkwrap_emitted WHERE doc_id = ? AND gen = ?", docId, gen);
   }
   database.run(
@@ -156,7 +156,7 @@ export function openChange(
       try {
         return open(dk);
       } catch {
-        // Try the next key. If none fits, the first failure counts.
+        // If no other key fits either, the first failure counts.
       }
     }
     throw error;
@@ -178,7 +178,7 @@ export function rotateDocKey(engine: EngineContext, docId: string): number {
   return createDocKey(engine, docId, maxGen(engine, docId) + 1);
 }
 
-/** Makes a new key, and hands out the earlier ones again for people who join or stay. */
+/** Makes a new key. People who join later need the earlier ones, too. */
 export function renewDocKey(engine: EngineContext, collectionId: string, docId: string): void {
   rotateDocKey(engine, docId);
   for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, collectionId, docId, gen);
@@ -244,7 +244,6 @@ export function emitDkwrap(
   );
 }
 
-/** Tells the people who share the collection that its owner has taken the document out. */
 export function emitTakenOut(
   { database }: EngineContext,
   collectionId: string,
@@ -254,7 +253,7 @@ export function emitTakenOut(
   database.queueForCollection(collectionId, encodeRecord("out", docId, gen, new Uint8Array()));
 }
 
-/** Hands out all keys of a generation, the valid one last. Some records need a replaced one. */
+/** Hands out all keys of a generation, the valid one last. */
 export function emitAllDkwraps(
   engine: EngineContext,
   collectionId: string,
@@ -266,14 +265,14 @@ export function emitAllDkwraps(
   for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
 }
 
-/** Sends the account's other devices all keys of what it shares. */
+/** For the account's other devices. */
 export function emitKeys(engine: EngineContext): void {
   for (const row of collectionRows(engine)) {
     const { collection_id: id, ck } = row;
     const rule = ruleOf(row);
     if (row.own === 1 && rule) emitCkRecord(engine, id, ck, rule, keyMadeAt(engine, id));
   }
-  // Replaced keys come first, because the last one that arrives counts.
+  // Replaced keys go first, because the last one that arrives counts.
   const keys = engine.database.all<{ doc_id: string; gen: number; dk: Uint8Array }>(
     `SELECT * FROM (SELECT doc_id, gen, dk FROM doc_key_spares UNION ALL SELECT doc_id, gen, dk FROM doc_keys)
      WHERE doc_id IN (SELECT doc_id FROM doc_cols JOIN collections_registry USING (collection_id) WHERE own = 1)`,
@@ -281,7 +280,6 @@ export function emitKeys(engine: EngineContext): void {
   for (const { doc_id: docId, gen, dk } of keys) emitDkRecord(engine, docId, gen, dk);
 }
 
-/** Queues a document's whole history. */
 export function backfill(
   engine: EngineContext,
   collectionId: string,
@@ -335,9 +333,9 @@ export function ingestCkRecord(
 }
 
 /**
- * Takes over a key that another device of the owner has made for the collection. That device has
- * sealed the document keys it knew under the new key. This one may have handed out others, so it
- * does that again.
+ * Takes over a collection key that another device of the owner has made. It has sealed the document
+ * keys that it knew under that one. This device may have handed out others, and does the same with
+ * them.
  */
 export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;

@@ -1,6 +1,6 @@
-// The logs of shared collections, owned and received. Several people write into each, and
-// anybody who may write can name any document in a record. So a record counts only for a
-// document that the collection covers, and the owner's keys come from the owner alone.
+// The logs of shared collections, owned and received. Everybody who may write there can name any
+// document in a record. So a record counts only for a document that the collection covers, and only
+// the owner hands out keys.
 
 import { seriesIdIn } from "../../../shared/todos.ts";
 import { unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
@@ -42,15 +42,13 @@ import {
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { turnsEvery } from "../../lib/async.ts";
 
-/** Selects the parked records that bring a document's key. */
 const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
-/** A refill mark's value at first. After the first look it lists the documents that are left. */
+/** The first value of a refill mark. Later it lists the documents that are left. */
 const ALL = "1";
 
 /**
  * Sends what waits for shared collections. One that fails holds nothing else up. Returns the first
- * failure that trying again may cure; a collection that the server has closed to this account
- * doesn't count as one.
+ * failure that trying again may cure.
  */
 export async function pushCollections(
   engine: EngineContext,
@@ -70,7 +68,7 @@ export async function pushCollections(
         continue;
       }
       engine.closedCollections.add(id);
-      // The next step of the round asks what has become of the grant.
+      // The next step of the round asks whether this account may still write there.
       lookAtGrantsAgain(engine);
     }
   }
@@ -119,8 +117,8 @@ export async function pushCollection(
 }
 
 /**
- * Creates an owned collection that the server does not know, then tries again. Its first creation
- * may have failed, or the server was restored from an older backup.
+ * Creates an owned collection that the server does not know, and tries again. The first attempt may
+ * have failed, or the server was put back from a backup.
  */
 async function createIfMissing<T>(
   engine: EngineContext,
@@ -163,8 +161,7 @@ export async function pullCollections(engine: EngineContext): Promise<Error | un
 }
 
 /**
- * The owner has emptied a log and filled it with what they knew, or the server was put back from a
- * backup. What only this device knew is sent again, once all of the new log has been read.
+ * Sends again what only this device knew, once a log that was emptied or lost has been read anew.
  */
 async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   const { database, refilled } = engine;
@@ -227,7 +224,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
         database.setCursor(`col:${id}`, 0);
         database.run("DELETE FROM parked WHERE collection_id = ?", id);
         database.setMeta(`refill:${id}`, ALL);
-        // A server that was restored from a backup may hand out keys that have been replaced since.
+        // The server may hand out keys that were replaced since its backup.
         if (row.own === 1) oweGrants(engine, id);
       });
       engine.refilled.set(id, new Set());
@@ -249,7 +246,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   }
 }
 
-/** Keeps a record until its key is here: a document's, or for a document's key the collection's. */
+/** Keeps a record until the key that opens it is here. */
 function park(engine: EngineContext, row: CollectionRow, change: CollectionChange): void {
   const { database, options } = engine;
   const id = row.collection_id;
@@ -268,8 +265,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     const outSince = Number(database.getMeta(out) ?? 0);
     if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);
     wasOut = !isOwn && database.getMeta(out) !== undefined;
-    // The owner's devices get each other's keys through the partition's own log. A key in this log
-    // matters only when it has to be renewed.
+    // The owner's devices get keys through the partition's own log. Here they only matter when one
+    // has to be renewed.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
   } else {
     const fault = faultOf(engine, record, change, id);
@@ -284,8 +281,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
     record.docId,
     record.gen,
-    // The database reads this as JSON as well. Somebody could forge bytes that it reads
-    // differently, so the record is written anew.
+    // The database reads this as JSON as well, and could read forged bytes differently. So the
+    // record is written anew.
     utf8Encode(JSON.stringify({ ...record, wasOut })),
     id,
     isOwn ? 1 : 0,
@@ -331,10 +328,9 @@ function isLate(
 }
 
 /**
- * While this device removed somebody from a collection, another device of the owner may have added
- * a document under the old collection key. The removed person could read that document, so it gets
- * a new key. The partition is read first: it may bring a newer collection key, which opens what
- * seemed late.
+ * While this device removed somebody, another one of the owner may have added a document under the
+ * old collection key. It gets a new key, so that the removed person can't read it. The partition is
+ * read first, since it may bring the collection key that opens what seemed late.
  */
 export async function renewLateKeys(
   engine: EngineContext,
@@ -365,8 +361,7 @@ function faultOf(
   id: string,
 ): string | undefined {
   const owner = ownerOf(engine, id);
-  // Only the owner hands out keys. Under somebody else's key, others could write what the owner can
-  // never read.
+  // With a key from somebody else, others could write what the owner can never read.
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
   if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
   return isReceived(engine, docId, id) ? undefined : "names a document that it did not bring";
@@ -388,15 +383,14 @@ interface ParkedRow {
   is_own: number;
 }
 
-/** Applies what can be opened by now. */
+/** Merges what can be opened by now. */
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
   const ready = engine.database.all<ReadyRow>(
     `SELECT parked.*, dk, json_extract(CAST(data AS TEXT), '$.wasOut') AS was_out
      FROM parked JOIN doc_keys USING (doc_id, gen) WHERE NOT ${IS_KEY} ORDER BY parked.id`,
   );
-  // What the owner's devices wrote goes first: it says whether the collection still holds a
-  // document.
+  // The owner's changes go first: they say whether the collection still holds a document.
   for (const isOwn of [1, 0]) {
     await applyParked(
       engine,
@@ -413,7 +407,6 @@ interface ReadyRow extends ParkedRow {
 
 interface ReadyDocument {
   rows: number[];
-  /** The changes that each log brought. */
   from: Map<string, Uint8Array[]>;
   wasOut: boolean;
 }
@@ -435,12 +428,13 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
       const isForeign = collectionRow(engine, collectionId)?.own === 1 && row.is_own === 0;
-      // The document may have left the collection. What others wrote waits in case it comes back.
+      // Others may not write into a document that has left. Their changes wait in case it comes
+      // back.
       if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
       const change = openWhenPossible(engine, row);
       if (!change) continue;
       // The owner's other devices refuse a guest's changes to a document that they don't know yet.
-      // So these don't count as held by the log, and the owner sends them again.
+      // So the owner sends these again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
       const document: ReadyDocument = documents.get(docId) ?? {
         rows: [],
@@ -463,7 +457,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     try {
       await applyTogether(engine, sources, group);
     } catch {
-      // Apply them one by one, so that the document that failed does not keep the others out.
+      // One that failed must not keep the others out.
       for (const [docId, document] of group) {
         if (engine.isClosed) return;
         await applyTogether(engine, sources, [[docId, document]]).catch((error: unknown) =>
@@ -474,7 +468,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
   }
 }
 
-/** The logs that hold all of the changes. Any other one must get the whole document. */
+/** The logs that hold all of the changes. Any other log must get the whole document. */
 function sourcesOf(from: ReadyDocument["from"]): string[] {
   if (from.size === 1) return [...from.keys()];
   const hashes = new Map([...from].map(([id, changes]) => [id, new Set(changes.map(hashOf))]));
@@ -496,8 +490,7 @@ async function applyTogether(
   const before = group.flatMap(([docId, { wasOut }]) => (wasOut && store.get(docId)) || []);
   await applyRemote(engine, changes, sources.split(" ").filter(Boolean));
   if (engine.isClosed) return;
-  // A guest may have deleted their leftover copy while the document was out of the share. The
-  // document itself stays.
+  // A guest may have deleted their leftover copy while the document was out of the share.
   for (const document of before) if (!store.get(document.id)) store.create(document);
   database.transaction(() => {
     for (const [, { rows }] of group) {
@@ -507,8 +500,8 @@ async function applyTogether(
 }
 
 /**
- * Two devices of the owner may have made one generation of a key at once. What the key that is
- * here does not open may be sealed under the other, which is then still on its way.
+ * Two devices of the owner may have made the same generation of a key. A change that the key here
+ * does not open may need the other one, which is on its way.
  */
 function openWhenPossible(
   engine: EngineContext,
@@ -534,8 +527,8 @@ function mayOthersWrite(engine: EngineContext, docId: string, collectionId: stri
 }
 
 /**
- * Document keys come sealed under the collection's key, which changes when somebody is removed. A
- * key that does not open may have arrived before the grant that brings the new collection key.
+ * Document keys come sealed under the collection's key, which changes when somebody is removed. One
+ * that does not open may have overtaken the new collection key.
  */
 async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;
@@ -553,8 +546,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
       database.transaction(() => {
         beginKeysAnew(engine, { docId, gen }, collectionId);
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
-        // Earlier records that did not open go as well: they hold the same key, sealed under an
-        // older one.
+        // Earlier records that did not open hold the same key.
         database.run(
           `DELETE FROM parked WHERE id <= ? AND doc_id = ? AND gen = ? AND collection_id = ?
            AND ${IS_KEY}`,
@@ -565,8 +557,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
         );
       });
     } catch {
-      // It needs another collection key, or will never open. The server is asked once, not in every
-      // round.
+      // The server is asked for another collection key once, not in every round.
       if (!tried) lookAtGrantsAgain(engine);
       engine.unopenedKeys.set(id, ck);
     }

@@ -1,5 +1,5 @@
-// What the owner of shared items does: share, hand the keys to the account's other devices, take
-// them back. Somebody who was removed keeps what they could read before, and reads nothing new.
+// How an owner shares items and takes them back. Somebody who was removed keeps what they could
+// read, and reads nothing new.
 
 import { generateCollectionKey } from "../../crypto/keys.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
@@ -25,7 +25,7 @@ import { reconcileMembership } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
-/** Repeatable: a share whose creation on the server failed is completed by the next call. */
+/** If the creation on the server failed, the next call completes it. */
 export async function ensureOwnedCollection(
   engine: EngineContext,
   collectionId: string,
@@ -86,8 +86,8 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 }
 
 /**
- * Empties the collection's log and fills it under the newest keys alone. The flag outlives a
- * crash: until the log is full again, people miss documents.
+ * Empties the collection's log and fills it under the newest keys alone. Until it is full again
+ * people miss documents, so a mark outlives a crash.
  */
 export async function reEncryptCollection(
   engine: EngineContext,
@@ -97,8 +97,8 @@ export async function reEncryptCollection(
   const { database, transport } = engine;
   ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
-  // What the log holds and this device doesn't know yet would be lost with it. The keys of
-  // what another device of the owner has added are in the partition's own log.
+  // Whatever has not been read would be lost with the log. The keys to read it come through the
+  // partition's own log.
   await readPartition();
   const unread = await pullCollections(engine);
   if (unread) throw unread;
@@ -110,7 +110,6 @@ export async function reEncryptCollection(
     database.setCursor(`col:${collectionId}`, 0);
     database.deleteMeta(`colhead:${collectionId}`);
     database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
-    // The account's other devices drop their parked records too, when they find the log emptied.
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
     // Fails before anything is queued when the key is gone.
@@ -120,8 +119,7 @@ export async function reEncryptCollection(
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);
       if (!dk) continue;
-      // Edits that are on their way may be sealed under an earlier key, and people who join later
-      // find those in this log, too.
+      // Edits that are on their way may be sealed under an earlier key.
       for (const known of gensOf(engine, docId)) {
         emitAllDkwraps(engine, collectionId, docId, known);
       }

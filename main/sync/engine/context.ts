@@ -15,7 +15,7 @@ import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions }
 const MOST_BATCH_BYTES = 512 * 1024;
 
 export interface EditUnderWay {
-  /** The document was edited once more. */
+  /** The document was edited once more meanwhile. */
   isDueAgain: boolean;
   ended: Promise<void>;
 }
@@ -39,11 +39,11 @@ export class EngineContext {
   isClosed = false;
   /** The partition must be read before the store's documents are captured; see reconcile.ts. */
   sweepOwed = false;
-  /** The store was lost and made anew: what it lacks was deleted by nobody. */
+  /** The store was lost and made anew, so nobody has deleted what it lacks. */
   storeLost = false;
   /** The server holds the partition as shared, and this engine does not. */
   refusedAsShared = false;
-  /** As much as goes out at once: less on a line that did not carry it in time. */
+  /** How much goes out at once. It shrinks when a slow line did not carry it in time. */
   batchBytes = MOST_BATCH_BYTES;
   /** The grants have been looked at since they may last have changed; see received-collections.ts. */
   isScoped = false;
@@ -51,17 +51,17 @@ export class EngineContext {
   readonly closedCollections = new Set<string>();
   /** Collections that this account may not read any more, until a new grant comes. */
   readonly lostCollections = new Set<string>();
-  /** What the log of a collection was found to hold since its owner emptied it. */
+  /** The changes that the log of a collection holds since its owner emptied it. */
   readonly refilled = new Map<string, Set<string>>();
   /** Parked document keys that did not open, each with the collection key that was tried. */
   readonly unopenedKeys = new Map<number, Uint8Array>();
   /** The log was read to its end in this engine's life. */
   isLogRead = false;
-  /** What the log said has been written into the store. */
+  /** All that the log said has been written into the store. */
   isLogInStore = false;
   /**
-   * Documents that this database does not know. The log may know them, since the database can be an
-   * old copy. If they were captured before the log is read, each would get a second history.
+   * Documents that only the log may know. Captured before it is read, each would get a second
+   * history.
    */
   readonly unknown = new Set<string>();
   /** Parked changes that did not open, with the key that was tried: each key is tried once. */
@@ -69,7 +69,7 @@ export class EngineContext {
   /** Documents whose capture failed; the next round tries again. */
   readonly uncaptured = new Set<string>();
 
-  /** Edits of long documents that the thread is taking, by document. */
+  /** Long documents whose edits the thread is capturing. */
   readonly underWay = new Map<string, EditUnderWay>();
 
   #marks = 0;
@@ -91,9 +91,8 @@ export class EngineContext {
   }
 
   /**
-   * Two changes of one actor with one number would make every other device refuse the second,
-   * and a database that went back in time (a restored disk) counts from an old number. So no
-   * run of the application writes under the name of an earlier one.
+   * A new writer's name. Other devices refuse a second change with the same name and number, and a
+   * database that was put back from a backup counts from an old number.
    */
   freshActor(): string {
     const { actorId = "", nextRunId = () => randomBytes(8).toString("hex") } = this.options;
@@ -105,7 +104,7 @@ export class EngineContext {
   }
 
   report: OnError = (context, error) => {
-    // Work that was under way when the engine closed fails only because of that.
+    // Work that was under way when the engine closed fails because of that.
     if (this.isClosed) return;
     if (this.options.onError) this.options.onError(context, error);
     else console.error(`[sync] ${context}: ${failureText(error)}`);
@@ -116,7 +115,7 @@ export class EngineContext {
   }
 }
 
-/** The failure's type, then its message; the account's screen shows it. */
+/** The failure as the account's screen shows it. */
 export function failureText(error: unknown): string {
   if (!(error instanceof Error)) return `Error: ${String(error)}`;
   const isOwn = ["SyncNetworkError", "KeyRotatedError", "WorkspaceKeyError"].includes(error.name);
@@ -124,8 +123,8 @@ export function failureText(error: unknown): string {
 }
 
 /**
- * Whether the device failed (disk full, file busy), so that trying again helps; else it was
- * the content, which would fail every time.
+ * Whether the device failed (disk full, file busy), so that trying again helps. The content would
+ * fail every time.
  */
 export function isDeviceFailure(error: unknown): boolean {
   const code = (error as { code?: unknown } | undefined)?.code;
@@ -133,13 +132,13 @@ export function isDeviceFailure(error: unknown): boolean {
 }
 
 /**
- * The documents that the engine is writing into the store. If a listener edits one in answer, the
- * edit is captured after the engine has noted what it wrote.
+ * Knows which documents the engine is writing into the store. If a listener edits one in answer,
+ * that edit is captured after the write has been noted.
  */
 class EchoGuard {
   readonly #isEdited = new Map<string, boolean>();
 
-  /** Returns the documents that somebody edited meanwhile. */
+  /** Returns the documents that were edited meanwhile. */
   during(ids: string[], write: () => void): string[] {
     for (const id of ids) this.#isEdited.set(id, false);
     try {

@@ -1,11 +1,10 @@
-// The engine's own database, which outlives engines: the CRDT state of every document, what
-// waits to be pushed, and how far the partition's log was read. Two stamps keep foreign state
-// out: sequence numbers mean something in one log only, and another account's documents must
-// never reach this one.
+// The engine's own database: the CRDT state of every document, what waits to be sent, and how far
+// the log was read. It outlives engines. Stamps keep foreign state out: positions mean something in
+// one log only, and another account's documents must never get here.
 //
-// The documents themselves are in another file, so the two can part when the process dies
-// between them. `behind` says where the document store's copy stands while it is not the
-// newest state: without that, an older copy would read as an edit that takes others' back.
+// The documents themselves are in another file, and a crash can come between the two. `behind` says
+// from which state the store's copy was made, while that is not the newest. Without it, an older
+// copy would look like an edit that takes back what others wrote.
 
 import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
@@ -94,7 +93,7 @@ const TABLES = [
   "behind",
 ];
 
-/** Tables that are sealed under the vault key, or of no use without those that are. */
+/** What is sealed under the vault key, or of no use without that. */
 const SEALED = [
   "outbox",
   "collection_outbox",
@@ -134,8 +133,8 @@ export class EngineStore {
     } catch {
       // It works in any journal mode.
     }
-    // What was pushed must not be forgotten by a power cut: captured once more, the same
-    // edit would count twice.
+    // After a power cut, an edit that was sent and forgotten would be captured again, and count
+    // twice.
     this.#database.exec("PRAGMA synchronous = FULL;");
     this.transaction(() => {
       this.#dropOtherMake();
@@ -145,8 +144,8 @@ export class EngineStore {
   }
 
   /**
-   * A profile of an old layout may bring a database whose tables know less. The documents are in
-   * the store, and the rest is in the log: both are read again.
+   * The database of an old profile may have fewer columns. The documents are in the store and the
+   * rest is in the log, so both are read again.
    */
   #dropOtherMake(): void {
     const columns = this.all<{ name: string }>("SELECT name FROM pragma_table_info('crdt_docs')");
@@ -163,8 +162,8 @@ export class EngineStore {
   }
 
   /**
-   * A transaction that a power cut may undo until the next ordinary one. Waiting for the disk
-   * takes longer than most of what is written, and long work commits often.
+   * A transaction that a power cut may undo. Waiting for the disk takes longer than most of what is
+   * written.
    */
   quickTransaction<T>(work: () => T): T {
     if (this.#database.inTransaction) return this.transaction(work);
@@ -205,8 +204,8 @@ export class EngineStore {
     const stamped = this.getMeta("accountId");
     if (stamped === accountId) return;
     this.transaction(() => {
-      // The user's erased account wrote these histories. Without them, what two devices wrote into
-      // one document could not be merged.
+      // The user's erased account wrote these histories. Without them, edits of two devices could
+      // not be merged.
       if (stamped !== undefined && earlierAccounts.includes(stamped)) this.#beginNewLog();
       else if (stamped !== undefined) this.clearLocalState();
       this.setMeta("accountId", accountId);
@@ -227,8 +226,8 @@ export class EngineStore {
   }
 
   /**
-   * Under a new vault key nobody can open what was sealed or wrapped under the old one: it is
-   * dropped, and the documents, which are all here, are sent again.
+   * Nobody can open what is sealed under an earlier vault key. It is dropped, and the documents,
+   * which are all here, are sent again.
    */
   enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
     const stamp = createHash("sha256").update("sync key").update(vaultKey).digest("hex");
@@ -237,9 +236,8 @@ export class EngineStore {
     this.transaction(() => {
       if (stamped !== undefined) {
         this.#beginNewLog();
-        // With a key made on this device, the records that the server has dropped were under older
-        // keys and are of no use. With a key that another device handed over they may be missing,
-        // and only a whole copy brings them.
+        // With a key made here, nothing that the server has dropped is of use. With one from
+        // another device, a whole copy must bring it.
         if (isKeyNew) this.setMeta("snapshotHydrated", "1");
       }
       this.setMeta("keyStamp", stamp);
@@ -277,7 +275,7 @@ export class EngineStore {
     this.run("DELETE FROM meta WHERE key = ?", key);
   }
 
-  /** The marks whose names begin like this, each by the rest of its name. */
+  /** Marks whose names begin like this, each by the rest of its name. */
   marksFrom(beginning: Mark): { rest: string; value: string }[] {
     return this.all(
       "SELECT substr(key, ?) AS rest, value FROM meta WHERE substr(key, 1, ?) = ? ORDER BY key",
@@ -297,7 +295,7 @@ export class EngineStore {
 
   // Documents
 
-  /** Writes the large results of a long edit in small steps, so that nobody has to wait. */
+  /** Writes large values in small steps ahead of their transaction, so that nobody has to wait. */
   keepAhead(docId: string, values: Uint8Array[]): Promise<void> {
     return this.#long.keepAhead(docId, values);
   }
@@ -310,7 +308,7 @@ export class EngineStore {
     return row && { state: this.#long.read(row.state), isDeleted: row.is_deleted === 1 };
   }
 
-  /** The state as it is stored. Two states are never stored alike, so this shows a change. */
+  /** The state as it is stored. No two states are stored alike, so this shows a change. */
   storedState(docId: string): StoredBytes | undefined {
     const sql = "SELECT state FROM crdt_docs WHERE doc_id = ?";
     return this.get<{ state: StoredBytes }>(sql, docId)?.state;
@@ -327,7 +325,6 @@ export class EngineStore {
     for (const { docId, state } of rows) yield { docId, state: this.#long.read(state) };
   }
 
-  /** The size of the document's saved state in bytes. */
   stateSize(docId: string): number {
     const sql = `SELECT ${sizeOf("state")} AS size FROM crdt_docs WHERE doc_id = ?`;
     return this.get<{ size: number }>(sql, docId)?.size ?? 0;
@@ -370,9 +367,8 @@ export class EngineStore {
   // Documents whose copy in the store is not the newest state
 
   /**
-   * What the document in the store was made from, while that is not the newest state: an empty list
-   * when the store has none, null when nobody knows. Undefined when the store is up to date, apart
-   * from edits that were not captured yet.
+   * What the store's copy was made from, while that is not the newest state: an empty list when
+   * there is no copy, null when nobody knows. Undefined when the copy is up to date.
    */
   behind(docId: string): Heads | null | undefined {
     const row = this.get<{ heads: string | null }>(

@@ -1,6 +1,5 @@
-// Taking one letter into a text as long as a book costs the CRDT library a good part of a
-// second, a pasted picture many seconds, and nobody could use the application meanwhile. Such
-// work runs on a thread.
+// For a text as long as a book, the CRDT library takes a good part of a second over one letter, and
+// many seconds over a picture. Such work runs on a thread.
 
 import { extname } from "node:path";
 import { partsOfText, piecesOf } from "../../../shared/long-addresses.ts";
@@ -16,7 +15,7 @@ const THREAD_FILE = new URL(`./document-thread${extname(import.meta.url)}`, impo
 
 export type ThreadTask =
   | { kind: "letters"; docId: string; letters: string }
-  /** The text is not in `edit`: it was sent before, in pieces. */
+  /** The text was sent before, in pieces. */
   | { kind: "edit"; edit: Edit; bodyLength: number; vaultKey: Uint8Array }
   | { kind: "merge"; merge: DocumentMerge };
 

@@ -1,12 +1,11 @@
 // Moves that can't stay as they are. Every device that meets one writes the same change, so it
 // counts once.
 //
-// Two devices can move two folders into each other at the same moment. Neither would be anywhere in
-// the tree then, nor in the share that it lay in. So one move gives way: the folder whose id comes
-// first goes back to where it was.
+// Two devices can move two folders into each other. Neither would be in the tree any more, nor in
+// its share. So the folder whose id comes first goes back to where it was.
 //
-// And a guest can move a note out of what is shared with them. It would be lost to everybody else
-// who has it, and only its owner may decide that. So it goes back into its share.
+// A guest can move a note out of what is shared with them. Only its owner may take it away from the
+// others, so it goes back.
 
 import type { Document } from "../../../shared/documents.ts";
 import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
@@ -25,7 +24,7 @@ export interface MovedBack extends StoreWrite {
   written: NewState;
 }
 
-/** Opens a circle of folders, and saves the one that goes back. The caller sends its change. */
+/** Saves the folder that goes back. The caller sends its change. */
 export function openCircle(
   engine: EngineContext,
   docId: string,
@@ -88,7 +87,7 @@ function moveBack(
   return { docId, shape, written };
 }
 
-/** The folder and all folders that it lies in. In a circle, each comes once. */
+/** The folder and all that it lies in. In a circle, each comes once. */
 function pathFrom(engine: EngineContext, folderId: string): string[] {
   const path: string[] = [];
   for (let id: string | undefined = folderId; id !== undefined && !path.includes(id);) {

@@ -1,5 +1,5 @@
-// What was written into a partition after somebody had seen it. Whoever deletes a workspace
-// says how far they had read; this tells whether there is more.
+// Whether something was written into a partition after somebody had seen it. Whoever deletes a
+// workspace says how far they had read.
 
 import { epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
@@ -7,7 +7,7 @@ import { openRecord } from "../records/log-record.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared" | "isLostEpoch">;
 
-/** Undefined when a part does not open, "pruned" when the server no longer holds all of it. */
+/** "pruned" when the server no longer has all of it, undefined when a part does not open. */
 export async function documentsChangedSince(
   { transport, vaultKey, workspaceId, shared, isLostEpoch }: Log,
   { upTo, by }: { upTo: number; by: string },

@@ -1,5 +1,5 @@
-// Where the reading of the partition's log stands. What takes long to merge comes in late, and
-// the reading goes on ahead of it; the kept position follows when all before it is merged.
+// Where the reading of the partition's log stands. It goes on ahead of long merges. The position
+// that is kept follows when they are done.
 
 import type { LogIdentity } from "../client/partitions.ts";
 import type { EngineStore } from "./engine-store.ts";
@@ -9,13 +9,13 @@ export class LogReading {
   readonly #database: EngineStore;
   /** Documents whose long changes are being merged while the log is read on. */
   readonly late = new Map<string, Promise<void>>();
-  /** The changes found in the log since it began anew. Only the others are sent again. */
+  /** The changes that the log holds since it began anew. The others are sent again. */
   held: Set<string> | undefined;
   /** How far the server had pruned the log when it was last read. */
   floor = 0;
-  /** Up to here all of this device's own records were read, or sent by this engine. */
+  /** All of this device's own records up to here were read, or sent by this engine. */
   #ownUntil: number | undefined;
-  /** How many records this engine has sent since then that the reading has not passed yet. */
+  /** How many records this engine has sent since then that the reading has not passed. */
   #sentSince = 0;
   #ahead: number | undefined;
   #lateFailure: Error | undefined;
@@ -24,7 +24,7 @@ export class LogReading {
     this.#database = database;
   }
 
-  /** Fails once when something late did; the reading then begins again from the kept position. */
+  /** Fails once after a late merge did. The reading then begins again from the kept position. */
   begin(): number {
     const failure = this.#lateFailure;
     this.#lateFailure = undefined;
@@ -38,7 +38,7 @@ export class LogReading {
     else this.#database.setCursor("changeCursor", position);
   }
 
-  /** Call it whenever something late is merged. */
+  /** To be called whenever a late merge is done. */
   catchUp(): void {
     if (this.late.size > 0 || this.#ahead === undefined) return;
     this.#database.setCursor("changeCursor", this.#ahead);
@@ -91,16 +91,16 @@ export function keepHead(database: EngineStore, mark: Mark, { head }: LogIdentit
 }
 
 /**
- * The log must still have what was pushed when it is read next. If the push went to another log than
- * the one that was read last, that reading finds it out by the record that was known before.
+ * The next reading expects what was pushed. If it went to another log than the one that was read
+ * last, the newest record that was known before shows that.
  */
 export function keepPushed(database: EngineStore, mark: Mark, answer: LogIdentity): void {
   if (!answer.isOther) keepHead(database, mark, answer);
 }
 
 /**
- * The server numbers all records of a log in a row. Whatever it leaves out now would never be asked
- * for again, so nothing behind a hole is taken.
+ * The server numbers the records of a log in a row. What it leaves out would never be asked for
+ * again, so nothing behind a hole is taken.
  */
 export function checkWhole(
   { changes, latest }: { changes: { seq: number }[]; latest: number },

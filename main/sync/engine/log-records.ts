@@ -1,4 +1,4 @@
-// Puts records for a partition's log into the queue, sealed under the vault key.
+// Puts records for the partition's log into the queue, sealed under the vault key.
 
 import { toBase64 } from "../../crypto/encodings.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
@@ -18,9 +18,9 @@ export function emitPersonal(
 }
 
 /**
- * After a change of the account's key, documents that others had shared have become copies of its
- * own. Each record then names the collection that once brought the document: a device that didn't
- * know it would refuse the document when it is shared again.
+ * After a change of the account's key, documents that others had shared are copies of its own.
+ * Devices need to know which collection brought them, or they refuse them when they are shared
+ * again.
  */
 function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
   const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";

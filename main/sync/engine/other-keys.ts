@@ -1,5 +1,5 @@
-// Two devices of one account can end up with different keys, as when one was set up anew while
-// the other was away. Each then skips what the other writes, and neither would ever notice.
+// Two devices of one account can end up with different keys, as when one was set up anew while the
+// other was away. Each then skips what the other writes.
 
 import type { RemoteChange } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
@@ -7,18 +7,18 @@ import type { EngineContext } from "./context.ts";
 /** A device has another key when this many records don't open. A single one may be damaged. */
 const ENOUGH = 2;
 
-/** The last records of each device that did not open, by their place in the log. */
+/** The places in the log of each device's last records that did not open. */
 type Unopened = Record<string, number[]>;
 
-/** Takes note of whose records were opened; a device that is understood again is forgotten here. */
+/** A device whose records open again is forgotten here. */
 export function noteUnopened(
   { database, shared }: EngineContext,
   changes: readonly RemoteChange[],
   opened: ReadonlySet<RemoteChange>,
 ): void {
-  // Records that were in the log when this key first read it may be older than the key.
+  // Earlier records may be older than the key.
   const since = database.getMeta("ownUntil");
-  // Other people write into a shared log, and may write what nobody can open.
+  // Members of a shared workspace may write what nobody can open.
   if (since === undefined || shared) return;
   const before = database.getMeta("unopened");
   const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
@@ -27,7 +27,7 @@ export function noteUnopened(
     if (opened.has(change)) unopened.delete(deviceId);
     else if (seq > Number(since)) {
       const known = unopened.get(deviceId) ?? [];
-      // A record that is read once more after a failure still counts once.
+      // A record that is read again after a failure counts once.
       if (!known.includes(seq)) unopened.set(deviceId, [...known, seq].slice(-ENOUGH));
     }
   }
@@ -35,7 +35,6 @@ export function noteUnopened(
   if (after !== (before ?? "{}")) database.setMeta("unopened", after);
 }
 
-/** Devices that seal what they write under another key. */
 export function devicesWithOtherKey({ database }: EngineContext): string[] {
   const unopened = JSON.parse(database.getMeta("unopened") ?? "{}") as Unopened;
   return Object.keys(unopened).filter((deviceId) => unopened[deviceId]!.length >= ENOUGH);

@@ -1,5 +1,5 @@
-// A whole partition in one record: how another device, a backup file or a device whose log
-// was pruned gets everything at once. Installing adds to what is here and takes nothing away.
+// A whole partition in one record, for another device, a backup file, or a device whose log was
+// pruned. Installing it takes nothing away.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
@@ -53,8 +53,8 @@ export function snapshotPayload(
 }
 
 /**
- * A device that lost its sync state and is behind the log waits for a copy before it captures
- * anything. A backup made until then must hold its documents all the same.
+ * A device that lost its sync state may wait for a copy before it captures anything. A backup made
+ * until then needs its documents, too.
  */
 function* uncapturedStates(engine: EngineContext): Generator<{ docId: string; state: Uint8Array }> {
   const { database, store, actor } = engine;
@@ -80,11 +80,10 @@ export async function applySnapshotPayload(
 
   const { database } = engine;
   const { sharing } = payload;
-  // First, since documents can be edited as soon as they are here: a shared one would be taken
-  // for private, and the edit would reach nobody who shares it.
+  // Documents can be edited as soon as they are here. A shared one would then be taken for private.
   if (sharing) {
     database.transaction(() => addSharing(engine, sharing));
-    // What others shared then may have ended since: the next round asks.
+    // What others shared may have ended since.
     lookAtGrantsAgain(engine);
   }
   const cursor = database.getCursor("changeCursor");
@@ -102,15 +101,14 @@ export async function applySnapshotPayload(
   return { docs: payload.docs.length, upToSeq: payload.upToSeq };
 }
 
-/** The documents one by one: all at once, a whole partition would fill the memory. */
+/** One by one, since a whole partition at once would fill the memory. */
 function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
   for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
 }
 
 /**
- * The copy stands in for a part of the log that this device has not read, and that the server
- * may have dropped. Its sender may have lost more of it than this device: what only this one
- * knows would then reach nobody any more.
+ * The copy stands in for a part of the log that the server may have dropped. What only this device
+ * knows of that would reach nobody any more.
  */
 async function sendWhatItLacks(
   engine: EngineContext,

@@ -1,6 +1,6 @@
-// Reads the partition's log from where this device stands. The position moves only when all
-// before it is kept here: the server may forget what it believes to be read. What takes long
-// to merge, as a picture does, is no reason to wait: the reading goes on ahead of it.
+// Reads the partition's log from where this device stands. The position moves when everything
+// before it is kept here, since the server may forget what was read. The reading goes on ahead of
+// long merges.
 
 import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
@@ -14,8 +14,8 @@ export async function pull(engine: EngineContext): Promise<void> {
   let hasSkipped = false;
   while (!engine.isClosed) {
     const cursor = reading.begin();
-    // A database that never read the log lacks this device's own earlier changes too, and so
-    // does one put back from a backup, which nobody can tell: the first reading takes them.
+    // A database that is new, or was put back from a backup, lacks this device's own earlier
+    // changes. So the first reading takes them, too.
     const { ownUntil } = reading;
     const withoutOwn = ownUntil !== undefined && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
@@ -47,7 +47,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     if (withoutOwn) {
       const end = last?.seq ?? page.latest;
       if (!reading.passOwn(end - cursor - page.changes.length)) {
-        // Another computer writes under this one's name, as when the profile was copied there.
+        // Another computer writes under this one's name, as after the profile was copied.
         reading.moveTo(Math.max(ownUntil, page.floor));
         reading.readOwnAgain();
         continue;
@@ -68,7 +68,7 @@ export async function pull(engine: EngineContext): Promise<void> {
   }
 }
 
-/** Merges long changes apart, so that the others don't wait. The first reading does not. */
+/** Merges long changes apart, so that the others don't wait for them. */
 function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>): void {
   if (!engine.isLogRead) return;
   const { reading } = engine;
@@ -92,7 +92,7 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
 async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void> {
   const { database, reading, shared } = engine;
   const { latest, floor } = page;
-  // The server may have lost epochs, and may use their numbers again for other keys.
+  // The server may have lost epochs, and use their numbers again for other keys.
   await shared?.keyring.refresh();
   if (engine.isClosed) return;
   database.transaction(() => {

@@ -1,5 +1,5 @@
-// Sends what waits in the outboxes, oldest first. A row leaves the outbox only when the
-// server has it; sent twice it does no harm.
+// Sends what waits in the outboxes, oldest first. A row leaves when the server has it; sent twice
+// it does no harm.
 
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
@@ -51,7 +51,7 @@ interface Outbox {
   afterBatch?(): Promise<void>;
 }
 
-/** The first records that fit into one batch: at least one, however large. */
+/** As many as fit into one batch, but at least one. */
 function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
   let sum = 0;
   const end = waiting.findIndex(({ bytes }, at) => (sum += bytes) > most && at > 0);
@@ -59,8 +59,8 @@ function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
 }
 
 /**
- * A record that the server refuses even alone stays queued, and those behind it go all the same.
- * Returns why the first one was refused.
+ * A record that the server refuses even alone stays queued, and the others go. Returns why the
+ * first one was refused.
  */
 export async function pushOutbox(
   engine: EngineContext,
@@ -90,15 +90,14 @@ export async function pushOutbox(
     after = batch.at(-1)!.id;
     const rows = await outbox.read(batch[0]!.id, after);
     if (rows.length === 0 || engine.isClosed) continue;
-    // If this device forgot an edit that others have, it would capture it again, and the edit would
-    // count twice.
+    // After a power cut, an edit that was sent and forgotten would be captured again, and count
+    // twice.
     engine.database.flush();
     await nextTurn();
     try {
       await send(rows);
     } catch (error) {
-      // The batch may have arrived all the same, but it was too much for this line. The next round
-      // begins with less.
+      // It was too much for this line, so the next round begins with less.
       if (error instanceof SyncNetworkError && error.kind === "timeout") {
         engine.batchBytes = Math.max(engine.batchBytes / 2, LEAST_BATCH_BYTES);
       }
@@ -121,15 +120,15 @@ const KEYS_BEHIND =
   "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
 
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  // A workspace that the user has made private again is sealed for this account alone. If the
-  // server then offers a key, it could know that key.
+  // A workspace that was made private again is sealed for this account alone. The server could know
+  // a key that it offers now.
   if (!engine.shared || engine.shared.isPrivate) {
     try {
       await pushPrivate(engine, rows);
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
-        // The server once said by mistake that the workspace is private, and it became so here.
+        // It became private here when the server once said so by mistake.
         if (engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
       }
       throw error;
@@ -150,8 +149,8 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
 }
 
 /**
- * Seals the records anew right before they go out. The key from the time of the edit may be known
- * to somebody who has been removed since.
+ * Seals the records right before they go out. Somebody who was removed since the edit may know the
+ * key from then.
  */
 async function pushShared(
   engine: EngineContext,

@@ -1,5 +1,5 @@
-// What others share with this account: which of it belongs into this workspace, and how it
-// leaves the device again without being deleted for anybody.
+// What others share with this account: what belongs into this workspace, and how it leaves the
+// device without being deleted for anybody.
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
@@ -22,7 +22,7 @@ import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
 import { noteReceived, sendAgain, sharesReceivedFrom, sharesSentTo } from "./routing.ts";
 
-/** Asks what others share with this account. True when it may read or write something else now. */
+/** Asks what others share with this account. True when it may now read or write something else. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
   const { transport, shared, vaultKey, workspaceId, closedCollections } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0);
@@ -43,7 +43,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   if (engine.isClosed) return false;
   for (const { collection_id: id } of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
-    // The server takes nothing more from here and lists no grant, so these edits will reach nobody.
+    // The server takes nothing more and lists no grant, so these edits will reach nobody.
     if (closedCollections.has(id)) keepUnsent(engine, id);
     if (stopWriting(engine, id)) isChanged = true;
     // The owner may share the same documents anew, in another collection under another key.
@@ -75,12 +75,12 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   return isChanged;
 }
 
-/** Selects documents that other collections hold, too, once the keys from there are taken. */
+/** Documents that other collections hold as well, once the keys from there are taken. */
 const HELD_ELSEWHERE = `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
   AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked
     WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap')`;
 
-/** Whether others hold all its documents. Their keys must be taken first: they replace its own. */
+/** Whether other collections hold all its documents. The keys from there replace its own. */
 function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
   const ids = documentsReceivedFrom(engine, id);
   const others = engine.database.all<{ doc_id: string; collection_id: string }>(HELD_ELSEWHERE, id);
@@ -92,9 +92,8 @@ function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]):
 }
 
 /**
- * An owner who has begun anew shares the document again and counts its keys from the beginning. If
- * an old key with a higher number stayed, it would seal what is written here, and nobody could open
- * that.
+ * When an owner has begun anew, their keys are counted from the beginning. An old key with a higher
+ * number would seal what is written here, and nobody could open that.
  */
 export function beginKeysAnew(
   { database }: EngineContext,
@@ -116,9 +115,8 @@ export function beginKeysAnew(
 }
 
 /**
- * Whether somebody else already shares the document. Everybody who once had a document knows its
- * id, and could put it into a share of their own. This device would then pass on words between them
- * and the people who have shut them out.
+ * Everybody who once had a document knows its id, and could put it into a share of their own. This
+ * device would then carry words between them and the people who have shut them out.
  */
 export function isOfAnotherOwner(
   engine: EngineContext,
@@ -134,9 +132,8 @@ export function isOfAnotherOwner(
 }
 
 /**
- * The account's own log says whose a document is. Somebody who knew the id of one that is the
- * account's own may have shared another under it, which was read first: they would get all that is
- * written in it here.
+ * Only the account's own log says whose a document is. Somebody may have shared another one under
+ * the id of a document that is the account's own. They would get all that is written in it here.
  */
 export function followOrigin(
   engine: EngineContext,
@@ -149,7 +146,7 @@ export function followOrigin(
 const WHY_KEPT =
   "> You can no longer change this for the others, and what you wrote last had not reached them. This copy is yours alone.";
 
-/** Gives a received collection back. If that is cut off, the next refresh completes it. */
+/** If this is cut off, the next refresh completes it. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
   const { database } = engine;
   if (collectionRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
@@ -157,7 +154,7 @@ export async function leaveCollection(engine: EngineContext, id: string): Promis
   try {
     await giveBack(engine, id);
   } catch (error) {
-    // The user is told, and may want to stay by the time the server can be reached.
+    // The user is told, and may want to stay by the time the server answers.
     if (!engine.isClosed) database.deleteMeta(`leaving:${id}`);
     throw error;
   }
@@ -174,14 +171,14 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  // This comes before the account's other devices hear of it and drop their documents.
+  // The account's other devices drop their documents when they hear of it.
   keepUnseen(engine, id);
   emitLeftRecord(engine, id);
   forgetLeft(engine, id);
   engine.database.deleteMeta(`leaving:${id}`);
 }
 
-/** Another device has given the collection back, maybe long ago. The account may have it again. */
+/** Another device has given the collection back. The account may have got it again since. */
 export async function followLeaving(engine: EngineContext, id: string): Promise<void> {
   if (collectionRow(engine, id)?.own !== 0) return;
   const entries = await engine.transport.listSharedWithMe();
@@ -189,16 +186,14 @@ export async function followLeaving(engine: EngineContext, id: string): Promise<
   if (!entries.some(({ collectionId }) => collectionId === id)) forgetLeft(engine, id);
 }
 
-/** Forgets a collection that was given back. What was still to be sent there reaches nobody. */
 function forgetLeft(engine: EngineContext, id: string): void {
   keepUnsent(engine, id);
   forgetSharedCollection(engine, id);
 }
 
 /**
- * Words that never got out would be lost with the share, or stay on this device alone. They become
- * a document of the user's own. It gets a new id, since under the old one it would go back to the
- * others one day.
+ * Edits that never got out become a document of the user's own. Its id is new, since under the old
+ * one it would go back to the others one day.
  */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
   const waiting = engine.database.all<{ doc_id: string; last: number }>(
@@ -209,16 +204,15 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
     collectionId,
   );
   for (const { doc_id: docId, last } of waiting) {
-    // After a crash this is done once more, and finds the document that it has made.
+    // After a crash, the same name finds the document that was made.
     keepOwnDocument(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
   }
   engine.database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
 }
 
 /**
- * Keeps what the owner has never seen, as documents of the user's own: what was written in a
- * document after it was taken out, since the user was told that it stays, and what was written in
- * the account's own copy and never got into the share.
+ * Keeps words that the owner has never seen as documents of the user's own: those written after a
+ * document was taken out, and those in a copy that never got into the share.
  */
 function keepUnseen(engine: EngineContext, collectionId: string): void {
   const copied = JSON.parse(engine.database.getMeta(`copy:${collectionId}`) ?? "[]") as string[];
@@ -240,7 +234,7 @@ function keepUnseen(engine: EngineContext, collectionId: string): void {
   }
 }
 
-/** Makes a document of the user's own from a shared one. The same name never makes a second one. */
+/** Makes a document of the user's own from a shared one, once for each name. */
 function keepOwnDocument(engine: EngineContext, docId: string, name: string, preface = ""): void {
   const { store } = engine;
   const document = store.get(docId);
@@ -257,7 +251,9 @@ function idOfOwnDocument(name: string): string {
   return createHash("sha256").update(name).digest("hex");
 }
 
-/** If its folder was taken out as well, the document goes into the user's own copy of that. */
+/**
+ * A document in a folder that was taken out as well goes into the user's own copy of that folder.
+ */
 function dataOfOwnDocument(engine: EngineContext, { data: original }: Document): DocumentData {
   const { store } = engine;
   const { parentId, share: _share, ...data } = original;
@@ -296,7 +292,7 @@ function takeGrant(
     if (copied.length > 0) database.setMeta(`copy:${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
     database.deleteMeta(`memo:ended:${collectionId}`);
-    // Edits from the time when nothing could be sent go out first: later edits build on them.
+    // Edits from the time when nothing could be sent go first, since later ones build on them.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
   if (role === "viewer") keepUnsent(engine, collectionId);
@@ -311,7 +307,7 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
   }
 }
 
-/** The server takes nothing more from here and lists no grant: edits stay on the device. */
+/** From now on, edits stay on the device. */
 function stopWriting({ database }: EngineContext, collectionId: string): boolean {
   if (database.getMeta(`memo:ended:${collectionId}`) !== undefined) return false;
   database.setMeta(`memo:ended:${collectionId}`, "1");
@@ -338,12 +334,11 @@ export function documentsTakenOut({ database }: EngineContext): string[] {
   );
 }
 
-/** The next round asks the server what has become of them. */
 export function lookAtGrantsAgain(engine: EngineContext): void {
   engine.isScoped = false;
 }
 
-/** Looks once in an engine's life whether what is shared here still belongs here. */
+/** Looks once in an engine's life whether everything that others share still belongs here. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;
   if (collectionRows(engine).some((row) => row.own === 0)) {
@@ -357,14 +352,14 @@ export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   engine.isScoped = true;
 }
 
-/** Forgets a collection and its documents, or leaves that to a later refresh while edits wait. */
+/** Forgets a collection and its documents, once no edits wait for it. */
 function forgetSharedCollection(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
   if (database.get(isWaiting, collectionId)) return;
 
   forgetDocuments(engine, documentsReceivedOnlyFrom(engine, collectionId));
-  // These rows go last, so that a removal that was cut off begins again.
+  // Last, so that a removal that was cut off begins again.
   database.transaction(() => {
     database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
     database.run(
@@ -394,15 +389,14 @@ const DOCUMENT_TABLES = [
 ];
 
 /**
- * Removes documents from this device only. Their sync state goes first. If the process ends in
- * between, a document is only captured again; a state without its document would look like a
- * deletion made here.
+ * Removes documents from this device only. Their sync state goes first: without its document, it
+ * would look like a deletion made here.
  */
 export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   const { database, store, echoes } = engine;
   if (ids.length === 0) return;
-  // The documents may come back in an earlier state, and their changes be numbered from there. A
-  // new name keeps a number from being used twice.
+  // The documents may come back in an earlier state. Under the same name, a change would then get a
+  // number that was used before.
   engine.actor = engine.freshActor();
   database.transaction(() => {
     for (const id of ids) {

@@ -1,21 +1,20 @@
-// Catches up with the edits that no engine heard of: those from before the account existed,
-// from while it was signed out, or whose capture failed. What the store lacks counts as
-// deleted, here and then on every device, so that must be certain.
+// Catches up with edits that no engine heard of: from before the account existed, from while it was
+// signed out, or those whose capture failed. What the store lacks counts as deleted, here and then
+// on every device, so that must be certain.
 
 import { captureDeletion, captureFound, isUnknown } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
 import { inSlices } from "./slices.ts";
 import { isDeletedHere, updateStore } from "./store-writes.ts";
 
-/** Puts the sweep off until the log has been read, be it in a later run. */
+/** Puts the sweep off until the log has been read, if need be in a later run. */
 export function oweSweep(engine: EngineContext): void {
   engine.sweepOwed = true;
   engine.database.setMeta("sweepOwed", "1");
 }
 
-/** Captures all edits that no engine heard of. If this fails, it stays owed. */
 export async function sweep(engine: EngineContext): Promise<void> {
-  // Edits made while it runs are captured as they come.
+  // Edits made during the sweep are captured as they come.
   engine.sweepOwed = false;
   try {
     await reconcile(engine);
@@ -26,11 +25,10 @@ export async function sweep(engine: EngineContext): Promise<void> {
   }
 }
 
-/** A small store is done when the call returns; a large one gives way between slices. */
 export async function reconcile(engine: EngineContext): Promise<void> {
   const { database, store } = engine;
-  // A store that is up to date gets no pause here: an edit made before its document was looked at
-  // would count as an edit of the newest state.
+  // This must not pause when the store is up to date: an edit made during the pause would count as
+  // one of the newest state.
   if (database.behindIds({ unknown: false }).length > 0) {
     await updateStore(engine, { isLogRead: false });
   }
@@ -53,12 +51,11 @@ export async function reconcile(engine: EngineContext): Promise<void> {
   if (!engine.isClosed) database.setMeta("storeId", store.storeId());
 }
 
-/** Captures once more what could not be captured when it was edited. */
 export function retryCaptures(engine: EngineContext): Promise<void> {
   return captureAgain(engine, engine.uncaptured);
 }
 
-/** Once the log is read: what neither this database nor the log knew is new. */
+/** What neither this database nor the log knew is new. */
 export function captureUnknown(engine: EngineContext): Promise<void> {
   return captureAgain(engine, engine.unknown);
 }
@@ -72,7 +69,9 @@ function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void
   });
 }
 
-/** Works in slices: these may be years of notes. What fails is tried again in the next round. */
+/**
+ * Works in slices, since these may be years of notes. What fails is tried again in the next round.
+ */
 function captureEach(
   engine: EngineContext,
   ids: Iterable<string>,

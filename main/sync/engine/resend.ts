@@ -1,6 +1,5 @@
-// Whole histories sent once more, for those who can't have them from the log: members of a
-// workspace that was private, or devices that begin to read after it was pruned. To devices that
-// have the changes already, they make no difference.
+// Sends whole histories again, for those who can't have them from the log: members of a workspace
+// that was private, or devices that begin to read after it was pruned.
 
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import type { EngineContext } from "./context.ts";
@@ -12,9 +11,9 @@ import { pushPersonal } from "./push.ts";
 import { sharesReceivedFrom } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 
-/** Has all histories sent once the log is read up to here. The database keeps that in mind. */
+/** Has all histories sent once the log is read up to here. */
 export function requestReemit({ database, reading }: EngineContext, afterSeq: number): void {
-  // Those who need the histories can't open all that the log holds, so nothing may be left out.
+  // Those who need the histories may not be able to open what the log holds.
   reading.held = undefined;
   database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
 }
@@ -36,7 +35,7 @@ export async function refillGapIfDue(engine: EngineContext): Promise<void> {
   if (!engine.isClosed) database.setCursor("refilledFloor", floor);
 }
 
-/** Queues all histories. The mark that they are owed goes last: a run that was cut off begins anew. */
+/** Queues all histories. Their mark goes last, so that a run that was cut off begins anew. */
 async function reemitAll(engine: EngineContext): Promise<void> {
   const { database, reading } = engine;
   const { held } = reading;
@@ -45,11 +44,10 @@ async function reemitAll(engine: EngineContext): Promise<void> {
   database.transaction(() => emitKeys(engine));
   await inSlices(engine, database.stateIds(), (docId) => {
     const saved = database.readState(docId);
-    // What others share has a log of its own. If another device of the account found it in this log
-    // first, it would take the document for private, and never let it into the share.
+    // What others share has a log of its own. In this one, another device would take the document
+    // for private, and never let it into the share.
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
-    // A deleted calendar may be from when the workspace was private. Others must not learn what it
-    // was.
+    // It may be from when the workspace was private. Others must not learn what was in it.
     if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) return;
     const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));
     emitPersonal(engine, docId, changes);
@@ -57,7 +55,7 @@ async function reemitAll(engine: EngineContext): Promise<void> {
   });
   if (engine.isClosed) return;
   if (reading.held === held) reading.held = undefined;
-  // It stays owed if somebody has asked for it again meanwhile, for a later point.
+  // Somebody may have asked for it again, for a later point.
   if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
   if (hasQueued) engine.options.onLocalChange?.();
 }

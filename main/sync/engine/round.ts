@@ -12,7 +12,7 @@ import { updateStore } from "./store-writes.ts";
 
 const LONGEST_WITHOUT_READING_MS = 3_000;
 
-/** Fails when a step did; a single refused record only fails the round at its end. */
+/** Fails when a step did. A single record that is refused fails the round at its end. */
 export async function syncRound(engine: EngineContext): Promise<void> {
   await retryCaptures(engine);
   await updateStore(engine, { isLogRead: false });
@@ -21,7 +21,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   let unsent: Error | undefined;
   const refused = [await push(engine).catch((error: Error) => void (unsent = error))];
   const leftBehind = waiting(engine);
-  // What others wrote comes in also while nothing gets out.
+  // What others wrote comes in even if nothing gets out.
   await pull(engine).catch((error: Error) => {
     throw unsent ?? error;
   });
@@ -43,7 +43,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   refused.push(await pullCollections(engine));
   await renewLateKeys(engine, () => pull(engine));
   if (engine.isLogRead && engine.unknown.size > 0) await captureUnknown(engine);
-  // Nobody has edited anything here, so no other round would soon pass on what came in.
+  // What came in may have moved folders, and no edit here would bring another round soon.
   await followFolders(engine);
   if (waiting(engine) > leftBehind) refused.push(await push(engine));
 
@@ -55,7 +55,7 @@ function waiting({ database }: EngineContext): number {
   return database.count("outbox") + database.count("collection_outbox");
 }
 
-/** Sends all that waits. On a slow line, it reads in between what others have written. */
+/** On a slow line, this reads in between what others have written. */
 async function push(engine: EngineContext): Promise<Error | undefined> {
   let readAt = performance.now();
   const readMeanwhile = async () => {
@@ -71,11 +71,11 @@ async function push(engine: EngineContext): Promise<Error | undefined> {
 
 async function readAll(engine: EngineContext): Promise<void> {
   await pull(engine);
-  // The account's own log says which documents a share covers, so that is read first.
+  // The account's own log says which documents a share holds, so that is read first.
   if (engine.isLogRead) await pullCollections(engine);
 }
 
-/** A rebuilt store holds everything again. From here on, a missing document was deleted. */
+/** From here on, a missing document was deleted. */
 function finishRebuild(engine: EngineContext): void {
   if (!engine.storeLost || engine.isClosed) return;
   engine.storeLost = false;

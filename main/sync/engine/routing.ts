@@ -1,6 +1,6 @@
 // Decides which log a change goes to: the partition's own, or those of the shared collections that
-// cover the document. A shared document has no changes in the partition's log. So when it moves,
-// its new log must get the whole history: changes that lack their beginning are of no use.
+// hold the document. A log that gets a document needs its whole history, since changes without
+// their beginning are of no use.
 
 import type { Document } from "../../../shared/documents.ts";
 import {
@@ -36,7 +36,7 @@ import type { ShareRule } from "../records/log-record.ts";
 
 type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
 
-/** The log of the partition itself, where one is named beside those of collections. */
+/** Stands for the partition's own log among those of collections. */
 export const PERSONAL = "";
 
 /** Sends an edit that was made here. */
@@ -55,9 +55,8 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
 }
 
 /**
- * Sends an edit into the shares that others have opened to this account. It may build on changes
- * that came through only one of them. The others then get the whole history, or the edit would
- * never count there.
+ * Sends an edit into the shares of others. It may build on changes that came through only one of
+ * them, so the others get the whole history.
  */
 function routeReceived(
   engine: EngineContext,
@@ -77,7 +76,6 @@ function routeReceived(
 export interface Arrival {
   saved: Uint8Array;
   shape: Omit<Subject, "id">;
-  /** The version of the document before the merge. */
   before: Heads;
   isChanged: boolean;
   changes: Uint8Array[];
@@ -86,8 +84,8 @@ export interface Arrival {
 }
 
 /**
- * Passes on what arrived through one log to the others that should have it. Its writer may not
- * have known that the document had moved, or reaches only one of the collections it is in.
+ * Passes on what one log brought to the others that should have it. Its writer may not have known
+ * that the document had moved, or may not reach all of its shares.
  */
 export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
@@ -99,13 +97,12 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   const ids = collections.map((row) => row.collection_id);
   const known = sharesSentTo(engine, docId);
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
-    // The document may have moved on since, and people whose share it has left must not get its
-    // newest key. The logs of its shares tell, and are read before `followFolders` looks again.
+    // The document may have left some of these shares, whose people must not get its newest key.
+    // The logs of the shares tell, and are read before `followFolders` looks again.
     engine.database.setMeta("membershipDue", "1");
     return;
   }
-  // A log that brought the document holds all that its sender knew, so it only gets what is
-  // missing.
+  // The sender of a log knew all that it holds, so it only gets what is missing.
   const fresh = collections.filter(
     ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
   );
@@ -120,8 +117,7 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
     if (ids.length > 0 || isChanged) setRouted(engine, docId, there);
     return;
   }
-  // If a guest has moved it out of the share, this also tells them that what they write there
-  // reaches nobody any more.
+  // This also tells a guest who has moved it out that nobody reads what they write there.
   if (ids.length === 0 && leaveShares(engine, docId)) {
     return emitPersonal(engine, docId, changesOf(saved));
   }
@@ -134,8 +130,8 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
 }
 
 /**
- * Its owner has put a document into another share. What was written here while it was only in
- * the first goes there as well, or nothing that builds on it would count.
+ * Its owner has put a document into another share. That one gets what was written here before, or
+ * nothing that builds on it would count.
  */
 function catchUp(
   engine: EngineContext,
@@ -145,8 +141,7 @@ function catchUp(
 ): void {
   const { sources, isChanged } = arrival;
   const before = sharesSentTo(engine, docId);
-  // The partition's log brings what another device of this account wrote while it took the document
-  // for private.
+  // Another device of this account may have taken the document for private.
   const hasOtherLogs = received.length > 1 || sources.includes(PERSONAL);
   const isBehind = (id: string) => isChanged && hasOtherLogs && !sources.includes(id);
   const known = before.filter((id) => !isBehind(id));
@@ -160,7 +155,7 @@ function catchUp(
   sendMissing(engine, docId, arrival, fresh);
 }
 
-/** The shares that never had the document from here. One that it has left must not get it again. */
+/** The shares that never had the document from here, without those that it has left. */
 function lacking(
   { database }: EngineContext,
   docId: string,
@@ -183,13 +178,13 @@ function sendMissing(
   if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival), rows);
 }
 
-/** What this device knows of the document, and the log that brought it may not hold. */
+/** What this device knows of the document, apart from what has just arrived. */
 function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
   const arrived = new Set(changes.map(hashOf));
   return changesOf(saved).filter((change) => !arrived.has(hashOf(change)));
 }
 
-/** Looks again where a document belongs, without an edit. */
+/** Looks again where a document belongs, although nobody has edited it. */
 export function reconcileMembership(engine: EngineContext, docId: string): void {
   const saved = engine.database.readState(docId)?.state;
   if (!saved) return;
@@ -199,21 +194,21 @@ export function reconcileMembership(engine: EngineContext, docId: string): void 
   else if (leaveShares(engine, docId)) emitPersonal(engine, docId, changesOf(saved));
 }
 
-/** Takes the document out of all shares. True when it was in one. */
+/** True when it was in a share. */
 function leaveShares(engine: EngineContext, docId: string): boolean {
   const own = sharesSentTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
   if (own.length > 0) takeOut(engine, docId, own);
   return setRouted(engine, docId, []);
 }
 
-/** The document gets a new key, so that people in the old share can't read it in the next one. */
+/** People in the old share must not be able to read it in the next one, so it gets a new key. */
 function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
   const gen = rotateDocKey(engine, docId);
   for (const id of ids) emitTakenOut(engine, id, docId, gen);
   return gen;
 }
 
-/** Finds new places for the documents in a folder that moved: nobody has edited them. */
+/** Finds the new places of documents in a folder that has moved. */
 export async function followFolders(engine: EngineContext): Promise<void> {
   const { database } = engine;
   if (database.getMeta("membershipDue") === undefined) return;
@@ -262,7 +257,7 @@ function routeOwned(
   }
 }
 
-/** Sends changes into received shares, as far as the owner gave a key and the right to write. */
+/** Sends changes into received shares, as far as this account may write there. */
 export function routeGrantee(
   engine: EngineContext,
   docId: string,
@@ -279,7 +274,6 @@ export function routeGrantee(
   }
 }
 
-/** Puts changes into one collection's log, when this account may write there. */
 export function sendAgain(
   engine: EngineContext,
   docId: string,
@@ -290,7 +284,6 @@ export function sendAgain(
   if (row && changes.length > 0) routeGrantee(engine, docId, changes, [row]);
 }
 
-/** The documents that a collection holds, as far as this device knows. */
 export function allDocumentsIn({ database }: EngineContext, collectionId: string): string[] {
   return database.column(
     `SELECT doc_id FROM doc_cols WHERE collection_id = ?
@@ -322,9 +315,8 @@ function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean
 }
 
 /**
- * The shares that a document belongs to. What somebody else shares goes back to them alone: if a
- * rule of this account happens to match it, it must neither keep edits from them nor hand their
- * text on to others.
+ * The shares that a document belongs to. What somebody else shares belongs to them alone, even if a
+ * rule of this account matches it: their text must not go to others.
  */
 export function collectionsForDoc(
   engine: EngineContext,
@@ -349,9 +341,8 @@ function isShared({ shared }: EngineContext): boolean {
 }
 
 /**
- * The next to-do of a shared series belongs into the share that the one before came from. Its owner
- * creates it as well, under the same id. If this one stayed private, each of them would tick a
- * to-do of their own.
+ * The next to-do of a shared series belongs into the same share. Its owner creates it as well,
+ * under the same id. If this one stayed private, each would tick a to-do of their own.
  */
 export function followSeries(engine: EngineContext, docId: string): void {
   const { database, store } = engine;
@@ -389,7 +380,6 @@ export function noteReceived(
   );
 }
 
-/** The collections of others that brought the document. */
 export function sharesReceivedFrom({ database }: EngineContext, docId: string): string[] {
   return database.column(
     `SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)

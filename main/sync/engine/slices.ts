@@ -5,7 +5,7 @@ import type { EngineContext } from "./context.ts";
 
 export const SLICE_MS = 15;
 
-/** `work` reports its own failures, and can be repeated. Fails when nothing can be written. */
+/** `work` reports its own failures and can be repeated. */
 export async function inSlices<Item>(
   engine: EngineContext,
   items: Item[],
@@ -20,11 +20,9 @@ export async function inSlices<Item>(
         while (next < items.length && performance.now() < until);
       });
     } catch (error) {
-      // Nothing can be written at all. Trying again at once would keep a core busy until the disk
-      // is back.
+      // Nothing can be written. Trying again at once would keep a core busy until the disk is back.
       if (next === first) throw error;
-      // The whole slice was taken back. Its items are done one by one, and those that fail report
-      // it.
+      // The whole slice was taken back. Done one by one, the items that fail report it.
       for (const item of items.slice(first, next)) work(item);
     }
     if (next < items.length) await nextTurn();

@@ -1,5 +1,5 @@
-// The way from a document's state into the store. A state that has not got there yet is noted
-// as ahead of the store's copy, and the note goes only after the store has committed.
+// The way from a document's state into the store. A state that has not got there yet is noted as
+// ahead of the store's copy. The note goes after the store has committed.
 
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
@@ -27,7 +27,6 @@ export interface StoreWrite {
   shape: CrdtDocShape;
 }
 
-/** Notes in the engine's database which documents the next write is about. */
 export function announceWrites(engine: EngineContext, writes: StoreWrite[]): string {
   const mark = engine.nextMark();
   const ids = writes.map(({ docId }) => docId);
@@ -63,7 +62,7 @@ export function writeToStore(
     return;
   }
 
-  // This note may be lost in a power cut. The mark in the store then still tells what was written.
+  // A power cut may undo this note. The mark in the store still tells what was written.
   database.quickTransaction(() => {
     for (const [at, { docId, shape }] of writes.entries()) {
       const copy = copies[at] && toSnapshot(copies[at]);
@@ -72,7 +71,7 @@ export function writeToStore(
         database.clearDigest(docId);
         continue;
       }
-      // What the store made different, the next sweep captures.
+      // The next sweep captures what the store has made different.
       const prefix = sameContent(copy, shape) ? "" : MADE_DIFFERENT;
       database.writeDigest(docId, prefix + snapshotDigest(copy));
     }
@@ -88,7 +87,7 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   const { store } = engine;
   const { deleted, type, createdAt, updatedAt, ...fields } = shape;
   const known = store.get(docId);
-  // Some documents run things on this device, such as a job. They are never written from elsewhere.
+  // Documents such as jobs run things on this device, so they are never written from elsewhere.
   if (engine.isExcluded(known ?? { type })) return undefined;
   if (deleted) {
     if (!known) return undefined;
@@ -109,8 +108,8 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
 }
 
 /**
- * Writes what the store is still behind with. Copies that were never compared wait until the
- * log has been read to its end, since the half of a history would look like the older text.
+ * Writes everything that the store is behind with. Copies that were never compared wait until the
+ * log has been read, since half a history would look like the older text.
  */
 export async function updateStore(
   engine: EngineContext,
@@ -156,13 +155,13 @@ function stateForStore(engine: EngineContext, docId: string): CrdtDocShape | und
   return readSaved(saved.state);
 }
 
-/** Whether the store has had the document, though the note of it was lost. */
+/** Whether the store has had the document, though a crash has lost the note of that. */
 function wasWritten({ database, store }: EngineContext, docId: string): boolean {
   const mark = database.announcedWrite(docId);
   return mark !== undefined && store.hasMark?.(mark) === true;
 }
 
-/** Captures an edit that never left this device. A mere older version is left as it is. */
+/** Captures an edit that never left this device. An older version is left as it is. */
 function compare(engine: EngineContext, document: Document): void {
   const { database } = engine;
   const saved = database.readState(document.id);

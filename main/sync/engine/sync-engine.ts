@@ -61,7 +61,7 @@ const PATIENCE_MS = 1000;
 export class SyncEngine implements RemoteWrites {
   readonly #engine: EngineContext;
   readonly #chain = new SerialQueue();
-  /** Work that a round must not overtake: the sweep, and batches taken over from disk. */
+  /** Work that a round waits for: the sweep, parked changes and copies that come in. */
   readonly #ahead = new Set<Promise<unknown>>();
   readonly #roundListeners = new Set<() => void>();
   #unsubscribe: (() => void) | undefined;
@@ -70,7 +70,7 @@ export class SyncEngine implements RemoteWrites {
   #lastSyncAt: string | null = null;
   #lastError: string | null = null;
   #announced: string;
-  /** Documents that wait, uncaptured, until the partition has been read. */
+  /** How many documents wait until the log has been read. */
   #held = 0;
 
   constructor(options: SyncEngineOptions) {
@@ -83,7 +83,6 @@ export class SyncEngine implements RemoteWrites {
     this.#announced = this.#stickySignature();
   }
 
-  /** Catches up with the store's edits and follows it from here on. */
   start(): void {
     const engine = this.#engine;
     const { store, database, options } = engine;
@@ -91,13 +90,13 @@ export class SyncEngine implements RemoteWrites {
     engine.storeLost =
       store.isRebuilt?.() ?? (knownStore !== undefined && knownStore !== store.storeId());
 
-    // Documents that this database does not know may be in the log. If they were captured before it
-    // is read, each would get a second history, and one of the two would win whole.
+    // Only the log may know these documents. Captured before it is read, each would get a second
+    // history, and one of the two would win whole.
     const isUnread = !this.hasReadPartition();
     const mustRead =
       options.readBeforeReconcile === true && database.getCursor("changeCursor") === 0;
     const unknown = isUnread && database.stateIds().length === 0 ? storeIds(engine).length : 0;
-    // The debt outlives a kill in the middle of the first reading.
+    // The debt outlives a kill during the first reading.
     const isOwed = mustRead || unknown > 0 || database.getMeta("sweepOwed") !== undefined;
     if (isOwed) oweSweep(engine);
     this.#held = unknown;
@@ -110,7 +109,7 @@ export class SyncEngine implements RemoteWrites {
     });
   }
 
-  /** Stops following the store. Rounds can still be run. */
+  /** Rounds can still be run. */
   stop(): void {
     this.#unsubscribe?.();
     this.#unsubscribe = undefined;
@@ -149,7 +148,6 @@ export class SyncEngine implements RemoteWrites {
     return readSaved(saved.state).data;
   }
 
-  /** Calls the listener after each round, when all that could be read from others is here. */
   onRoundEnd(listener: () => void): () => void {
     this.#roundListeners.add(listener);
     return () => void this.#roundListeners.delete(listener);
@@ -160,31 +158,30 @@ export class SyncEngine implements RemoteWrites {
     return this.#engine.database.isDeleted(docId);
   }
 
-  /** The `data` of all versions of the document. Only for one with a short history. */
+  /** The `data` of all versions. Only for documents with a short history. */
   dataHistory(docId: string): DocumentData[] {
     const saved = this.#engine.database.readState(docId);
     return saved ? readVersions(saved.state).map(({ data }) => data) : [];
   }
 
-  /** Whether this device has ever read the partition. Before that, it only seems up to date. */
+  /** Before that, this device only seems to be up to date. */
   hasReadPartition(): boolean {
     const { database } = this.#engine;
     return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
   }
 
-  /** Whether the store has had all of the log once since this engine began. */
+  /** Whether everything in the log has reached the store since this engine began. */
   hasReadToEnd(): boolean {
     return this.#engine.isLogInStore;
   }
 
-  /** Documents with changes that are not sent yet. */
   unsentDocuments(): string[] {
     const { database, unknown, uncaptured } = this.#engine;
     const waiting = database.column("SELECT DISTINCT doc_id FROM outbox");
     return [...waiting, ...unknown, ...uncaptured];
   }
 
-  /** For the parking store, when the workspace closes. */
+  /** The parking store goes on from here when the workspace closes. */
   readPosition(): ReadPosition {
     const { database, reading } = this.#engine;
     return {
@@ -199,7 +196,7 @@ export class SyncEngine implements RemoteWrites {
     return this.#chain.run(() => this.#round());
   }
 
-  /** "read" when everything pushed to the partition so far is on this device. */
+  /** "read" when everything in the log so far is on this device. */
   readToEnd(): Promise<ReadToEnd> {
     return this.#chain.run(async () => {
       if (this.#engine.isClosed) return "failed";
@@ -217,7 +214,6 @@ export class SyncEngine implements RemoteWrites {
     });
   }
 
-  /** Reads again all that the server still holds. */
   rereadPartition(): Promise<void> {
     return this.#chain.run(async () => {
       const { isClosed, database, transport, workspaceId } = this.#engine;
@@ -234,7 +230,6 @@ export class SyncEngine implements RemoteWrites {
     });
   }
 
-  /** Has all histories sent again, once the log has been read up to this position. */
   requestReemit(afterSeq: number): void {
     requestReemit(this.#engine, afterSeq);
   }
@@ -247,7 +242,7 @@ export class SyncEngine implements RemoteWrites {
     return this.#engine.refusedAsShared;
   }
 
-  /** Resolves with the number of changes taken over; the parked store may be closed then. */
+  /** Resolves with the number of changes taken over. The parked store may be closed then. */
   drainPending(pending: ParkedChanges): Promise<number> {
     const needsKeys = pending.hasKeyedChanges();
     // A copy that is being taken in may end where the parked changes begin, so it goes first.
@@ -294,7 +289,7 @@ export class SyncEngine implements RemoteWrites {
 
   // Shared items
 
-  /** All devices of the account make the same id, so two that share at once make one share. */
+  /** All devices make the same id, so two that share at once make one share. */
   newCollectionId(docId: string): string {
     const { vaultKey, workspaceId, options } = this.#engine;
     const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
@@ -320,17 +315,15 @@ export class SyncEngine implements RemoteWrites {
     return row?.own === 1 ? ruleOf(row) : undefined;
   }
 
-  /** All collections that the document is in, owned and received. */
   collectionsOf(docId: string): string[] {
     return collectionsForDoc(this.#engine, docId).map((row) => row.collection_id);
   }
 
-  /** The document is here because somebody else shares it. */
   isReceived(docId: string): boolean {
     return sharesReceivedFrom(this.#engine, docId).length > 0;
   }
 
-  /** This account may only read the document: what is written here reaches nobody. */
+  /** Whether this account may only read the document: what is written here would reach nobody. */
   isViewOnly(docId: string): boolean {
     const rows = collectionsForDoc(this.#engine, docId);
     return rows.length > 0 && !rows.some(canPush);
@@ -349,7 +342,6 @@ export class SyncEngine implements RemoteWrites {
       .map((row) => ({ collectionId: row.collection_id, role: row.role }));
   }
 
-  /** What came with a collection that somebody else shares. */
   documentsReceived(collectionId: string): string[] {
     return documentsReceivedFrom(this.#engine, collectionId);
   }
@@ -390,7 +382,6 @@ export class SyncEngine implements RemoteWrites {
     return leaveCollection(this.#engine, collectionId);
   }
 
-  /** Removes documents from this device only; they return if the partition serves them again. */
   forgetDocuments(docIds: string[]): void {
     forgetDocuments(this.#engine, docIds);
   }
@@ -400,8 +391,8 @@ export class SyncEngine implements RemoteWrites {
   }
 
   /**
-   * What sharing has begun and not ended, kept on this device only, so that the next start
-   * can end it. Without a text the memo goes.
+   * Notes on this device what sharing has begun, so that the next start can end it. Without a text,
+   * the note goes.
    */
   keepMemo(key: Memo, text?: string): void {
     const { database } = this.#engine;
@@ -451,7 +442,6 @@ export class SyncEngine implements RemoteWrites {
     this.#announceStatus();
   }
 
-  /** Tries again after a failed round. Nothing else would, while the line stays up. */
   #retryLater(): void {
     this.#cancelRetry = (this.#engine.options.timers ?? systemTimers).after(this.#retryMs, () => {
       void this.syncNow();
@@ -467,8 +457,8 @@ export class SyncEngine implements RemoteWrites {
   }
 
   /**
-   * Repeats the exchange until long edits made here and long changes from elsewhere are merged. A
-   * picture takes its time for that, and everything else goes out and comes in meanwhile.
+   * Repeats the exchange until all long edits and changes are merged. A picture takes its time, and
+   * everything else goes out and comes in meanwhile.
    */
   async #whileMerging(exchange: () => Promise<void>): Promise<void> {
     const { reading, underWay } = this.#engine;
@@ -489,7 +479,7 @@ export class SyncEngine implements RemoteWrites {
     this.#engine.options.onStatusChange?.();
   }
 
-  /** The parts of the status that a screen shows. When one changes, listeners are told. */
+  /** What a screen shows of the status. When it changes, listeners are told. */
   #stickySignature(): string {
     const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
     const lists = [otherKeyDevices, this.documentsTakenOut()];

@@ -30,13 +30,11 @@ export interface SyncEngineOptions {
   dbPath?: string;
   store: SyncedStore;
   transport: EngineTransport;
-  /** The partition's name on the server. */
   workspaceId?: string;
-  /** 32 bytes. */
   vaultKey: Uint8Array;
   /** The vault key was made on this device, so nothing that others wrote before is under it. */
   isKeyNew?: boolean;
-  /** Present when the partition is, or may become, a shared workspace. */
+  /** For a partition that is shared, or may become so. */
   shared?: SharedPartition;
   /** Without `shared`: whether the log was shared in this epoch under another key of the account. */
   isLostEpoch?: (epoch: number) => Promise<boolean>;
@@ -44,13 +42,13 @@ export interface SyncEngineOptions {
   actorId?: string;
   /** Document types that never leave the device. */
   excludeTypes?: string[];
-  /** Reads the partition before anything of the store is captured. */
+  /** Reads the log first, and captures the store's documents afterwards. */
   readBeforeReconcile?: boolean;
-  /** Skips a gap in a pruned log, and fills it from the copies of the devices. */
+  /** Skips a gap in a pruned log. All devices then send again what they have. */
   resumeAtFloor?: boolean;
   accountId?: string;
   /**
-   * Whether a device of the account has accepted the collection: the server could say anything.
+   * Whether a device of the account has accepted the collection; the server's word is not enough.
    * `isHere` says that this device has it already.
    */
   hasAccepted?: (collectionId: string, isHere: boolean) => Promise<boolean>;
@@ -70,29 +68,31 @@ export interface SyncEngineOptions {
 }
 
 /**
- * A document that is missing from the store is taken for deleted, and then deleted on every
- * device. So a store says what it knows of that; the more it knows, the better.
+ * The engine takes a document that is missing from the store for deleted, and deletes it on every
+ * device. So a store says what it knows of that.
  */
 export interface SyncedStore extends SyncableStore {
-  /** Whether this very document was deleted here. A file put back from a backup lacks some too. */
+  /**
+   * Whether somebody deleted the document here. It may also be missing because the file was lost.
+   */
   wasDeleted?(id: string): boolean;
   forgetDeletion?(id: string): void;
-  /** Used for `delete` by a store that may keep the document, with what it was at the end. */
+  /** Called in place of `delete`, with what the document was at the end. The store may keep it. */
   deleteAs?(id: string, last: Pick<Document, "title" | "data">): void;
-  /** Every id, in pages; without it `list` is asked once. */
+  /** Every id, in pages. */
   contentVersions?(): Iterable<{ id: string }[]>;
   /** Stores the pictures of a text before it is written, so that the write itself is quick. */
   keepPictures?(body: string): Promise<void>;
   /**
-   * A mark that is committed with the transaction it is set in. It tells, after a crash,
-   * whether a change from elsewhere had reached the store before somebody edited it there.
+   * Sets a mark within a transaction. After a crash it tells whether that transaction, and the
+   * changes from elsewhere in it, had reached the store.
    */
   setMark?(mark: string): void;
   hasMark?(mark: string): boolean;
   dropMarks?(): void;
-  /** True while what is missing from the store was not deleted by anybody. */
+  /** True after the store was lost: nobody has deleted what is missing. */
   isRebuilt?(): boolean;
-  /** All that was lost has been written again. */
+  /** Everything that was lost is back. */
   markComplete?(): void;
 }
 
@@ -102,13 +102,12 @@ export interface SharedPartition {
   keyring: WorkspaceKeyring;
   /** It was shared once, and its owner is alone in it again. */
   isPrivate?: boolean;
-  /** The first epoch that may be used: somebody who was taken out may know the keys before it. */
+  /** The first epoch whose key may be used. Somebody who was removed may know the earlier ones. */
   leastEpoch?: () => number | undefined;
   /** The engine brings a kept copy back into a workspace that was joined again. */
   carriesCopy?: boolean;
 }
 
-/** The keys of a shared workspace, one for each epoch. */
 export interface WorkspaceKeyring {
   /** Null when the workspace is not shared, or not shared with this account any more. */
   current(): Promise<{ epoch: number; key: Uint8Array } | null>;
@@ -118,7 +117,7 @@ export interface WorkspaceKeyring {
   refresh(): Promise<void>;
 }
 
-/** Where reading of a partition stands; the parking store goes on from here. */
+/** Where the reading of a partition stands. The parking store goes on from here. */
 export interface ReadPosition {
   cursor: number;
   /** Up to here this device reads its own changes as well; null before the first read. */
@@ -132,8 +131,8 @@ export interface ParkedChanges {
   /** Everything above `heldAfter` up to `cursor` is in the list, or was this device's own. */
   cursor(): number;
   /**
-   * Where the parked reading began, and after `clearUpTo` never below what was cleared. An
-   * engine that has not come that far must read the log itself.
+   * The parked records begin behind this position. An engine that has not come that far must read
+   * the log itself.
    */
   heldAfter(): number;
   /** Oldest first. */
@@ -155,7 +154,7 @@ export type EngineTransport = Pick<
 >;
 
 export interface SyncEngineStatus {
-  /** Records, and documents not captured yet, that no other device can have. */
+  /** Records, and documents not captured yet, that the server doesn't have. */
   pendingPush: number;
   pendingCollections: number;
   changeCursor: number;
@@ -164,7 +163,7 @@ export interface SyncEngineStatus {
   /** The server has pruned changes that this device never read. */
   bootstrapRequired: boolean;
   strandedFloor: number;
-  /** Devices whose changes are sealed under another key, and do not arrive. */
+  /** Devices whose changes never arrive, because they are sealed under another key. */
   otherKeyDevices: string[];
 }
 
@@ -174,7 +173,7 @@ export type ReadToEnd = "read" | "stranded" | "failed";
 export interface SnapshotPayload {
   v: 1;
   accountId: string;
-  /** In a copy of one workspace for another device: that workspace. */
+  /** The workspace that the copy is for, when another device gets it. */
   workspace?: string;
   /** A position in this partition's own log, and in no other. */
   upToSeq: number;
@@ -203,8 +202,10 @@ export interface SnapshotInstall {
 }
 
 export interface InstallOptions {
-  /** Keeps reporting records as missing that the server has dropped and the copy does not hold. */
+  /** Goes on reporting the gap that the copy does not fill. */
   keepGap?: boolean;
-  /** False when nobody knows which partition the copy came from: its position then counts for nothing. */
+  /**
+   * False when nobody knows which partition the copy came from. Its position then means nothing.
+   */
   isFromThisPartition?: boolean;
 }
