@@ -1,5 +1,5 @@
-// Calls to the account server from a device that has no session yet: signing in, and the joining
-// side of pairing.
+// Calls to the account server from a device without a session: signing in, and the joining side of
+// pairing.
 
 import {
   answerOf,
@@ -20,11 +20,10 @@ export interface SessionTokens {
 export interface SignInResult extends SessionTokens {
   accountId: string;
   deviceId: string;
-  /** The address of the identity, when its provider shared one. */
+  /** Missing when the provider did not share it. */
   email?: string;
 }
 
-/** How a device introduces itself to the account. */
 export interface DeviceIntroduction {
   deviceName: string;
   devicePublicKey: string;
@@ -55,7 +54,7 @@ export class AccountClient {
     return answerOf(await this.#post("/v1/auth/apple", params), isSignInResult);
   }
 
-  /** Claims the invite; it works once. */
+  /** An invite can be claimed once. */
   async redeemPairing(
     pairingId: string,
     params: { redeemToken: string; newDevicePublicKey: string; deviceName?: string },
@@ -63,7 +62,7 @@ export class AccountClient {
     await this.#post(`/v1/auth/pairings/${encodeURIComponent(pairingId)}/redeem`, params);
   }
 
-  /** A POST, so that the token travels in the body and not in an address that may be logged. */
+  /** The token travels in the body, since addresses may be logged. */
   async pollPairing(pairingId: string, redeemToken: string): Promise<PairingPoll> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/poll`;
     return answerOf(await this.#post(path, { redeemToken }), (body) => hasTexts(body, "status"));

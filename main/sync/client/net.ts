@@ -1,12 +1,12 @@
-// Every call to the account server: one time limit, and failures that say in a sentence
-// which host could not be reached and why.
+// Every call to the account server has one time limit, and failures that say which host could not
+// be reached and why.
 
 import { isRecord } from "../../../shared/json.ts";
 import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
-/** On a slow line, sending gets more time: one millisecond for every 16 bytes. */
+/** Sending gets a millisecond more for every 16 bytes, since lines can be slow. */
 const SLOWEST_BYTES_PER_MS = 16;
 /** No honest answer is longer. One without an end would fill the memory. */
 const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
@@ -62,8 +62,8 @@ export class KeyRotatedError extends SyncApiError {
 }
 
 /**
- * Resolves with the whole answer, whatever its status. The limit covers each silence: the
- * wait for the answer, and every pause within its body. What is sent has its own time.
+ * Resolves with the whole answer, whatever its status. The limit is for each silence: before the
+ * answer, and between its pieces.
  */
 export async function netFetch(
   url: string,
@@ -110,7 +110,7 @@ function streamOf(pieces: Uint8Array[]): ReadableStream {
   });
 }
 
-/** Repeats single calls of a long exchange, so that a moment without a line does not end it. */
+/** Repeats single calls of a long exchange, so that a short break of the line does not end it. */
 export function throughDrops<T>(call: () => Promise<T>, timers?: Timers): Promise<T> {
   return withRetry(call, DROP_RETRIES, undefined, { timers });
 }
@@ -155,20 +155,19 @@ export function causeCode(error: unknown): string | undefined {
   return fallback;
 }
 
-/** Reads the message in a failed answer. */
 export async function errorMessage(response: Response): Promise<string> {
   try {
     const body = (await response.json()) as { error?: { message?: unknown } } | null;
     if (typeof body?.error?.message === "string" && body.error.message) return body.error.message;
   } catch {
-    // The answer is not from the account server itself, so the status is all there is.
+    // Something else than the account server has answered.
   }
   return `HTTP ${response.status}`;
 }
 
 /**
- * A network that wants its own sign-in first answers in the server's place, with a web page
- * or the way to one. That is no success, and its 401 must not end the account's session.
+ * A network that wants its own sign-in answers in the server's place, with a web page or a
+ * redirect. Its 401 must not end the account's session.
  */
 export function checkWhoAnswers({ ok, status, headers }: Response): void {
   const isPage = /^text\/html\b/i.test(headers.get("content-type") ?? "");
@@ -181,10 +180,7 @@ export function checkWhoAnswers({ ok, status, headers }: Response): void {
   }
 }
 
-/**
- * The answer's JSON object, checked where it enters: a proxy's page or an answer without
- * its parts must never read as "nothing there".
- */
+/** Checks an answer where it enters: a proxy's page must never read as "nothing there". */
 export async function answerOf<Answer>(
   response: Response,
   isAnswer: (body: Record<string, unknown>) => boolean,
@@ -193,7 +189,7 @@ export async function answerOf<Answer>(
     const body: unknown = await response.json();
     if (isRecord(body) && isAnswer(body)) return body as Answer;
   } catch {
-    // Not JSON.
+    // What isn't JSON makes no sense either.
   }
   throw senseless(response);
 }
@@ -204,7 +200,7 @@ export function senseless({ status }: Response): SyncApiError {
 }
 
 /**
- * Whether a page of a log leads on from `since`. Any other would be read for ever, or move the
+ * Whether a page of a log leads on from `since`. Another one would be read for ever, or move the
  * reader past records that it never got.
  */
 export function leadsOn(body: Record<string, unknown>, since: number): boolean {

@@ -1,5 +1,5 @@
-// Where documents live on the account server: each workspace is a partition of its
-// owner's log, and the workspace list has one of its own.
+// Where documents live on the account server: each workspace is a partition of its owner's log, and
+// so is the list of workspaces.
 
 export const DEFAULT_WORKSPACE = "default";
 export const REGISTRY_WORKSPACE = "_registry";
@@ -9,15 +9,15 @@ export interface PartitionAddress {
   owner?: string;
   /** The epoch of the shared key that sealed the pushed changes. */
   keyEpoch?: number;
-  /** The newest record of the log that this device knows; see `LogIdentity`. */
+  /** The newest record of the log that this device knows. */
   known?: string | undefined;
 }
 
-/** How a reader sees that the server was put back from a backup, and the log is another one. */
+/** Shows a reader that the log is another one, as after the server was put back from a backup. */
 export interface LogIdentity {
-  /** Names the newest record; the next reading gives it back. */
+  /** Names the newest record. The next reading gives it back. */
   head?: string;
-  /** The record that the reader knew is not there. */
+  /** The log lacks the record that the reader knew. */
   isOther?: boolean;
 }
 
@@ -30,7 +30,7 @@ export function partitionQuery(workspaceId: string, address: PartitionAddress = 
   return members.length > 0 ? `?${members.join("&")}` : "";
 }
 
-/** Leaves out the default workspace and the caller's own account, which the server assumes. */
+/** The server assumes the default workspace and the caller's own account. */
 export function partitionMembers(
   workspaceId: string,
   { owner, known }: PartitionAddress,

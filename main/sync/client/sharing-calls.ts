@@ -1,6 +1,5 @@
-// The part of the signed-in client that reaches other people: invites, blocked senders,
-// shared collections and shared workspaces. Records and wrapped keys pass through sealed;
-// public keys travel as hex, everything else made of bytes as base64.
+// The signed-in calls that reach other people. Records and wrapped keys are sealed. Public keys
+// travel as hex, all other bytes as base64.
 
 import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
@@ -24,7 +23,7 @@ export interface OutgoingInvite {
   targetEmail: string;
   status: string;
   payload: unknown;
-  /** Hex; known once the invite is accepted and the other account has published a key. */
+  /** As hex, once the invite is accepted and the other account has published a key. */
   acceptorPublicKey?: string;
   createdAt: string;
   expiresAt: string;
@@ -41,12 +40,11 @@ export interface CollectionGrant {
 
 export interface SharedWithMe {
   collectionId: string;
-  /** The account that shares it. */
   owner?: string;
   role: CollectionRole;
   /** Base64 of the collection key, sealed to this account's sharing key. */
   wrappedKey: string;
-  /** The workspace it was accepted into. */
+  /** The workspace into which it was accepted. */
   workspace?: string;
 }
 
@@ -89,7 +87,7 @@ export interface RosterMember {
 export interface WorkspaceRoster {
   /** The owner first. */
   members: RosterMember[];
-  /** Invites that have been used. Only the owner is told of these, and of people who have gone. */
+  /** Only the owner is told which invites have been used, and who has gone. */
   spentInvites: string[];
   departed: { account: string; status: string; removedEpoch: number }[];
 }
@@ -97,7 +95,7 @@ export interface WorkspaceRoster {
 export abstract class SharingCalls extends SignedInCalls {
   // The key that others seal to, and invites
 
-  /** The account's own published key, as hex; nobody else's can be looked up. */
+  /** As hex. Nobody else's key can be looked up. */
   async getSharingKey(): Promise<{ publicKey: string | null }> {
     return this.read("/v1/sharing/key", (body) => {
       return body.publicKey === null || hasTexts(body, "publicKey");
@@ -128,12 +126,12 @@ export abstract class SharingCalls extends SignedInCalls {
     return (await this.request(path, POST)).json();
   }
 
-  /** Declines for good: the invite does not come back. */
+  /** The invite does not come back. */
   async declineInvite(id: string): Promise<unknown> {
     return (await this.request(invitePath(id, "decline"), POST)).json();
   }
 
-  /** Withdraws an own invite; 404 once the invitee has answered. */
+  /** Fails with 404 once the invitee has answered. */
   async cancelInvite(id: string): Promise<unknown> {
     return (await this.request(invitePath(id, "cancel"), POST)).json();
   }
@@ -154,7 +152,7 @@ export abstract class SharingCalls extends SignedInCalls {
     await this.request(path, { method: "DELETE" });
   }
 
-  /** Reports the sender, and blocks them as well. */
+  /** The sender is blocked as well. */
   async reportSender({ email, reason, note, inviteId }: SenderReport): Promise<unknown> {
     const report = jsonPost({ email, reason, note, inviteId });
     return (await this.request("/v1/sharing/reports", report)).json();
@@ -162,12 +160,12 @@ export abstract class SharingCalls extends SignedInCalls {
 
   // Shared collections
 
-  /** Registers an id made on this device; may be repeated. */
+  /** May be repeated. */
   async createCollection(id: string): Promise<unknown> {
     return (await this.request("/v1/collections", jsonPost({ id }))).json();
   }
 
-  /** The server knows the grantee from the accepted invite. A repeated grant replaces the key. */
+  /** The accepted invite names the account. A repeated grant replaces the key. */
   async createGrant(
     collectionId: string,
     { inviteId, role, wrappedKey }: { inviteId: string; role: CollectionRole; wrappedKey: string },
@@ -190,7 +188,6 @@ export abstract class SharingCalls extends SignedInCalls {
     return ended !== 0;
   }
 
-  /** Gives back what somebody else shares. */
   async leaveCollection(collectionId: string): Promise<void> {
     await this.request(collectionPath(collectionId, "leave"), POST);
   }
@@ -233,7 +230,7 @@ export abstract class SharingCalls extends SignedInCalls {
     return answerOf(response, (body) => hasTexts(body, "owner", "workspace"));
   }
 
-  /** The workspaces that the account owns, belongs to, or once belonged to. */
+  /** Includes workspaces that the account once belonged to. */
   async listSharedWorkspaces(): Promise<SharedWorkspaceRow[]> {
     return this.list("/v1/shared-workspaces", "workspaces");
   }
@@ -277,7 +274,7 @@ export abstract class SharingCalls extends SignedInCalls {
     return key;
   }
 
-  /** Hands the account of an accepted invite every epoch's key. */
+  /** Hands the keys of all epochs to the account that accepted the invite. */
   async addWorkspaceMember(
     owner: string,
     workspaceId: string,
@@ -294,7 +291,7 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.sharedWorkspaceMembers(owner, workspaceId);
   }
 
-  /** Takes members out and moves everybody else to the next key, in one step. */
+  /** Removes members and moves everybody else to the next key, in one step. */
   async rotateWorkspaceKey(
     owner: string,
     workspaceId: string,
@@ -316,7 +313,6 @@ export abstract class SharingCalls extends SignedInCalls {
     await this.request(sharedWorkspacePath(owner, workspaceId, "leave"), POST);
   }
 
-  /** Makes the owner's workspace private again. */
   async unshareWorkspace(owner: string, workspaceId: string): Promise<void> {
     await this.request(sharedWorkspacePath(owner, workspaceId, "unshare"), POST);
   }

@@ -1,7 +1,6 @@
-// What every signed-in call to the account server shares. Each carries the session's bearer;
-// one that is refused with 401 renews the tokens and is sent once more. The refresh token
-// changes with each renewal and only the last two are good, so all who meet a 401 at the
-// same time share one renewal.
+// What all signed-in calls to the account server share. A call that is refused with 401 renews the
+// tokens and is sent once more. Each renewal changes the refresh token, and only the last two are
+// good, so calls that are refused at the same time share one renewal.
 
 import { singleFlight } from "../../lib/async.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
@@ -27,7 +26,7 @@ export interface SessionOptions {
   /** Gets the date in each answer, and when its request was sent. */
   onAnswer?: (date: string | null, sentMs: number) => void;
   now?: Clock;
-  /** The server refuses to renew the session: only a new sign-in helps. */
+  /** The server refuses to renew the session, so the user has to sign in again. */
   onEnded?: () => void;
 }
 
@@ -85,7 +84,7 @@ export abstract class SignedInCalls {
       this.#options.onEnded?.();
       throw new SyncApiError(401, "Session expired; sign in again");
     }
-    // Not the server that began this session, which goes on once that one is back.
+    // Another server has answered. The session goes on once its own is back.
     if (response.status === 421) throw new SyncApiError(421, await errorMessage(response));
     const tokens = response.ok
       ? await answerOf<SessionTokens>(response, isSessionTokens).catch(() => undefined)
@@ -101,7 +100,7 @@ export abstract class SignedInCalls {
     this.#options.onTokens?.(this.#tokens);
   }
 
-  /** Never fails: an unreachable server must not keep anybody signed in. */
+  /** Never fails: nobody must stay signed in because the server can't be reached. */
   async logout(): Promise<void> {
     await netFetch(
       `${this.#options.baseUrl}/v1/auth/logout`,
@@ -116,7 +115,7 @@ export abstract class SignedInCalls {
     return answerOf(await this.request(path), isAnswer);
   }
 
-  /** Records travel as base64; their pages and parcels can be long. */
+  /** Records travel as base64, and a page of them can be long. */
   protected async readRecords<Page>(path: string, since: number): Promise<Page> {
     const response = await this.request(path);
     const answer = await gathered(response);

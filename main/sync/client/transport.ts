@@ -1,5 +1,5 @@
-// The signed-in client of the account server: the change log, copies between devices, pairing,
-// devices and the account itself. The calls for sharing are in `sharing-calls.ts`.
+// The signed-in calls for the change log, copies between devices, pairing, devices and the account.
+// Those for sharing are in `sharing-calls.ts`.
 
 import { recordOf } from "../../../shared/json.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
@@ -22,7 +22,7 @@ export interface RemoteChange {
   /** The device that pushed it. */
   deviceId: string;
   data: Uint8Array;
-  /** Set when it is sealed under a shared workspace's key. */
+  /** Set when a shared workspace's key seals it. */
   keyEpoch?: number;
 }
 
@@ -30,7 +30,7 @@ export interface ChangePage extends LogIdentity {
   changes: RemoteChange[];
   /** The highest number in the log. */
   latest: number;
-  /** The server has every change above this number. Earlier ones may be gone. */
+  /** Changes up to this number may be gone. */
   floor: number;
 }
 
@@ -169,7 +169,6 @@ export class SyncTransport extends SharingCalls {
     );
   }
 
-  /** Lets the joining device enrol. */
   async approvePairing(pairingId: string, sealedPayload: string): Promise<unknown> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/approve`;
     return (await this.request(path, jsonPost({ sealedPayload }))).json();
@@ -192,7 +191,7 @@ export class SyncTransport extends SharingCalls {
     await this.request(`/v1/auth/devices/${encodeURIComponent(deviceId)}`, init);
   }
 
-  /** Signs the device out for good, this one included. */
+  /** Signs the device out for good. It may be this one. */
   async removeDevice(deviceId: string): Promise<void> {
     await this.request(`/v1/auth/devices/${encodeURIComponent(deviceId)}`, { method: "DELETE" });
   }
@@ -214,7 +213,7 @@ export class SyncTransport extends SharingCalls {
     return this.read(vaultRequestPath(requestId), (body) => hasTexts(body, "status"));
   }
 
-  /** The server then destroys the sealed key. */
+  /** The server then deletes the sealed key. */
   async completeVaultKeyRequest(requestId: string): Promise<void> {
     await this.request(vaultRequestPath(requestId, "complete"), { method: "POST" });
   }
@@ -238,7 +237,7 @@ export class SyncTransport extends SharingCalls {
     return this.#answerVaultKeyRequest(requestId, "deny", { method: "POST" });
   }
 
-  /** Says so when another device has answered first, which is no error. */
+  /** If another device has answered first, that is no error. */
   async #answerVaultKeyRequest(
     requestId: string,
     answer: "approve" | "deny",
@@ -270,10 +269,7 @@ export class SyncTransport extends SharingCalls {
     return answerOf(await this.request("/v1/auth/link/apple", init), () => true);
   }
 
-  /**
-   * Only a plain yes counts as deleted: what follows erases the account's keys here, and
-   * must not happen to an account that lives on.
-   */
+  /** Only a plain yes counts, because the account's keys here are erased next. */
   async deleteAccount(): Promise<DeletionOutcome> {
     const response = await this.request("/v1/auth/account", { method: "DELETE" });
     if ((await response.clone().text()) === "") return { deleted: true };
@@ -283,7 +279,7 @@ export class SyncTransport extends SharingCalls {
     );
   }
 
-  /** Calls a booked deletion off. */
+  /** Cancels a deletion that is planned. */
   async keepAccount(): Promise<void> {
     await this.request("/v1/auth/account/keep", jsonPost({}));
   }

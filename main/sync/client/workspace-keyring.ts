@@ -1,11 +1,10 @@
-// The keys of a shared workspace. Nobody's vault key can seal what several accounts read,
-// so the owner makes a key for each epoch, and a new one whenever somebody who held the
-// last has gone. The server keeps them sealed to each member; here they are in memory only.
+// The keys of a shared workspace. Its owner makes one for each epoch, and a new epoch begins when
+// somebody has gone. The server keeps the keys sealed to each member; here they are only in memory.
 //
-// Each is sealed so that only its owner can have made it, for this epoch. Otherwise whoever can sign
-// in as the owner could make the next key and read on, or write into a workspace that is private
-// again. Nothing proves whose the public keys are that the server names: whoever runs it could read
-// what members write. So nothing else is ever sealed under these keys.
+// Only the owner can seal a key so that it opens. Otherwise whoever can sign in as the owner could
+// make the next key and read on. But nothing proves whose the public keys are that the server
+// names: whoever runs it could read what members write. So nothing else is ever sealed under these
+// keys.
 
 import { createHash, randomBytes } from "node:crypto";
 import { utf8Encode } from "../../crypto/encodings.ts";
@@ -16,10 +15,10 @@ import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
 const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
-/** Earlier versions of this program sealed keys under this label, which anybody could have done. */
+/** Earlier versions sealed keys under this label, which anybody could have done. */
 const EARLIER_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
-/** What a key is for: in another place it doesn't open. */
+/** What a key is for. It does not open in another place. */
 export interface KeyPlace {
   workspace: string;
   epoch: number;
@@ -43,14 +42,14 @@ export interface KeyOpener {
   workspace: string;
   memberPrivateKey: Uint8Array;
   ownerPublicKey: Uint8Array;
-  /** Up to here, a key of an earlier version opens as well, unless a proven one came before it. */
+  /**
+   * Up to here, a key of an earlier version opens as well, unless one that the owner has proven
+   * came before it.
+   */
   lastEarlierEpoch: number;
 }
 
-/**
- * The keys by epoch, without those that were sealed to an earlier key of this account, or not by the
- * owner.
- */
+/** The keys by epoch, without those that don't open. */
 export function openWorkspaceKeys(
   keys: WorkspaceKeys["keys"],
   { workspace, memberPrivateKey, ownerPublicKey, lastEarlierEpoch }: KeyOpener,
@@ -81,8 +80,8 @@ function labelOf(secret: Uint8Array, { workspace, epoch }: KeyPlace): Uint8Array
 }
 
 /**
- * The id a joined workspace has on the member's devices: the same on each of them, and
- * another one when the account leaves and is invited again.
+ * The id of a joined workspace on all devices of a member. It is another one after they were
+ * invited again.
  */
 export function memberWorkspaceId(owner: string, workspace: string, inviteId: string): string {
   const hash = createHash("sha256").update(`${owner}|${workspace}|${inviteId}`).digest("hex");
@@ -96,13 +95,13 @@ export function isMemberWorkspaceId(id: string): boolean {
 
 export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
-  /** What the owner's keys are proven by. */
+  /** Proves that the keys are the owner's. */
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
-  /** The last key that may have been made by an earlier version, which proved nothing. */
+  /** The last epoch whose key an earlier version may have made, without a proof. */
   lastEarlierEpoch(): number;
 }
 
-/** The workspace is shared with this account, under a key that it can't open. */
+/** This account can't open the key of the workspace. */
 export class WorkspaceKeyError extends Error {
   override readonly name = "WorkspaceKeyError";
 
@@ -116,11 +115,11 @@ export class WorkspaceKeyError extends Error {
 interface LoadedKeys {
   currentEpoch: number | null;
   keys: Map<number, Uint8Array>;
-  /** Epochs whose keys were sealed to an earlier key of this account. */
+  /** Epochs whose keys don't open. */
   lost: Set<number>;
 }
 
-/** Asks the server on first use, and then only when told to. */
+/** Asks the server at first, and then only when told to. */
 export class ServerWorkspaceKeyring implements WorkspaceKeyring {
   readonly #source: WorkspaceKeySource;
   readonly #owner: string;
@@ -140,7 +139,6 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
     this.#sharingPrivateKey = sharingPrivateKey;
   }
 
-  /** Null when the workspace is not shared, or not with this account. */
   async current(): Promise<{ epoch: number; key: Uint8Array } | null> {
     const { currentEpoch: epoch, keys } = await this.#load();
     if (epoch === null) return null;

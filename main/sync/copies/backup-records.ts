@@ -1,6 +1,6 @@
-// What a phone's backup is made of. An entry in the platform's key store holds the
-// account's vault keys, sealed under a random share. The share stays with this install and
-// on the account server, which gives it to signed-in devices only: neither opens anything alone.
+// What a phone's backup is made of. The platform's key store holds the account's vault keys, sealed
+// under a random share. Only this install and the account server have the share, so neither the
+// store nor the server can open anything alone.
 
 import { randomBytes } from "node:crypto";
 import { isRecord, parseJson } from "../../../shared/json.ts";
@@ -17,7 +17,7 @@ export interface BackupShare {
   r: string;
   /** Whether the server holds the share. */
   stored: boolean;
-  /** What the key store said of itself when the entry was last written. */
+  /** What the key store's availability was when the entry was written. */
   writtenAs?: string;
 }
 
@@ -53,7 +53,7 @@ export interface BackupEntryBody {
   shares: string[];
 }
 
-/** Where these notes are kept. It belongs to the install and outlives a sign-out. */
+/** Belongs to the install and outlives a sign-out. */
 export interface BackupCredentials {
   get(key: string): Promise<string | null | undefined>;
   set(key: string, value: string): Promise<void>;
@@ -95,7 +95,6 @@ export function openEntry({ sealed }: BackupEntry, r: string): BackupEntryBody {
   };
 }
 
-/** The three notes that an install keeps of an account's backup. */
 export class BackupNotes {
   readonly #credentials: BackupCredentials;
 
@@ -119,7 +118,7 @@ export class BackupNotes {
     await this.#credentials.set(keyOf("share", accountId), JSON.stringify(share));
   }
 
-  /** Shares of other installs, the one learned last at the front. */
+  /** The share that was learned last comes first. */
   async knownShares(accountId: string): Promise<string[]> {
     return textsOf(parseJson((await this.#credentials.get(keyOf("known", accountId))) ?? ""));
   }

@@ -1,7 +1,6 @@
-// Backs an account up where the user's platform keeps things: its keys in the key store, a whole
-// copy in the user's own cloud. Only a host that has such stores builds this; the desktop has none.
-// Failures are noted for the backup's row in the settings and never reach the caller. The exception
-// is a `forget` that would leave a readable key behind.
+// Backs an account up where a phone's platform keeps things: its keys in the key store, and a whole
+// copy in the user's own cloud. The desktop has no such stores. Failures are noted for the
+// settings. Only `forget` fails, when a readable key would stay behind.
 
 import { SerialQueue } from "../../lib/async.ts";
 import { isRecent, systemClock, type Clock } from "../../lib/clock.ts";
@@ -38,7 +37,7 @@ export interface CloudSnapshotStore {
   /** Which of the user's cloud accounts holds the copy. */
   cloudAccount(accountId: string): Promise<string | null | undefined>;
   upload(accountId: string, bytes: Uint8Array): Promise<void>;
-  /** Undefined when there is no copy. Fails when the cloud could not be asked. */
+  /** Undefined when there is no copy. */
   download(
     accountId: string,
     cloudAccount: string | null,
@@ -116,8 +115,6 @@ export class PlatformBackup {
     return this.#options.snapshots !== undefined;
   }
 
-  // Keys
-
   /** Writes this install's entry, unless it is already as it should be. */
   async backUpKeys(transport: BackupTransport, accountId: string, keys: string[]): Promise<void> {
     const store = this.#options.keys;
@@ -161,7 +158,7 @@ export class PlatformBackup {
       if (isGone) share = { ...share, stored: false };
     }
     if (!share.stored) {
-      // This is noted first, so that after a failure no key only seems to be saved.
+      // Noted first, so that after a failure no key seems to be saved.
       await this.#notes.saveShare(accountId, share);
       await transport.putBackupShare(shareId, r);
       share = { ...share, stored: true };
@@ -192,7 +189,7 @@ export class PlatformBackup {
     }
   }
 
-  /** Whether another device has forgotten the account's key, and deleted the share with it. */
+  /** Whether another device has deleted the share together with the account's key. */
   async #isForgotten(transport: BackupTransport, shareId: string): Promise<boolean> {
     try {
       const held = await transport.getBackupShare(shareId);
@@ -203,7 +200,7 @@ export class PlatformBackup {
     }
   }
 
-  /** Every key that this account's entries hold, in the order of finding them. */
+  /** All keys that the account's entries hold, in the order of finding them. */
   async restoreKeys(
     transport: BackupTransport,
     accountId: string,
@@ -246,7 +243,7 @@ export class PlatformBackup {
     try {
       const share = await this.#notes.share(accountId);
       if (!share?.stored) return false;
-      // An entry that was written before entries travelled is on this device alone.
+      // The entry is still on this device alone.
       if ((await store.availability()) === "cloud" && share.writtenAs !== "cloud") return false;
       const slot = store.slotFor(accountId, await this.#options.installId());
       const written = (await store.list(accountId)).find((listed) => listed.slot === slot);
@@ -260,7 +257,7 @@ export class PlatformBackup {
 
   // The copy in the cloud
 
-  /** True when a new copy was uploaded. Calls during an upload get the outcome of that one. */
+  /** True when a new copy was uploaded. Calls during an upload share its outcome. */
   backUpSnapshot(
     transport: BackupTransport,
     accountId: string,
@@ -378,8 +375,8 @@ export class PlatformBackup {
   // Forgetting
 
   /**
-   * Makes every backup of the account's key that this install can find useless. The server's
-   * share goes first: without it no copy of the entry opens, wherever it has travelled.
+   * Makes every backup of the account's key that this install can find useless. The server's share
+   * goes first: without it, no copy of the entry opens.
    */
   async forget(
     transport: BackupTransport | undefined,

@@ -1,5 +1,5 @@
-// A whole copy on its way from one of the account's devices to another. The server keeps
-// the pieces until they are fetched; it cannot open them.
+// A whole copy on its way between two of the account's devices. The server keeps the pieces until
+// they are fetched, and can't open them.
 
 import { joinBytes } from "../../crypto/envelope.ts";
 import { pollUntil, type PollOptions } from "../../lib/poll-until.ts";
@@ -35,7 +35,6 @@ export async function serveSnapshotTransfer(
 }
 
 export interface FetchTransferOptions extends Partial<PollOptions> {
-  /** The workspace the copy was asked for in. */
   workspaceId?: string;
 }
 

@@ -14,7 +14,7 @@ const SNAPSHOT_VERSION_PASSPHRASE = 2;
 const MAGIC = utf8Encode("ASNAP");
 const SALT_BYTES = 16;
 const KDF_HEADER_BYTES = SALT_BYTES + 3;
-/** Far above what is ever written; a made-up file must not occupy the device for minutes. */
+/** A made-up file must not occupy the device for minutes. */
 const MAX_KDF = { log2N: 17, r: 8, p: 4 };
 
 export type SnapshotProtection =
@@ -24,7 +24,7 @@ export type SnapshotErrorCode = "format" | "decrypt" | "passphrase" | "account" 
 
 export class SnapshotError extends Error {
   readonly code: SnapshotErrorCode;
-  /** The workspaces that could not be read, for "locked". */
+  /** For "locked": the workspaces that could not be read. */
   readonly workspaceIds?: string[];
 
   constructor(code: SnapshotErrorCode, message: string, workspaceIds?: string[]) {
@@ -67,7 +67,7 @@ export function snapshotProtectionOf(bytes: Uint8Array): SnapshotProtection["kin
   }
 }
 
-/** Also accepts a copy that was sent as base64 text, as by mail. */
+/** A copy may also come as base64 text, as by mail. */
 export function snapshotBytes(input: Uint8Array | string): Uint8Array {
   const bytes = typeof input === "string" ? utf8Encode(input.trim()) : input;
   if (snapshotProtectionOf(bytes) !== "unknown") return bytes;
@@ -81,7 +81,7 @@ export function snapshotBytes(input: Uint8Array | string): Uint8Array {
   }
 }
 
-/** Returns the payload as it was written. The caller checks its shape before installing it. */
+/** The caller checks the payload's shape before installing it. */
 export function readSnapshotPayload(
   bytes: Uint8Array,
   { vaultKey, passphrase }: { vaultKey?: Uint8Array; passphrase?: string } = {},

@@ -31,13 +31,13 @@ export interface NewState {
   saved: Uint8Array;
   /** The changes that were not in the state before. */
   changes: Uint8Array[];
-  /** The changes as sealed log records, when a thread has sealed them already. */
+  /** The same changes as sealed log records, when a thread has sealed them. */
   sealed?: Uint8Array[];
 }
 
 export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument {
   const { updatedAt, data, ...fields } = snapshot;
-  // Makes a single change, like any edit, in half the time.
+  // This makes a single change, like any edit, in half the time.
   return Automerge.from<Record<string, unknown>>(
     {
       ...fields,
@@ -49,7 +49,7 @@ export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument
   );
 }
 
-/** The state after one change; the same state when nothing but the time of edit differs. */
+/** Returns the same state when nothing but the time of edit differs. */
 export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtDocument {
   const isMerge = headsOf(state).length > 1;
   if (isMerge) {
@@ -60,8 +60,8 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
 }
 
 /**
- * Somebody who edits a merged document saw its reading. That must be on record as their version,
- * even if it equals what plain merging had left there and nothing has to be written.
+ * Somebody who edits a merged document saw its reading. That is recorded as their version, even if
+ * it equals the plain merge and nothing has to be written.
  */
 function asVersion(
   before: CrdtDocument,
@@ -79,7 +79,7 @@ interface BringOptions {
   time?: number;
 }
 
-/** One change that leaves the plain content equal to the snapshot. */
+/** Makes one change that leaves the plain content equal to the snapshot. */
 export function bringTo(
   state: CrdtDocument,
   snapshot: DocSnapshot,
@@ -87,8 +87,7 @@ export function bringTo(
 ): CrdtDocument {
   const old = shapeOf(state);
   const edited = Automerge.change(state, options, (doc) => {
-    // When its first change is missing or another writer made the document, it may have nothing
-    // that can be edited in place.
+    // Its first change may be missing, or another writer may have made the document.
     if (!isRecord(doc.data)) doc.data = {};
     if (!Array.isArray(doc.tags)) doc.tags = [];
 
@@ -121,7 +120,7 @@ export function bringTo(
 }
 
 export function markDeleted(state: CrdtDocument): CrdtDocument {
-  // The deletion is a version like any other, and may be undone. So it holds what the deleter saw.
+  // The deletion may be undone, so it holds what the deleter saw.
   if (headsOf(state).length > 1) return bringTo(state, fromCrdtDoc(state), { deleted: true });
   return Automerge.change(state, (doc) => {
     doc.deleted = true;
@@ -129,9 +128,8 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
 }
 
 /**
- * Edits a text, but leaves out pictures that stay. If one were written again because the words on
- * both its sides have changed, its millions of letters would keep the library busy for minutes, on
- * every device.
+ * Edits a text around the pictures that stay. Writing a picture again would keep the library busy
+ * for minutes, on every device.
  */
 function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
   const was = piecesOf(old);
@@ -142,7 +140,7 @@ function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: 
     const text = was.slice(at, end).join("");
     spliceWords(doc, path, start, text, now.slice(nextAt, nextEnd).join(""));
   };
-  // This goes from the end, so that earlier positions stay valid.
+  // From the end, so that earlier positions stay valid.
   for (let at = was.length - 2; at > 0; at -= 2) {
     const nextAt = now.lastIndexOf(was[at]!, nextEnd - 1);
     if (nextAt < 0) continue;
@@ -165,8 +163,8 @@ function spliceWords(
   let { start } = span;
   let tail = old.length - span.endA;
 
-  // One visible character may be many units long. If half of it were merged with half of another
-  // device's, the result would be a character that nobody typed.
+  // A visible character may be many units long. Half of it merged with half of another one would be
+  // a character that nobody typed.
   const oldCuts = characterCuts(old);
   const nextCuts = characterCuts(next);
   for (let cut = -1; cut !== start;) {
@@ -185,7 +183,7 @@ function spliceWords(
 
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
-/** No character is nearly as long as this. Looking through a whole note would take too long. */
+/** No character is nearly as long. Looking through a whole note would take too long. */
 const LONGEST_CHARACTER = 200;
 
 /** The nearest places where a text can be cut between two characters. */
@@ -205,7 +203,7 @@ function characterCuts(text: string) {
   };
 }
 
-/** Brings the data to its next value. False when both were the same. */
+/** False when both were the same. */
 function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData): boolean {
   return assignFields(doc.data as DocumentData, current, next, (key, old, value) => {
     if (!isRecordList(old) || !isRecordList(value)) return false;
@@ -241,15 +239,15 @@ function isRecordList(value: unknown): value is DocumentData[] {
 }
 
 /**
- * Writes the items of a checklist one by one. If two lists were replaced whole at the same moment,
- * one would be lost, with what somebody had just added. The words of an item are edited in place
- * for the same reason. Its other texts are days or names, and half of each would be neither.
+ * Writes the items of a checklist one by one, and their words in place. Of two lists that were
+ * replaced whole at once, one would be lost. Other texts of an item are days or names, and half of
+ * each would be neither.
  */
 function editList(doc: CrdtFields, key: string, old: DocumentData[], next: DocumentData[]): void {
   const list = doc.data![key] as DocumentData[];
   const aligned = alignItems(old.map(wordsOf), next.map(wordsOf));
   const copies = (from: number, to: number) => plain(next.slice(from, to)) as DocumentData[];
-  // This goes from the end, so that earlier positions stay valid.
+  // From the end, so that earlier positions stay valid.
   let end = next.length;
   for (let at = old.length - 1; at >= 0; at--) {
     const became = aligned.get(at);
@@ -270,7 +268,7 @@ function editList(doc: CrdtFields, key: string, old: DocumentData[], next: Docum
   if (end > 0) list.splice(0, 0, ...copies(0, end));
 }
 
-/** The words that tell an item from others. Whether it is ticked does not count. */
+/** Knows an item, ticked or not. */
 function wordsOf(item: DocumentData): string {
   return Object.values(item)
     .filter((value) => typeof value === "string")
@@ -293,7 +291,7 @@ export function forkAt(state: CrdtDocument, heads: Heads, actor: string): CrdtDo
   return Automerge.clone(Automerge.view(state, heads), { actor });
 }
 
-/** The same document for another writer. The one that is given can't be used after that. */
+/** The state that is given can't be used afterwards. */
 export function signedBy(state: CrdtDocument, actor: string): CrdtDocument {
   if (Automerge.getActorId(state) === actor) return state;
   const signed = Automerge.clone(state, { actor });
@@ -301,7 +299,7 @@ export function signedBy(state: CrdtDocument, actor: string): CrdtDocument {
   return signed;
 }
 
-/** Frees the library's memory at once. The state can't be used after that. */
+/** Frees the library's memory at once. The state can't be used afterwards. */
 export function release(state: CrdtDocument): void {
   Automerge.free(state);
 }
@@ -313,8 +311,8 @@ export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDoc
 }
 
 /**
- * Every change of a saved document, oldest first. At the end come changes that wait for others they
- * build on: a device that gets the document from here may never get them anywhere else.
+ * All changes of a saved document, oldest first. Those that wait for others come last: a device
+ * that gets the document from here may never get them anywhere else.
  */
 export function changesOf(saved: Uint8Array): Uint8Array[] {
   const document = Automerge.getBackend(Automerge.init<CrdtFields>());
@@ -329,7 +327,7 @@ export function changesOf(saved: Uint8Array): Uint8Array[] {
 const WHOLE_DOCUMENT = 0;
 
 /**
- * The changes that wait for others. The library only shows these in the bytes that it saves: one
+ * The changes that wait for others. The library only shows them in the bytes that it saves: one
  * piece for the document, then one for each. A piece has a mark and a checksum of four bytes each,
  * its kind, its length, and the rest.
  */

@@ -1,5 +1,5 @@
-// Takes changes into a saved document. Where that leaves several versions side by side, one
-// more change writes down what they say together.
+// Takes changes into a saved document. If that leaves several versions side by side, one more
+// change writes down what they say together.
 
 import * as Automerge from "@automerge/automerge";
 import {
@@ -39,24 +39,20 @@ export interface MergedDocument {
   /** False when the document held all of it already, or can't use it yet. */
   isChanged: boolean;
   /**
-   * The same with the merged reading written down as a version of its own. Later merges begin
-   * from there: without it, each reads all that two writers ever wrote at the same time, and
-   * takes longer every time.
+   * The same with the merged reading written down as a version. Later merges begin from there.
+   * Without it, each would read all that two writers ever wrote at the same time.
    */
   settled?: NewState;
 }
 
 export interface OpenState {
-  /** The state that was kept open, which saves reading the history. */
+  /** A state that is still open saves reading the history. */
   state?: CrdtDocument | undefined;
-  /** Whether the state is used again. If not, the library's costly live object is never made. */
+  /** If the state is not used again, the library's costly live object is never made. */
   staysOpen: boolean;
 }
 
-/**
- * Merges the changes. Returns the merged document, undefined when none of the changes could be
- * taken, and the state that stays open.
- */
+/** `merged` is undefined when none of the changes could be taken. */
 export function mergeChanges(
   { saved, changes, types, actorId }: Merge,
   onRefused: (error: unknown) => void,
@@ -91,7 +87,7 @@ export function mergeChanges(
     try {
       take(changes);
     } catch {
-      // One bad change must not cost the others, nor leave a part of itself behind.
+      // One bad change must not cost the others, nor leave a part of itself.
       let good = saved;
       let taken = 0;
       for (const change of changes) {
@@ -129,7 +125,7 @@ export function mergeChanges(
   }
 }
 
-/** Loads a document without its live object: only the library's own has the content. */
+/** Loads a document without its live object, which has no content yet. */
 function stateOf(saved: Uint8Array | undefined): CrdtDocument {
   const state = Automerge.init<CrdtFields>();
   if (saved) Automerge.getBackend(state).loadIncremental(saved);
@@ -142,8 +138,8 @@ function typeIn(document: Backend): string {
 }
 
 /**
- * Whether this device writes the merged reading down. One of the writers is enough, and if none
- * does, merging is only slower. What is settled is not settled again.
+ * One of the writers is enough to write the merged reading down. If none does, merging is only
+ * slower.
  */
 function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): boolean {
   const heads = document.getHeads();
@@ -158,18 +154,17 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
 }
 
 /**
- * Begins the writer's name of every settling change. It is lower than any device's name: of two
- * changes made at the same point, the user's counts.
+ * Begins the writer's name of a settling change. It is lower than any device's name, so of two
+ * changes at the same point the user's counts.
  */
 const SETTLER = "00000000";
 
-/** Every device makes the same change from the same state, byte for byte, so it counts once. */
+/** Every device makes the same change, byte for byte, so it counts once. */
 export function settled(state: CrdtDocument, shape: CrdtDocShape): NewState | undefined {
   const before = Automerge.getHeads(state);
   const writeAs = (actor: string) => bringTo(Automerge.clone(state, { actor }), shape, { time: 0 });
 
-  // A writer must not sign two different first changes, so the change itself gives the writer's
-  // name.
+  // A writer must not sign two different first changes, so the name comes from the change.
   const draft = writeAs(SETTLER);
   const [change] = changesSince(draft, before);
   release(draft);

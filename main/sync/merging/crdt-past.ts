@@ -1,4 +1,4 @@
-// What a document was before. This tells an older version of it from an edit.
+// What a document was before. This tells an older version from an edit.
 
 import * as Automerge from "@automerge/automerge";
 import type { DocumentData } from "../../../shared/documents.ts";
@@ -15,12 +15,12 @@ import {
   type DocSnapshot,
 } from "./crdt-shape.ts";
 
-/** How far back a document's history is searched. Versions before that are taken for edits. */
+/** How far back the history is searched. Earlier versions are taken for edits. */
 const HISTORY = 300;
 
 /**
- * The versions of a document, newest first: as the writer of each change saw it, who may not have
- * known all others, and as a reader saw it who took the changes in their stored order.
+ * The versions of a document, newest first: what the writer of each change saw, and what a reader
+ * saw who took the changes in their stored order.
  */
 function* standingsOf(state: CrdtDocument): Generator<Heads> {
   const standings: Heads[] = [];
@@ -33,7 +33,6 @@ function* standingsOf(state: CrdtDocument): Generator<Heads> {
   yield* standings.reverse().slice(0, HISTORY);
 }
 
-/** Whether the document ever had this time of edit. */
 export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
   for (const heads of standingsOf(state)) {
     if (textOf(Automerge.view(state, heads).updatedAt) === updatedAt) return true;
@@ -41,7 +40,6 @@ export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
   return false;
 }
 
-/** Whether the document ever had this place among the notes. */
 export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
   for (const heads of standingsOf(state)) {
     const { data } = Automerge.view(state, heads);
@@ -51,14 +49,13 @@ export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
   return false;
 }
 
-/** The folders that it has lain in, newest first; undefined for none. */
+/** Newest first; undefined for none. */
 export function* parentsOf(state: CrdtDocument): Generator<string | undefined> {
   for (const heads of standingsOf(state)) {
     yield parentIdOf(shapeOf(Automerge.view(state, heads)));
   }
 }
 
-/** Whether the document ever had exactly this content. */
 export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   const { read } = readerOf(Automerge.getBackend(state));
   for (const heads of standingsOf(state)) {
@@ -67,7 +64,7 @@ export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   return false;
 }
 
-/** The version that a text was most likely made from, which is the one it differs least from. */
+/** The version that a text was most likely made from: the one it differs least from. */
 export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   let origin = Automerge.getHeads(state);
   let least = Infinity;
@@ -75,8 +72,7 @@ export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   for (const heads of standingsOf(state)) {
     const version = read(heads);
     const size = editSize(version, snapshot);
-    // Nobody edits a deleted document. An edit made at the same time as the deletion does not undo
-    // it.
+    // Nobody edits a deleted document.
     if (version.deleted || size >= least) continue;
     least = size;
     origin = heads;

@@ -1,7 +1,6 @@
-// What a document says, at any point of its history. A version that somebody wrote is what
-// they wrote. Where several stand side by side, they are merged by their words, from what
-// their writers had both seen. Only the history counts, never who reads it or what came
-// first, so all devices read the same without writing anything.
+// What a document says, at any point of its history. A single version says what its writer wrote.
+// Several are merged by their words, from what their writers had both seen. Only the history
+// counts, so all devices read the same.
 
 import * as Automerge from "@automerge/automerge";
 import {
@@ -31,7 +30,7 @@ export function readSaved(saved: Uint8Array): CrdtDocShape {
   return shape;
 }
 
-/** Every version that somebody wrote, including those that lost against another. */
+/** Includes those that lost against another. */
 export function readVersions(saved: Uint8Array): CrdtDocShape[] {
   const state = Automerge.load<CrdtFields>(saved);
   const document = Automerge.getBackend(state);
@@ -45,9 +44,9 @@ export function readVersions(saved: Uint8Array): CrdtDocShape[] {
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 
 /**
- * How deep the reading goes. Versions may be made from several others, those again from several,
- * and so on. Below this depth only one of them is read. Reading too little can leave a word twice;
- * reading too much would take one away.
+ * How deep the reading goes: versions may be made from several others, and those again from
+ * several. Below this depth, only one is read. Reading too little can leave a word twice, reading
+ * too much would take one away.
  */
 const DEEPEST = 8;
 
@@ -84,7 +83,7 @@ export function readerOf(document: Backend): Reader {
     const plainly = readPlainly(heads);
     for (const next of others) {
       const common = commonHeads(changeOf, merged, [next]);
-      // If the next version was made from a single one, its writer saw that as it is.
+      // The writer of the next version saw this one as it is.
       const base = common.length === 1 ? readPlainly(common) : readAt(common, depth + 1);
       shape = mergeVersions({ base, one: shape, other: readAt([next], depth), plainly });
       merged.push(next);
@@ -116,8 +115,8 @@ const BOTH = ONE | OTHER;
 const BUILT_ON = 4;
 
 /**
- * The newest changes that both versions know. Goes back from both at once, newest first, and only
- * as far as they parted: a note can have years of history.
+ * The newest changes that both versions know. Goes back from both, newest first, and only as far as
+ * they have parted: a note can have years of history.
  */
 function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
   const knownBy = new Map<string, number>();

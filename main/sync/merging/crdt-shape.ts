@@ -10,7 +10,7 @@ import { isRecord } from "../../../shared/json.ts";
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
 export type Heads = Automerge.Heads;
 
-/** Any field may be missing: a change can arrive before the one that made the document. */
+/** Any field may be missing: a change can overtake the one that made the document. */
 export interface CrdtFields {
   space?: string;
   type?: string;
@@ -23,7 +23,7 @@ export interface CrdtFields {
   updatedAt?: string;
 }
 
-/** What sync carries of a document; its id is the key it is kept under. */
+/** What sync carries of a document, apart from its id. */
 export interface DocSnapshot {
   space: string;
   type: string;
@@ -59,7 +59,7 @@ export function shapeOf(fields: CrdtFields): CrdtDocShape {
   };
 }
 
-// The text of a field. Other writers may have used the library's other form, an object around it.
+// The text of a field. Other writers may use the library's other form, an object around it.
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
   // A record or a list is no text. If one could not be read, every round would fail.
@@ -71,10 +71,10 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
   const { space, type, title, body, data, tags, createdAt } = snapshot;
   const hash = createHash("sha256");
   hash.update(`${JSON.stringify([space, type, title]).slice(0, -1)},"`);
-  // Making one text of it would escape every letter of its pictures, which need no escapes.
+  // JSON of the whole text would look at every letter of its pictures.
   for (const [at, piece] of piecesOf(body).entries()) {
     if (at % 2 === 0) hash.update(JSON.stringify(piece).slice(1, -1));
-    // A whole picture at once would first be copied into new memory.
+    // A whole picture at once would be copied first.
     else for (const letters of partsOfText(piece)) hash.update(letters, "latin1");
   }
   hash.update(`",${JSON.stringify([data, tags, createdAt]).slice(1)}`);
@@ -82,8 +82,8 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
 }
 
 /**
- * Whether both have the same content. The order of tags does not count, nor do double ones: two
- * devices that change tags at once leave some twice, and would never stop correcting each other.
+ * Neither the order of tags nor double ones count. Devices that change tags at once leave some
+ * twice, and would correct each other for ever.
  */
 export function sameContent(one: DocSnapshot, other: DocSnapshot): boolean {
   const keys = Object.keys(one.data);
@@ -102,7 +102,7 @@ function tagSet(tags: string[]): string[] {
   return [...new Set(tags.map((tag) => tag.trim().toLowerCase()))].sort();
 }
 
-/** Copies a value through its JSON text; whole numbers too long for that become ordinary ones. */
+/** Copies a value through JSON. Whole numbers too long for that become ordinary ones. */
 export function plain(value: unknown): unknown {
   const text = jsonOf(value);
   return text === undefined ? undefined : JSON.parse(text);
@@ -113,9 +113,8 @@ export function sameStringArray(one: string[], other: string[]): boolean {
 }
 
 /**
- * Whether both values are the same. The library returns the keys of a record in its own order. If
- * that counted as an edit, every change would write the record again, over what others have just
- * put there.
+ * Ignores the order of a record's keys, which the library changes. Otherwise every edit would write
+ * the record again, over what others have just put there.
  */
 export function sameJson(one: unknown, other: unknown): boolean {
   return (
@@ -123,7 +122,7 @@ export function sameJson(one: unknown, other: unknown): boolean {
   );
 }
 
-/** A record with one of these keys can't be made a text, and breaks every screen that shows it. */
+/** A record with one of these keys can't become a text, and breaks every screen that shows it. */
 const METHODS = ["toString", "valueOf"];
 
 function jsonOf(value: unknown): string | undefined {

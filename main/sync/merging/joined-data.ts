@@ -1,6 +1,5 @@
-// What merging key by key gets wrong in planning data: of two new lists of deleted occurrences
-// both must stay, and the start of one device with the end of another, or the hour with the
-// minute, is a time that nobody set.
+// Merging key by key goes wrong in planning data. Two lists of deleted occurrences must both count,
+// and one device's start with another's end is a time that nobody set.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";
@@ -56,8 +55,8 @@ const isOff = ({ status }: DocumentData) => status === "disabled";
 const repeats = ({ days }: DocumentData) => Array.isArray(days) && days.length > 0;
 
 /**
- * An alarm that rings once turns itself off when its time is over, even on a device that has not
- * heard that it was set again. That must not silence the new one.
+ * An alarm that rings once turns itself off afterwards, even on a device that has not heard that it
+ * was set again. That must not silence the new one.
  */
 function setAgainBesideSpent({ base, mine, theirs }: Sides): DocumentData | undefined {
   const [spent, other] = isOff(mine) ? [mine, theirs] : [theirs, mine];
@@ -75,8 +74,8 @@ function joinTimer(merged: DocumentData, sides: Sides): DocumentData {
 }
 
 /**
- * Drops a ring that had ended: somebody dismissed or paused it, or gave it another time, and a
- * device that had not heard of that let it ring.
+ * Drops a ring that was over. Somebody had dismissed, paused or moved it, and a device that had not
+ * heard of that let it ring.
  */
 function withoutEndedRing(
   merged: DocumentData,
@@ -90,8 +89,8 @@ function withoutEndedRing(
 }
 
 /**
- * The next instance of a repeating to-do can be made on both sides, and merging keeps the data
- * of one. Where the other is done, it would have to be done again.
+ * Both sides can make the next instance of a repeating to-do. One that is done must not have to be
+ * done again.
  */
 function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
   const isNew = Object.keys(base).length === 0;
@@ -103,7 +102,7 @@ function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): Document
 
 /**
  * A workspace's password is one thing in three fields. Setting one wins over removing it. If both
- * sides have set one, the one that lost is noted, and people are told which counts.
+ * sides have set one, people are told which counts.
  */
 function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
   const { base, mine, theirs } = sides;
@@ -119,7 +118,7 @@ function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
 
 const [LOCK = []] = rulesOf("workspace").together;
 
-/** When both sides have changed fields that make sense only together, takes those of one side. */
+/** When both sides have changed fields that belong together, takes those of one side. */
 function withWhole(type: JoinedType, merged: DocumentData, sides: Sides): DocumentData {
   const { together } = rulesOf(type);
   return together.reduce((data, fields) => withFieldsWhole(fields, data, sides), merged);
@@ -162,8 +161,8 @@ function withFieldsOf(
 }
 
 /**
- * The occurrences that either side has deleted or edited apart, without those that one side brought
- * back. Numbers from before the series was changed would hide other days, which nobody deleted.
+ * The occurrences that either side has deleted or edited apart, without those that were brought
+ * back. Numbers from before the series was changed would hide other days.
  */
 function joinSkips(merged: DocumentData, sides: Sides): DocumentData {
   const skipsOf = (data: DocumentData) => new Set(movedSkips(data, merged));

@@ -1,4 +1,5 @@
-// Two versions of a list's items. An item is known by its words, and by what they have become.
+// Merges two versions of a list's items. An item is known by its words, and by what they have
+// become.
 
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";
@@ -7,7 +8,7 @@ import { joinName } from "./merged-texts.ts";
 
 export type Item = DocumentData & { text: string };
 
-/** Items by a name that is the same on both sides, in order. */
+/** Items in order, by names that both sides share. */
 type Items = Map<string, Item>;
 
 export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] {
@@ -29,7 +30,7 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   }
 
   const merged = names.flatMap((name) => joinItem(base.get(name), one.get(name), other.get(name)));
-  // If one side added an item and the other changed one to the same words, it is one item.
+  // One side may have added an item, and the other changed one to the same words.
   const most = new Map<string, number>();
   for (const items of [here, there]) {
     for (const [text, { length }] of Map.groupBy(items, wordsOf)) {
@@ -45,7 +46,7 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   });
 }
 
-/** The words of an item. Case doesn't count, since some phones begin each item with a capital. */
+/** Some phones begin each item with a capital, so case doesn't count. */
 const wordsOf = ({ text }: Item): string => text.toLowerCase();
 
 function named(before: Item[], items: Item[]): Items {

@@ -1,5 +1,5 @@
-// Two versions of a text, merged by lines and words. Where both wrote the same words anew,
-// both stay.
+// Merges two versions of a text by lines and words. Where both wrote the same words anew, both
+// stay.
 
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
@@ -38,8 +38,8 @@ const joined = (base: string, one: string, other: string): string =>
   mergeText(base, one, other)?.text ?? one;
 
 /**
- * Merges texts with lines that were moved. What the other side made of such a line goes along with
- * it, and it is there once. Undefined when nobody has moved any.
+ * Merges texts with moved lines. Such a line is there once, with what the other side made of it.
+ * Undefined when nobody has moved any.
  */
 function mergeMoved(was: string, here: string, there: string): string | undefined {
   const sides = [was, here, there].map((text) => text.split("\n")) as [
@@ -55,7 +55,7 @@ function mergeMoved(was: string, here: string, there: string): string | undefine
   return joined(base!, one!, other!);
 }
 
-/** Leaves the moved lines only where `mover` has put them, with what both sides made of them. */
+/** Leaves moved lines only where `mover` has put them, with what both sides made of them. */
 function takeAlong(before: string[], mover: string[], other: string[]): boolean {
   const still = matchItems(before, mover, (line) => /\S/.test(line));
   const stays = alignItems(before, mover);
@@ -90,7 +90,6 @@ function takeAlong(before: string[], mover: string[], other: string[]): boolean 
   return taken.size > 0;
 }
 
-/** The places of all lines that are there only once. */
 function placesOfSingle(lines: string[]): Map<string, number> {
   const places = Map.groupBy(lines.keys(), (at) => lines[at]!);
   return new Map(
@@ -98,7 +97,7 @@ function placesOfSingle(lines: string[]): Map<string, number> {
   );
 }
 
-/** Removes lines. A paragraph takes along the blank line that parts it from a neighbour. */
+/** A paragraph takes along the blank line that parts it from a neighbour. */
 function removeAt(lines: string[], places: number[]): void {
   const isBlank = (at: number) => !lines[at]?.trim();
   for (const at of places.sort((a, b) => b - a)) {
@@ -108,7 +107,7 @@ function removeAt(lines: string[], places: number[]): void {
   }
 }
 
-/** Joins list items that both sides have added, each at another place. They stay in one of them. */
+/** Keeps one of two like list items that both sides have added, each at another place. */
 function withoutTwins(was: string, here: string, there: string): string {
   const [before, mine] = [was, here].map((text) => new Set(unticked(text).split("\n")));
   const isTwin = (line: string) => LIST_ITEM.test(line) && mine!.has(line) && !before!.has(line);
@@ -122,7 +121,7 @@ const LIST_ITEM = /^\s*(?:[-*+]|\S{1,9}[.)])\s.*[\p{L}\p{N}]/u;
 
 const bare = (text: string): string => withoutNumbers(text).text;
 
-/** Unticks all boxes, because a box that was ticked is still the same line. */
+/** A line is still the same when its box was ticked. */
 const unticked = (text: string): string =>
   text.replace(/^(\s*(?:[-*+]|\S{1,9}[.)]) \[)[xX]\]/gm, "$1 ]");
 
@@ -140,8 +139,7 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
     (one.get(word) ?? 0) + (other.get(word) ?? 0) > (base.get(word) ?? 0);
   // If both have changed a word, the new one has the letters of both.
   const joined = [...all.keys()].filter((word) => !one.has(word) && !other.has(word));
-  // Where two lines were joined, the last word of one and the first of the next look like a new
-  // one.
+  // Where two lines were joined, their last and first words look like a new one.
   const isOfTwo = (word: string) =>
     [...word].some((_, at) => base.has(word.slice(0, at)) && base.has(word.slice(at)));
   const missing = [...new Set([...one.keys(), ...other.keys()])].filter(
@@ -166,8 +164,7 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
       number,
       number,
     ];
-    // A line that both have written is there once, unless the text repeats itself anyway, as code
-    // does.
+    // A line that both have written is there once, unless the text repeats itself, as code does.
     const most = Math.max(1, here, there, known && here + there - known);
     faults += Math.max(0, count - most);
   }
@@ -203,10 +200,9 @@ function counted(texts: string[]): Counts {
 }
 
 /**
- * A better base for merging. Both sides can have made the same change before, as when a merge has
- * put two paragraphs in another order. If such a change were worked out again from a base without
- * it, it could count twice or not at all. So whatever both sides have in common counts as known,
- * and of the rest what the base has, too.
+ * A better base for merging. Both sides may have made the same change before, and a base without it
+ * would count it twice or not at all. So what both have in common counts as known, and of the rest
+ * what the base has, too.
  */
 function agreedBase(was: string, my: string, their: string): string {
   const [before, one, other] = [was, my, their].map((text) => text.split("\n"));
@@ -229,7 +225,7 @@ function agreedBase(was: string, my: string, their: string): string {
   return base.join("\n");
 }
 
-/** Keeps both of two new names, since nobody can tell which is meant. A half-typed one goes. */
+/** Keeps both of two new names, unless one is half typed. */
 export function mergeNames(base: string, one: string, other: string): string {
   const joined = joinName(base, one, other);
   if (joined !== undefined) return joined;

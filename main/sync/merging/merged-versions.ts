@@ -1,6 +1,5 @@
-// What a careful person would make of two versions of a document, given what both writers had
-// seen. Every device works it out for itself, so the answer may depend on nothing else: no
-// clock, no device, no order of arrival.
+// What a careful person would make of two versions of a document. Every device works it out for
+// itself, so no clock, no device and no order of arrival may count.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
@@ -23,8 +22,8 @@ export interface Versions {
   one: CrdtDocShape;
   other: CrdtDocShape;
   /**
-   * What plain merging makes of both. It decides where both have changed the same and nobody can
-   * join it. If absent, `other` decides.
+   * What plain merging makes of both. It decides where nobody can join them; without it, `other`
+   * does.
    */
   plainly?: CrdtDocShape;
 }
@@ -58,7 +57,6 @@ function originOf({ base, one, other }: Versions): CrdtDocShape | undefined {
   return isWhole ? { ...base, title, body, data } : undefined;
 }
 
-/** Takes the value of the side that has changed it. */
 function chosen<Value>(base: Value, one: Value, other: Value, plainly: Value): Value {
   if (isDeepStrictEqual(one, other) || isDeepStrictEqual(other, base)) return one;
   if (isDeepStrictEqual(one, base)) return other;
@@ -81,7 +79,7 @@ export function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean 
   return !wordsIn(version).isSubsetOf(wordsIn(base));
 }
 
-/** These marks say nothing new: the box of a ticked item, and the number of an item. */
+/** The box of a ticked item and the number of an item say nothing new. */
 const LIST_MARKS = /^[ \t]*(?:[-*+] \[[ xX]\]|\d+[.)])/gm;
 
 function mergeData(
@@ -102,7 +100,7 @@ function mergeData(
   return joinedData(type, merged, { base, mine: one, theirs: other, theirsWin: !plainly });
 }
 
-/** Items of an unexpected form are left alone, and so is the list that they are in. */
+/** A list with items of an unexpected form is left alone. */
 const isItems = (value: unknown): value is Item[] => Array.isArray(value) && value.every(isItem);
 const itemsIn = (value: unknown): Item[] => (isItems(value) ? value : []);
 const isItem = (item: unknown): item is Item => isRecord(item) && typeof item.text === "string";

@@ -1,8 +1,8 @@
-// Edits and merges of documents, from bytes to bytes. The host does most of them itself; a
-// thread does the same for long documents, see `document-thread.ts`.
+// Edits and merges documents, from bytes to bytes. For long ones, a thread does it
+// (document-thread.ts).
 //
-// Reading the history of a document takes much longer than adding to it. So those that were
-// edited last stay open, and count as long as their bytes are the ones that are kept.
+// Reading a document's history takes much longer than adding to it. So those that were used last
+// stay open, as long as their bytes are still the ones that are kept.
 
 import {
   applySnapshot,
@@ -29,12 +29,12 @@ export interface Edit {
   /** Undefined when it was deleted. */
   snapshot: DocSnapshot | undefined;
   actor: string;
-  /** Set when an older version was edited: which one, and a new writer's name for the edit. */
+  /** Set when an older version was edited, with a new writer's name for the edit. */
   older?: { heads: Heads; actor: string };
 }
 
 export interface Edited extends NewState {
-  /** The version that is exactly what was written. */
+  /** The version that was written here. */
   heads: Heads;
   isDeleted: boolean;
 }
@@ -47,11 +47,11 @@ const MOST_OPEN = 8;
 const MOST_BYTES = 1_000_000;
 
 export class OpenDocuments {
-  /** The document that was used last is at the end. */
+  /** The last one is the document that was used last. */
   readonly #open = new Map<string, { saved: Uint8Array; state: CrdtDocument }>();
   readonly #keepsMerged: boolean;
 
-  /** With `keepsMerged`, merged documents stay open, too. That suits few and long ones. */
+  /** With `keepsMerged`, merged documents stay open, too. */
   constructor({ keepsMerged = false } = {}) {
     this.#keepsMerged = keepsMerged;
   }
@@ -110,7 +110,7 @@ export class OpenDocuments {
     }
   }
 
-  /** Closes a document. The library's memory never shrinks, so it is given back at once. */
+  /** The library's memory never shrinks, so a document's is given back at once. */
   #drop(docId: string): void {
     const known = this.#open.get(docId);
     this.#open.delete(docId);

@@ -1,9 +1,9 @@
-// Changes that arrive for a workspace whose databases cannot be written now: it is locked,
-// or was never opened here. The server may drop what this device has read, so the sealed
-// records wait in a file beside the workspace until its engine takes them over.
+// Changes for a workspace that is locked, or was never opened here. The server may drop what this
+// device has read, so the sealed records wait in a file beside the workspace until its engine takes
+// them over.
 //
-// The parked records continue a reading that began somewhere. An engine that has not come
-// that far must read the log itself, or it would miss what lies between for good.
+// They continue a reading that began somewhere. An engine that has not come that far must read the
+// log itself, or it would miss what lies between.
 
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { ChangePage, RemoteChange, SyncTransport } from "../client/transport.ts";
@@ -44,8 +44,8 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   /**
-   * Claims the store for a partition. True when it held another one: its positions and records mean
-   * nothing here, and its keys may be out of reach, so they go.
+   * True when the store held another partition. Its positions and records mean nothing here, so
+   * they go.
    */
   adoptPartition(stamp: string): boolean {
     const stored = this.#db.prepare("SELECT stamp FROM pending_partition").get() as
@@ -61,21 +61,18 @@ export class PendingChangeStore implements ParkedChanges {
     return stored !== undefined;
   }
 
-  /**
-   * Goes on from where the workspace's own engine stopped. Otherwise a locked workspace would begin
-   * at the start of the log, which a pruned log no longer has.
-   */
+  /** Goes on where the workspace's own engine stopped. The beginning of the log may be gone. */
   continueFrom({ cursor, ownUntil, head }: ReadPosition): void {
     if (cursor === 0) {
-      // The engine has taken nothing in yet, so a lost database would look the same: the
-      // reading starts over, with this device's own changes, which may be in the log by now.
+      // The engine has taken nothing in yet, or has lost its database. So the reading starts over,
+      // with this device's own changes.
       this.#db.exec("DELETE FROM pending_meta");
       return;
     }
     this.#db.transaction(() => {
       const reachesParked = cursor >= this.heldAfter();
       this.#db.prepare("DELETE FROM pending_changes WHERE seq <= ?").run(cursor);
-      // Later records are kept. If they are read again, they only replace themselves.
+      // Later records stay. Read again, they replace themselves.
       this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
       this.#setMeta("heldAfter", cursor);
       this.#setMeta("ownUntil", ownUntil);
@@ -83,7 +80,7 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
-  /** Begins again: the server was put back from a backup, and its records have other numbers. */
+  /** The server was put back from a backup, and its records have other numbers. */
   beginAnew({ floor }: ChangePage): void {
     this.#db.transaction(() => {
       this.#db.exec("DELETE FROM pending_changes");
@@ -107,12 +104,12 @@ export class PendingChangeStore implements ParkedChanges {
     return this.#meta("cursor") ?? 0;
   }
 
-  /** Records count from here. A file that never noted this holds none that can be counted on. */
+  /** Records count from here. A file that never noted this has none that count. */
   heldAfter(): number {
     return this.#meta("heldAfter") ?? this.cursor();
   }
 
-  /** Up to here this device's own changes are read, too. */
+  /** Up to here, this device's own changes are read, too. */
   ownUntil(): number | null {
     return this.#meta("ownUntil") ?? null;
   }
@@ -138,7 +135,7 @@ export class PendingChangeStore implements ParkedChanges {
     if (count !== this.unsent()) this.#setMeta("unsent", count);
   }
 
-  /** This is one write, since a position that moved without its records would lose them. */
+  /** One write, since a position that moved without its records would lose them. */
   stage(changes: RemoteChange[], cursor: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", this.heldAfter());
@@ -165,13 +162,12 @@ export class PendingChangeStore implements ParkedChanges {
     return this.#db.prepare(keyed).get() !== undefined;
   }
 
-  /** How many updates wait beside the locked workspace. */
   count(): number {
     const row = this.#db.prepare("SELECT count(*) AS count FROM pending_changes").get();
     return (row as { count: number }).count;
   }
 
-  /** Drops records that are taken over. The reading goes on where it stands. */
+  /** Drops records that were taken over. */
   clearUpTo(seq: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", Math.max(this.heldAfter(), seq));
@@ -194,7 +190,6 @@ export class PendingChangeStore implements ParkedChanges {
   }
 }
 
-/** Reads on in the partition's log and parks what comes. */
 export async function parkPartition(
   transport: Pick<SyncTransport, "listChanges">,
   store: PendingChangeStore,
@@ -204,8 +199,7 @@ export async function parkPartition(
   let hasBegunAnew = false;
   for (let parked = 0; ;) {
     const cursor = store.cursor();
-    // A reading from the start takes own changes as well: this store has none of those that
-    // the device pushed from the workspace's own databases, and an engine that lost its
+    // A reading from the start takes this device's own changes as well: an engine that lost its
     // database goes on from what is parked.
     const ownUntil = cursor === 0 ? null : store.ownUntil();
     const excludeSelf = ownUntil !== null && cursor >= ownUntil;

@@ -1,5 +1,5 @@
-// One record of a partition's log, sealed as a whole under the vault key. Every device of the
-// account reads them, so their members and their order of recognition are fixed.
+// One record of a partition's log, sealed as a whole under the vault key. All devices of the
+// account read them, so their members are fixed.
 
 import { fromBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
@@ -11,9 +11,9 @@ export type ShareRule = { collectionId: string } & (
   | { kind: "tag"; tag: string }
 );
 
-/** `change` is base64 of one CRDT change. */
 export interface ChangeRecord {
   docId: string;
+  /** One CRDT change as base64. */
   change: string;
   /** A collection that brought the document while the account had an earlier key. */
   broughtBy?: string;
@@ -49,7 +49,7 @@ export type OpenedRecord = { log: unknown } & (
   | { kind: "left"; collectionId: string }
 );
 
-/** Fails on anything that no device of the account would have written. */
+/** Fails on what no device of the account would have written. */
 export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");

@@ -1,5 +1,5 @@
-// A picture in a note makes a record of many megabytes. Each step of sealing, packing and
-// opening it would keep everybody waiting, so a thread does them.
+// A picture makes a record of many megabytes. Sealing or opening it would keep everybody waiting,
+// so a thread does that.
 
 import { extname } from "node:path";
 import { nextTurn } from "../../lib/async.ts";
@@ -7,7 +7,7 @@ import { IdleThread } from "../../lib/idle-thread.ts";
 import { SyncNetworkError } from "../client/net.ts";
 import { recordWork, type Parcel, type RecordWork } from "./record-work.ts";
 
-/** For fewer bytes, the hand-over to the thread takes longer than the work. */
+/** For fewer bytes, handing them to the thread takes longer than the work. */
 export const LONG_RECORD_BYTES = 500_000;
 
 const TURN_BYTES = 1_000_000;
@@ -25,7 +25,7 @@ const thread = new IdleThread<RecordTask, RecordAnswer>({
   closed: "",
 });
 
-/** Does work on records on the thread, or here when they have few bytes. */
+/** Works on the thread, or here when there are few bytes. */
 export async function onRecords<Name extends keyof RecordWork>(
   bytes: number,
   name: Name,
@@ -46,7 +46,7 @@ export async function sendRecords(records: Uint8Array[], parcel: Parcel): Promis
   return new Response(reply.text || null, reply);
 }
 
-/** Puts a whole answer together in small steps. The thread then reads it without copying. */
+/** Puts an answer together in small steps. The thread then reads it without copying. */
 export async function gathered({ body }: Response): Promise<Uint8Array> {
   const pieces: Uint8Array[] = [];
   for await (const piece of (body ?? []) as AsyncIterable<Uint8Array>) pieces.push(piece);

@@ -9,12 +9,12 @@ import { openRecord } from "./log-record.ts";
 export interface Parcel {
   url: string;
   headers: [string, string][];
-  /** Further members of the request, beside the records. */
+  /** Sent along with the records. */
   members: object | undefined;
   timeoutMs: number | undefined;
 }
 
-/** A response that goes from thread to thread, or the reason why there is none. */
+/** A response that can go from thread to thread, or why there is none. */
 export type Reply =
   | { text: string; status: number; headers: [string, string][] }
   | { failure: ConstructorParameters<typeof SyncNetworkError> };
@@ -41,7 +41,7 @@ export const recordWork = {
     }
   },
 
-  /** Undefined when this is no page that leads on from `since`. */
+  /** Undefined when the page does not lead on from `since`. */
   unpack(answer: Uint8Array, since: number): object | undefined {
     let page: unknown;
     try {
