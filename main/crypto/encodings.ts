@@ -1,5 +1,5 @@
-// Bytes as text. Node's own decoders skip what they don't know; these refuse it, so
-// that a damaged key or record is noticed where it is read.
+// Bytes as text. Node's own decoders skip what they don't know. These refuse it, so that a damaged
+// key is noticed where it is read.
 
 export function toHex(bytes: Uint8Array): string {
   return view(bytes).toString("hex");
@@ -17,7 +17,7 @@ export function toBase64(bytes: Uint8Array): string {
   return view(bytes).toString("base64");
 }
 
-/** Accepts the text with or without its padding. */
+/** The padding may be missing. */
 export function fromBase64(text: string): Uint8Array {
   let end = text.length;
   while (end > 0 && text[end - 1] === "=") end--;

@@ -1,5 +1,5 @@
-// The keys of an account and the key of a password. The sharing pair follows from the
-// vault key alone, so every device that holds the one holds the other.
+// The keys of an account and of a password. The sharing pair follows from the vault key alone, so
+// every device that has the one has the other.
 
 import {
   createPrivateKey,
@@ -33,18 +33,18 @@ export const generateDocumentKey = (): Uint8Array => random(KEY_BYTES);
 export const generateCollectionKey = (): Uint8Array => random(KEY_BYTES);
 export const generateSalt = (length = 16): Uint8Array => random(length);
 
-/** Blocks the thread for a tenth of a second, which slows down anybody who guesses passwords. */
+/** Takes a tenth of a second, which slows down anybody who guesses passwords. */
 export function deriveKeyFromPassword(
   password: string,
   salt: Uint8Array,
   { N, r, p }: ScryptParams = DEFAULT_SCRYPT_PARAMS,
 ): Uint8Array {
-  // The work area alone is 128 * N * r bytes, which is just above Node's default limit.
+  // The work area needs 128 * N * r bytes, just above Node's default limit.
   const maxmem = 128 * r * (N + p + 2) + 1024 * 1024;
   return new Uint8Array(scryptSync(utf8Encode(password), salt, KEY_BYTES, { N, r, p, maxmem }));
 }
 
-/** The Ed25519 pair a device is enrolled with: private half as PEM, public half as base64. */
+/** The Ed25519 pair of a device: the private half as PEM, the public half as base64. */
 export function generateDeviceKeyPair(): { privateKeyPem: string; publicKey: string } {
   return deviceKeyPairOf(random(KEY_BYTES));
 }

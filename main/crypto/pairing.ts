@@ -1,7 +1,7 @@
-// Handing the vault key to another device. The receiver makes a key pair for the occasion and
-// gets the vault key in a box that only it can open, and that only the sender can have made: both
-// know a secret, which a link carried or their two key pairs give. The server carries the rest, so
-// people compare a code that follows from it: a key put in on the way gives another one.
+// Hands the vault key to another device, in a box that only the receiver can open and only the
+// sender can have made. Both know a secret, from a link or from their two key pairs. The server
+// carries the rest and could put in a key of its own. So people compare a code that would then
+// differ.
 
 import { createHash, hkdfSync, randomBytes } from "node:crypto";
 import {
@@ -21,7 +21,7 @@ const PAIRING_VERSION = 1;
 const PAIRING_INVITE_PREFIX = "velmora://pair#";
 const SEAL_LABEL = utf8Encode("assistant/pairing/seal/v2");
 
-// These labels are the same on every device. The server also knows the first one.
+// These labels are the same on every device.
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
@@ -37,9 +37,9 @@ export interface PairingKeyPair {
 export interface PairingPayload {
   v: typeof PAIRING_VERSION;
   vaultKeyHex: string;
-  /** The workspace that is open where the key comes from: the new device begins with it. */
+  /** The workspace that is open on the sending device. The new one begins with it. */
   usedLast?: string;
-  /** The workspaces that the account shares under this key. Other devices may not know them. */
+  /** The workspaces that the account shares under this key. Other devices may not know of them. */
   shares?: string[];
 }
 
@@ -53,13 +53,13 @@ export function generatePairingSecret(): string {
   return toBase64Url(randomBytes(SECRET_BYTES));
 }
 
-/** What the new device shows the server. The secret stays between the devices. */
+/** The new device shows this to the server, and keeps the secret. */
 export function redeemTokenOf(secret: string): string {
   const bytes = hkdfSync("sha256", fromBase64Url(secret), REDEEM_SALT, REDEEM_INFO, 32);
   return toBase64Url(new Uint8Array(bytes));
 }
 
-/** The hash by which the server recognises the token before it is used. */
+/** The server recognises the token by this hash. */
 export function redeemTokenHash(secret: string): string {
   return createHash("sha256").update(`${REDEEM_LABEL}|${secret}`).digest("hex");
 }
@@ -87,14 +87,14 @@ export function decodePairingPublicKey(text: string): Uint8Array {
   return bytes.slice(SPKI_X25519_PREFIX.length);
 }
 
-/** The secret of two devices without a link, each of which has the other's public key. */
+/** For two devices without a link, each of which has the other's public key. */
 export function secretBetween({ privateKey }: PairingKeyPair, theirPublicKeyB64: string): string {
   return toBase64Url(sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64)));
 }
 
 /**
- * Binds a device to its public key before it shows that. Somebody who knew the key earlier could
- * look for one of their own that gives the same code.
+ * Binds a device to its public key before it shows that. Somebody who knew the key could look for
+ * another one with the same code.
  */
 export function promiseOf(publicKeyB64: string): string {
   return createHash("sha256").update(publicKeyB64).digest("hex");
@@ -133,7 +133,7 @@ export function unsealPairingPayload(
   }
   const { v, vaultKeyHex, usedLast, shares } = membersOf(JSON.parse(utf8Decode(opened)));
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
-  // This becomes the account's key on this device for good, so it must be complete.
+  // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
     throw new Error("pairing payload missing vaultKeyHex");
   }
@@ -145,7 +145,10 @@ export function unsealPairingPayload(
   };
 }
 
-/** Six digits that both devices show. The sender's public key takes the place of a link's id. */
+/**
+ * Six digits that both devices show. Without a link, the sender's public key takes the place of the
+ * id.
+ */
 export function confirmationCode(
   secret: string,
   pairingId: string,
@@ -162,7 +165,7 @@ export function encodePairingInvite({ id, secret, serverUrl }: PairingInvite): s
   return PAIRING_INVITE_PREFIX + toBase64Url(utf8Encode(payload));
 }
 
-/** Accepts a link as people paste it: in quotes or brackets, or without its beginning. */
+/** People paste links in quotes or brackets, or without their beginning. */
 export function decodePairingInvite(input: string): PairingInvite {
   const link = withoutQuotes(input.trim());
   const payload = link.slice(link.lastIndexOf("#") + 1).trim();
@@ -179,7 +182,7 @@ export function decodePairingInvite(input: string): PairingInvite {
   return { id, secret: s, serverUrl: u };
 }
 
-/** Whether the address is encrypted, or on this very machine. */
+/** Whether the address is encrypted, or on this computer. */
 export function isAcceptableServerUrl(url: string): boolean {
   return (
     /^https:\/\/[^\s/?#@]+(?:$|[/?#])/i.test(url.trim()) ||

@@ -1,7 +1,6 @@
-// The one store of everything a user keeps in a workspace. Each write is one
-// transaction over the document, its tags, its links and its full-text row; when it has
-// committed, every listener hears of it before the writing call returns. Sync depends
-// on that: it marks a document while it applies a remote change, and ignores the echo.
+// The one store of everything that a user keeps in a workspace. Each write is one transaction over
+// the document, its tags, its links and its full-text row. Every listener hears of it before the
+// writing call returns. Sync depends on that when it ignores its own writes.
 
 import { randomUUID } from "node:crypto";
 import { rulesOf } from "../../shared/document-types.ts";
@@ -56,9 +55,8 @@ export interface DocumentStoreOptions {
   now?: Clock;
 }
 
-// Each write leaves a stamp that no other write ever had. The database makes it by itself, whoever
-// writes. So a document with a known stamp need not be read again. Tags are only written together
-// with their document.
+// Each write leaves a stamp that no other write ever had, so a document with a known stamp need not
+// be read again. The database makes it, whoever writes.
 const STAMPS = `
   CREATE TABLE IF NOT EXISTS document_stamps (
     document_id TEXT PRIMARY KEY,
@@ -77,9 +75,8 @@ const STAMPS = `
     WHERE NOT EXISTS (SELECT 1 FROM document_stamps);
 `;
 
-// Lists the documents that were deleted. Others may be missing because they were never in this
-// file, as after it was put back from a backup. Only listed ones may be deleted on other devices
-// too.
+// Only these documents may be deleted on other devices too. Others may be missing because the file
+// was put back from a backup.
 const DELETIONS = `
   CREATE TABLE IF NOT EXISTS document_deletions (document_id TEXT PRIMARY KEY) WITHOUT ROWID;
   CREATE TRIGGER IF NOT EXISTS note_deleted AFTER DELETE ON documents BEGIN
@@ -92,7 +89,7 @@ const DELETIONS = `
 
 const MARKS = `CREATE TABLE IF NOT EXISTS commit_marks (mark TEXT PRIMARY KEY) WITHOUT ROWID;`;
 
-// Answers of tool calls: for each conversation, those of its last reply that changed anything.
+// For each conversation, the answers of tool calls of its last reply that changed anything.
 const FINISHED_CALLS = `
   CREATE TABLE IF NOT EXISTS finished_calls (
     task_id TEXT NOT NULL,
@@ -103,8 +100,8 @@ const FINISHED_CALLS = `
   ) WITHOUT ROWID;
 `;
 
-// What each conversation knows of the notes it has read. The user may write on for days before the
-// model makes a new text from one. That text is then merged with what came in meanwhile.
+// What each conversation has read of notes. The model may write a new text days later, which is
+// then merged with what came in meanwhile.
 const READ_BODIES = `
   CREATE TABLE IF NOT EXISTS read_bodies (
     place INTEGER PRIMARY KEY,
@@ -215,8 +212,8 @@ export class DocumentStore implements SyncableStore {
     } catch {
       // The store works in any journal mode.
     }
-    // Others note in their own files what is announced here. After a power cut, this file must not
-    // be behind theirs.
+    // Others note in their files what is announced here. After a power cut, this file must not be
+    // behind theirs.
     this.#database.exec("PRAGMA synchronous = FULL;");
     this.#database.exec("PRAGMA foreign_keys = ON;");
     this.#database.exec(SCHEMA);
@@ -226,18 +223,21 @@ export class DocumentStore implements SyncableStore {
     this.createSpace(DEFAULT_SPACE);
   }
 
-  /** Returns the way to unsubscribe. A listener may write to the store itself. */
+  /** A listener may write to the store itself. */
   onChange(listener: (change: DocumentChange) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
   }
 
-  /** The witness hears of each change before it is committed: what it writes is kept with it. */
+  /**
+   * The witness hears of each change before it is committed, and can write something that is kept
+   * with it.
+   */
   beforeCommit(witness: (change: DocumentChange) => void): void {
     this.#witnesses.add(witness);
   }
 
-  /** Writes in here belong together: all of them are kept and announced, or none. */
+  /** All writes in here are kept and announced, or none. */
   transaction<T>(work: () => T, origin = this.#origin): T {
     const announcedFrom = this.#unannounced.length;
     const originBefore = this.#origin;
@@ -265,8 +265,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The check sees each text that `work` is about to write, and can change or refuse it. Texts that
-   * listeners write are left out, since they are other people's.
+   * The check can change or refuse each text that `work` is about to write. Texts that listeners
+   * write are other people's, and are left out.
    */
   checkingBodies<T>(check: BodyCheck | undefined, work: () => T): T {
     const checkBefore = this.#checkBody;
@@ -279,9 +279,9 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * Does the work of one tool call only once. A conversation that was cut off before it had the
-   * result makes the call again. If the call had changed documents, it gets the same answer then,
-   * and changes nothing. Work that goes on after it has returned is not remembered.
+   * Does the work of a tool call only once. A conversation that was cut off makes its last call
+   * again. If that had changed documents, it gets the same answer, and nothing changes. Work that
+   * goes on after the call has returned is not remembered.
    */
   oncePerCall<T>({ taskId, place }: FinishedCall, work: () => T): T {
     if (!place) return work();
@@ -306,8 +306,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The text as a task has read or written it; undefined when it has done neither. A script may
-   * have several readings: it gets the one that `written` was made from.
+   * The text as a task has read or written it. A script may have several readings: it gets the one
+   * that `written` was made from.
    */
   readBody(taskId: string, id: string, written?: string): string | undefined {
     const held = this.#heldReads.get(taskId);
@@ -318,7 +318,7 @@ export class DocumentStore implements SyncableStore {
     return row?.body;
   }
 
-  /** Notes what a task has read or, with `source`, has written itself from that reading. */
+  /** With `source`, the task has written the text itself, from that reading. */
   rememberRead(taskId: string, id: string, body: string, source?: string): void {
     const held = this.#heldReads.get(taskId);
     if (held) return held.remember(id, body, source);
@@ -339,15 +339,14 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * While `work` lasts, what the task reads is kept in `readings`. A script may read
-   * thousands, which would push out what conversations have read.
+   * A script may read thousands of texts, which would push out what conversations have read. So
+   * they are kept in `readings` while `work` lasts.
    */
   holdingReads<T>(taskId: string, readings: Readings, work: () => Promise<T>): Promise<T> {
     this.#heldReads.set(taskId, readings);
     return work().finally(() => this.#heldReads.delete(taskId));
   }
 
-  /** Forgets what is kept for conversations that are gone. */
   forgetTasks(isGone: (taskId: string) => boolean): void {
     for (const table of ["read_bodies", "finished_calls"]) {
       const rows = this.#database.prepare(`SELECT DISTINCT task_id FROM ${table}`).all();
@@ -362,7 +361,7 @@ export class DocumentStore implements SyncableStore {
     return row.id;
   }
 
-  /** Sets a mark in a transaction. It shows from then on that the transaction was committed. */
+  /** A mark shows from then on that its transaction was committed. */
   setMark(mark: string): void {
     this.#run("INSERT OR IGNORE INTO commit_marks VALUES (?)", mark);
   }
@@ -428,14 +427,14 @@ export class DocumentStore implements SyncableStore {
     return row && this.#documentOf(row);
   }
 
-  /** Stores large new pictures before their text is written, in steps, so that nobody waits. */
+  /** Stores large pictures before their text is written, in steps, so that nobody waits. */
   keepPictures(body: string): Promise<void> {
     return this.#pictures.keepAhead(body);
   }
 
   update(id: string, patch: DocumentPatch): Document {
     return this.transaction(() => {
-      // Reading a long text takes time, and the new one is at hand.
+      // Reading a long text takes time.
       const old = this.#row(id, patch.body === undefined ? COLUMNS : COLUMNS_WITHOUT_BODY);
       if (!old) throw new Error(`document not found: ${id}`);
       let { body } = patch;
@@ -496,18 +495,18 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
-  /** Whether the document was deleted here. False when it never was in this file. */
+  /** False when the document never was in this file. */
   wasDeleted(id: string): boolean {
     const sql = "SELECT 1 FROM document_deletions WHERE document_id = ?";
     return this.#database.prepare(sql).get(id) !== undefined;
   }
 
-  /** Forgets a deletion: the document has only left this device, and may come back. */
+  /** The document has only left this device, and may come back. */
   forgetDeletion(id: string): void {
     this.#run("DELETE FROM document_deletions WHERE document_id = ?", id);
   }
 
-  /** Returns documents, the latest edit first. */
+  /** The latest edit comes first. */
   list(query: DocumentQuery = {}): Document[] {
     const conditions: string[] = [];
     const values: SqlValue[] = [];
@@ -516,7 +515,7 @@ export class DocumentStore implements SyncableStore {
       conditions.push(condition);
       values.push(value);
     };
-    // The index by type gives this order. With a title, tag or ids, it would be slower.
+    // The index by type gives this order, but is slower with a title, tag or ids.
     const isNarrow = [query.title, query.tag, query.ids].some((value) => value !== undefined);
     where(isNarrow ? "+type = ?" : "type = ?", query.type);
     where("space = ?", query.space);
@@ -536,8 +535,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * Every document with a text that changes at each write, in pages, so that others can
-   * have the event loop between them.
+   * Every document with a text that changes at each write. Others may have the event loop between
+   * the pages.
    */
   *contentVersions(): Generator<ContentVersion[], void> {
     const page = this.#database.prepare(
@@ -560,9 +559,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * Whether a document of these types has a value in this data field that is neither
-   * empty nor one of those given. True as well when the question fails: callers then
-   * look for themselves.
+   * Whether a document has a value in this data field that is neither empty nor given. True as well
+   * when the question fails, so that callers look for themselves.
    */
   hasDataOutside(types: string[], field: string, values: string[]): boolean {
     try {
@@ -581,7 +579,7 @@ export class DocumentStore implements SyncableStore {
     }
   }
 
-  /** Documents that hold every word, best first. */
+  /** Documents that contain every word, the best first. */
   search(query: string, options: StoreSearchOptions = {}): StoreSearchHit[] {
     const { types = [], space, limit = 20 } = options;
     const match = quoteFullText(query.split(/\s+/));
@@ -637,7 +635,7 @@ export class DocumentStore implements SyncableStore {
         try {
           listener(change);
         } catch {
-          // The write stands, and the next listener still needs to hear of it.
+          // The write stands, and the next listener needs to hear of it.
         }
       }
     }
@@ -676,8 +674,8 @@ export class DocumentStore implements SyncableStore {
     }
   }
 
-  // A document and its full-text row have the same rowid, since finding that row by its unindexed
-  // doc_id would read the whole table. Files that were written otherwise still work.
+  // A document and its full-text row have the same rowid, since finding the row by doc_id would
+  // read the whole table. Older files may differ.
   #addFullText(rowid: number | bigint, document: Document, bodyText: string): void {
     const values = [
       document.id,
@@ -742,7 +740,7 @@ export class DocumentStore implements SyncableStore {
   }
 }
 
-/** Keeps who hears a timer or an alarm. A writer that knows nothing of that must not reset it. */
+/** A writer that knows nothing of who hears a timer or an alarm must not reset that. */
 function withAudienceKept(old: Row, data: DocumentData): DocumentData {
   if (!rulesOf(old.type).rings) return data;
   const kept = Object.entries(JSON.parse(old.data_json) as DocumentData).filter(

@@ -1,8 +1,8 @@
-// What is searched of a document: the words of its markdown body without the markup,
-// the documents it links to as [[Title]], and the values of its data.
+// What is searched of a document: the words of its markdown body, the documents it links to as
+// [[Title]], and the values of its data.
 //
-// This runs on every write, so speed decides how it is done: plain bodies skip the
-// parser, and of a long note only the passages that changed are parsed again.
+// This runs on every write. So plain bodies skip the parser, and of a long note only the passages
+// that changed are parsed again.
 
 import { GFM, parser as commonmark } from "@lezer/markdown";
 import { decodeNamedCharacterReference } from "decode-named-character-reference";
@@ -11,7 +11,7 @@ import { removeTags } from "../lib/html.ts";
 
 export interface MarkdownText {
   text: string;
-  /** Titles as written, each once whatever its case. */
+  /** Titles as written, each only once. */
   linkTargets: string[];
 }
 
@@ -43,12 +43,12 @@ function readPassage(markdown: string): Passage {
     : { text: markdown.replace(/^ {0,3}(?:[-+]|#{1,6}) +/gm, ""), links: [] };
 }
 
-// Anything that could be more than a plain line, a "- " item or a "# " heading:
-// inline markup, indented code, quotes, numbered items, rulers.
+// Whatever could be more than a plain line, a "- " item or a "# " heading: inline markup, indented
+// code, quotes, numbered items, rulers.
 const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
 
-// Marks that never close take the parser time that grows with the square of their number. A passage
-// with so many is code, or was not written to be read. Its words are found all the same.
+// The parser's time grows with the square of the marks that never close. A passage with so many is
+// code. Its words are found all the same.
 const MOST_LINKS = 3000;
 const MOST_MARKS = 5000;
 
@@ -118,7 +118,7 @@ function parsePassage(markdown: string): Passage {
       } else if (name === "Entity") {
         replace(from, to, decodeEntity(markdown.slice(from, to)));
       } else if (name === "LinkMark" || name === "URL") {
-        // "[[Plan]]" is also parsed as a link, but one that leads nowhere. Its brackets are text.
+        // "[[Plan]]" is also parsed as a link, but its brackets are text.
         const parent = node.node.parent;
         const isLink = parent && LINKS.has(parent.name) && parent.getChild("URL");
         if (isLink || (name === "LinkMark" && parent?.name === "Autolink")) replace(from, to, "");
@@ -137,7 +137,7 @@ function parsePassage(markdown: string): Passage {
   return { text: withoutBlanks(text.join("")), links };
 }
 
-// Drops the blanks that removed marks leave behind, because snippets would show them.
+// Removed marks leave blanks behind, which would show in snippets.
 function withoutBlanks(text: string): string {
   return text
     .split("\n")
@@ -155,7 +155,7 @@ function decodeEntity(entity: string): string {
 
 const LONG_BODY = 50_000;
 
-// The passages of the long note that was written last, since an open note is saved again and again.
+// An open note is saved again and again, so the passages of the last long one are kept.
 let recentPassages = new Map<string, Passage>();
 
 function readLongBody(passages: string[]): Passage[] {
@@ -169,8 +169,8 @@ function readLongBody(passages: string[]): Passage[] {
 }
 
 // Cuts a note into passages that can be parsed alone. After a blank line, a line that starts with a
-// letter or a heading's "#" ends every list, quote, table and indented code. Very long lists and
-// paragraphs are cut between lines: the parser would take far longer otherwise.
+// letter or a heading's "#" ends every list, quote, table and indented code. The parser takes too
+// long for very long lists and paragraphs, so those are cut between lines.
 function passagesOf(markdown: string): string[] {
   const passages: string[] = [];
   let start = 0;
@@ -200,7 +200,7 @@ function passagesOf(markdown: string): string[] {
   return passages;
 }
 
-/** The time zone of an event is not searched: somebody who looks for a city does not mean that. */
+/** Somebody who looks for a city does not mean the time zone of an event. */
 const ZONE = "recurZone";
 
 /** Every value of a data object at its leaves, in key order. */

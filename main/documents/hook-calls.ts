@@ -1,11 +1,10 @@
-// Which changes the hooks of plugins still have to hear of. A call is written by the same commit as
-// its change, so neither a crash nor a quick end can come between the two. A place is never used
-// twice: a hook may write long after its call has gone.
+// The changes of which plugins still have to hear. Each call is written by the same commit as its
+// change, so a crash can't come between the two.
 
 import type { DocumentChange } from "../../shared/documents.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 
-// A place is never taken twice: a hook may write long after its call has gone.
+// AUTOINCREMENT never gives a place twice: a hook may write long after its call has gone.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS hook_calls (
     place INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -1,6 +1,6 @@
-// Timers and alarms ring at one moment on every device, and a card of Home disappears at one. But
-// clocks differ. So these times are stored by the account's shared clock, which is the server's,
-// and are read through here by this computer's own. Only sync sees what is stored.
+// Timers and alarms ring at the same moment on every device, though clocks differ. So their times
+// are stored by the server's clock, and read through here by this computer's own. Only sync sees
+// what is stored.
 
 import {
   AFTER_RING_MS,
@@ -19,7 +19,7 @@ const INSTANTS: Record<string, readonly string[]> = {
   spotlight: ["expiresAt"],
 };
 
-/** `aheadMs` says how far this computer's clock is ahead. For most computers that is nothing. */
+/** `aheadMs` says how far this computer's clock is ahead of the server's. */
 export function onOwnClock(store: DocumentStore, aheadMs: () => number): DocumentStore {
   const read = (document: Document): Document => {
     const ms = aheadMs();
@@ -50,15 +50,15 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
 }
 
 /**
- * Moves the alarms that were set by this computer's clock, when that was put right or is wrong by
- * something else. Otherwise "seven o'clock" would go by a clock that no longer exists.
+ * Moves the alarms that were set by this computer's clock when that was put right. Otherwise "seven
+ * o'clock" would go by a clock that no longer exists.
  */
 export function moveAlarmsWithClock(stored: DocumentStore, lastMs: number, aheadMs: number): void {
   for (const { id, data } of stored.list({ type: "alarm" })) {
     const { clockAheadMs, ...rest } = data;
     // This is measured to the millisecond, so it tells this computer from the others.
     if (clockAheadMs !== lastMs) continue;
-    // A time that is over stays as it is: another device may have written the next one meanwhile.
+    // Another device may have written the next time meanwhile.
     const isOver = timeMs(rest.nextFireAt) + Math.max(lastMs, aheadMs) <= Date.now();
     const moves = rest.status === "enabled" && !isOver;
     const moved = moves ? shifted("alarm", rest, lastMs - aheadMs) : rest;
@@ -78,8 +78,7 @@ function shifted(type: string, data: DocumentData, byMs: number): DocumentData {
 
 /**
  * "Seven o'clock" is meant by the clock of the computer where the alarm was set or switched on, on
- * every later day as well. A device whose clock is two hours ahead and ends a ring must not wake
- * everybody at five.
+ * later days as well. A device whose clock is two hours ahead must not wake everybody at five.
  */
 function storedAlarm(
   data: AlarmData & { clockAheadMs?: number },

@@ -1,6 +1,5 @@
-// In a shared workspace, everybody has all memories, but "the user is allergic to nuts" is true
-// only of the person who said it. So each memory is stored with its account, and nobody else sees
-// it: not on their screens, not in a search, and least of all through their assistant.
+// In a shared workspace everybody has all memories, but "the user is allergic to nuts" is true only
+// of the person who said it. So each memory is stored with its account, and nobody else sees it.
 
 import type { Document } from "../../shared/documents.ts";
 import { MEMORY_TYPE } from "../../shared/memory.ts";
@@ -9,11 +8,10 @@ import { withMethods } from "./with-methods.ts";
 
 export interface MemoryOwner {
   currentAccount: () => string | null;
-  /** In a private workspace, a memory that names nobody is the user's own as well. */
+  /** In a private workspace, a memory without an account is the user's own. */
   isShared: () => boolean;
 }
 
-/** The store without what other people have told their assistants. */
 export function withOwnMemories(
   store: DocumentStore,
   { currentAccount, isShared }: MemoryOwner,
@@ -36,7 +34,7 @@ export function withOwnMemories(
       return store.create(account ? { ...input, data: { ...input.data, account } } : input);
     },
     update(id, patch) {
-      // A correction writes all data of a memory anew, so the account is added again.
+      // A correction writes all data of a memory anew.
       const account = patch.data && get(id)?.type === MEMORY_TYPE && currentAccount();
       return store.update(id, account ? { ...patch, data: { ...patch.data, account } } : patch);
     },

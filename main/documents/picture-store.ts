@@ -1,10 +1,9 @@
-// The letters of pictures, apart from the texts they stand in: a note is written and read
-// with every few words that are typed in it, and would carry megabytes along each time.
+// Keeps pictures apart from the texts they stand in. A note is written with every few words that
+// are typed, and would carry megabytes along each time. A large picture is kept in parts, which can
+// be written one by one ahead of the text.
 //
-// A large picture lies there in parts, which can be written one by one ahead of their text.
-//
-// A text's row says where its pictures belong. Writing the body removes that row, so that the
-// places in an old text never count for a new one.
+// A text's row says where its pictures belong. Writing the body removes that row, so that old
+// places never count for a new text.
 
 import { createHash } from "node:crypto";
 import { joinParts, joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";
@@ -22,17 +21,17 @@ const SCHEMA = `
   END;
 `;
 
-/** Pictures in no text. They are deleted at the next start only, since undoing may need them. */
+/** Undoing may need these pictures, so they are deleted at the next start only. */
 const UNUSED = `
   DELETE FROM pictures WHERE id NOT IN (
     SELECT json_extract(value, '$[1]') FROM document_pictures, json_each(places)
   );
 `;
 
-/** A body as its row has it. */
+/** A text without its pictures. */
 export interface StoredBody {
   body: string;
-  /** JSON of where in it which pictures belong, in order; null without any. */
+  /** JSON of the places and ids of the pictures, in order; null without any. */
   places: string | null;
 }
 
@@ -57,10 +56,10 @@ export class PictureStore {
     database.exec(UNUSED);
   }
 
-  /** Keeps the pictures of the text, within the transaction that writes it. */
+  /** Must be called in the transaction that writes the text. */
   takeOut(text: string): StoredBody {
     const pieces = piecesOf(text);
-    // This is the text as the database would return it.
+    // The database would return the text like this.
     if (pieces.length === 1) return { body: text.toWellFormed(), places: null };
     const places: Place[] = [];
     let body = "";
@@ -71,14 +70,14 @@ export class PictureStore {
     return { body: body.toWellFormed(), places: JSON.stringify(places) };
   }
 
-  /** Stores the pictures before their text is written, in steps, so that others get their turn. */
+  /** Writes pictures ahead of their text, in steps, so that others get their turn. */
   async keepAhead(text: string): Promise<void> {
     for (const [at, piece] of piecesOf(text).entries()) {
       if (at % 2) for (const _ of this.#keep(piece)) await nextTurn();
     }
   }
 
-  /** To be called after every write of a body. */
+  /** Must be called after every write of a body. */
   notePlaces(documentId: string, { places }: StoredBody): void {
     if (places === null) return;
     this.#database
@@ -100,7 +99,7 @@ export class PictureStore {
   /** Stores a picture, and gives the id of each part once that is kept. */
   *#keep(data: string): Generator<string> {
     const known = this.#known.find((one) => one.data === data);
-    // A known picture may be missing in the file, as after its transaction failed.
+    // A picture may be missing in the file after its transaction failed.
     if (known?.ids.every((id) => this.#isKept(id))) return yield* known.ids;
     const ids: string[] = [];
     for (const letters of partsOfText(data)) {

@@ -1,7 +1,6 @@
-// The texts that one run of a script has read. It may work on them for long while the user goes on
-// writing, and may read again and still go on with the older text. So what it writes is merged from
-// the reading that it was made from. Otherwise the user's words would be lost, or be there twice.
-// The readings of one document differ only by what others have written.
+// The texts that one run of a script has read. The user goes on writing meanwhile, and the script
+// may read again and still go on with the older text. So what it writes is merged from the reading
+// that it was made from. Otherwise the user's words would be lost, or be there twice.
 
 import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
@@ -20,24 +19,24 @@ export class Readings {
     this.#caller = caller;
   }
 
-  /** Notes a write by any tool: what the next reading has more is not the user's. */
+  /** After a write by a tool, what the next reading has more is not the user's. */
   noteWrite(id: string): void {
     this.#written.add(id);
     this.#caller?.noteWrite(id);
   }
 
-  /** A text that was read, or one that was written from the reading `source`. */
+  /** With `source`, the script has written the text itself, from that reading. */
   remember(id: string, text: string, source?: string): void {
     if (this.#written.delete(id) && source === undefined) this.#texts.delete(id);
     const others = (this.#texts.get(id) ?? []).map((other) =>
-      // The script's own change goes into all readings, since its next text may be made from any.
+      // The script's next text may be made from any reading, so its change goes into all of them.
       source === undefined ? other : other === source ? text : mergeKeepingAll(source, other, text),
     );
     const texts = [...new Set([text, ...others])];
     this.#texts.set(id, texts.length > MOST_READINGS ? texts.toSpliced(-2, 1) : texts);
   }
 
-  /** The reading that differs from `written` by the fewest words and signs; of equals the latest. */
+  /** The reading that differs least from `written`; of equals the latest. */
   sourceOf(id: string, written?: string): string | undefined {
     const texts = this.#texts.get(id) ?? [];
     if (written === undefined || texts.length < 2) return texts[0];
@@ -47,7 +46,7 @@ export class Readings {
   }
 }
 
-/** Blanks and line breaks are in every text, so they tell nothing. */
+/** Blanks are in every text, so they tell nothing. */
 function wordsOf(text: string): string[] {
   return (text.toLowerCase().match(WORDS) ?? []).filter((word) => word.trim());
 }

@@ -1,11 +1,10 @@
-// The timers of plugins that have had their first run on this device. The plugin's document lists
-// them too, for a device that takes over. But anybody in the workspace could remove one there, and
-// make it run again with this user's rights, as often as they like. These notes outlast the
-// document: it can be brought back, and is still allowed then.
+// Which timers of plugins have had their first run on this device. The plugin's document lists them
+// too, but anybody in the workspace could remove one there, and make it run again with this user's
+// rights.
 
 import type { SqlDriver } from "../store/sqlite.ts";
 
-// They outlast the document: it can be brought back, and is still allowed then.
+// These rows outlast the document, which can be brought back and is still allowed then.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS timer_runs (
     document_id TEXT NOT NULL,

@@ -1,6 +1,5 @@
-// What others share with this account for reading only could be changed here, and nobody else would
-// ever see it. The screens offer no such change. The assistant and scripts are told why there is
-// none.
+// What others share for reading only could be changed here, and nobody else would see it. The
+// screens offer no such change, and the assistant and scripts are told why there is none.
 
 import type { DocumentStore } from "./document-store.ts";
 import { withMethods } from "./with-methods.ts";

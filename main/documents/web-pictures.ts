@@ -1,13 +1,12 @@
-// A web picture in a note makes everybody who opens the note send a request, and its address can
-// hold anything. So a script can't bring in a picture from a host that it may not reach. The
-// assistant can't bring in any, once it has read something that a stranger may have written. A
-// plain link takes the picture's place.
+// A web picture makes everybody who opens the note send a request, and its address can hold
+// anything. So a script can't bring in a picture from a host that it may not reach. The assistant
+// can't bring in any, once it has read something that a stranger may have written. A plain link
+// takes the picture's place.
 //
-// Whole texts are compared, before and after, as an address can be put together over several
-// writes. They are not parsed: that takes too long, and the page and the editor each read them in
-// their own way. Whatever could be a picture counts as one, in code too, where a later write could
-// bring it out. What can't be read plainly passes only if it was there before. What sync merges
-// from two devices is not checked here.
+// Whole texts are compared, since an address can be put together over several writes. They are not
+// parsed, because the page and the editor each read them in their own way. Whatever could be a
+// picture counts as one, also in code, where a later write could bring it out. What can't be read
+// plainly passes only if it was there before.
 
 import { piecesOf } from "../../shared/long-addresses.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";
@@ -16,9 +15,8 @@ import type { BodyWrite } from "./document-store.ts";
 
 type IsAllowed = (url: URL) => boolean;
 
-/** The text with links in place of the pictures that it may not bring in. */
 export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed): string {
-  // All other texts are shown with links in place of their pictures.
+  // In all other texts, the screens show links in place of pictures.
   if (write.type !== NOTE_TYPE) return write.body;
   const before = write.bodyBefore();
   let text = write.body;
@@ -34,8 +32,7 @@ export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed): stri
   });
   if (isHarmless()) return text;
 
-  // The rest are pictures by reference, tags and diagrams. Only what was written now can have made
-  // them.
+  // Only what was written now can have made the rest: pictures by reference, tags and diagrams.
   const start = commonLength(before, text);
   const rest = text.slice(start);
   const end = rest.length - commonEnd(before.slice(start), rest);
@@ -100,7 +97,7 @@ function* sourcesIn(body: string): Generator<Source> {
   const note = piecesOf(body)
     .map((piece, at) => (at % 2 && !piece.slice(0, -2).includes("=") ? piece.slice(-20) : piece))
     .join("");
-  // Stretches may overlap. If they did so without end, reading them would take too long.
+  // Stretches may overlap, and reading them must not take without end.
   let lettersLeft = 4 * note.length + 100_000;
   for (const sources of [inMarkdown, inTags, inDiagrams]) {
     for (const source of sources(note)) {
@@ -181,8 +178,7 @@ function* inDiagrams(note: string): Generator<Source> {
   for (const { 0: line, 1: fence, index } of lines.matchAll(/(`{3,}|~{3,})[^\n]*/g)) {
     if (!NAMES_DIAGRAM.test(line)) continue;
     const before = lines.slice(lines.lastIndexOf("\n", index) + 1, index);
-    // Only the same fence at the same depth is sure to end a diagram. In a footnote the depth is
-    // not known.
+    // Only the same fence at the same depth is sure to end a diagram.
     const closing = `\n${before.replace(/[^\t>]/g, " ")}${fence}\n`;
     const end = before.includes("[") ? -1 : lines.indexOf(closing, index);
     const text = lines.slice(index + line.length, end < 0 ? undefined : end);

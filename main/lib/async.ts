@@ -1,9 +1,4 @@
-// Helpers that run asynchronous work in order, or let several callers share it.
-
-/**
- * Runs operations one after another, in the order in which they were added. If one fails, the next
- * still runs.
- */
+/** Runs operations one after another. If one fails, the next still runs. */
 export class SerialQueue {
   #tail: Promise<unknown> = Promise.resolve();
   #waiting = 0;
@@ -25,7 +20,7 @@ export class SerialQueue {
   }
 }
 
-/** Returns a function that starts the operation, or shares the one that is already running. */
+/** Calls during a run share its result. */
 export function singleFlight<T>(operation: () => Promise<T>): () => Promise<T> {
   let running: Promise<T> | undefined;
   return () => {
@@ -34,7 +29,7 @@ export function singleFlight<T>(operation: () => Promise<T>): () => Promise<T> {
   };
 }
 
-/** Like singleFlight, but a call during an attempt makes it run once more afterwards. */
+/** Like singleFlight, but a call during a run makes the operation run once more afterwards. */
 export function runAgainIfAsked(operation: () => Promise<void>): () => Promise<void> {
   let running: Promise<void> | undefined;
   let again = false;
@@ -53,10 +48,7 @@ export function runAgainIfAsked(operation: () => Promise<void>): () => Promise<v
   };
 }
 
-/**
- * Callers that come during a run share the next one. That begins after they asked, so it knows of
- * everything they did before.
- */
+/** Calls during a run share the next one, which knows of everything that was done before. */
 export function shareNextRun<T>(operation: () => Promise<T>): () => Promise<T> {
   let running: Promise<T> | undefined;
   let next: Promise<T> | undefined;
@@ -74,7 +66,7 @@ export function shareNextRun<T>(operation: () => Promise<T>): () => Promise<T> {
   };
 }
 
-/** Waits for the work, but no longer than the limit. Returns whether it ended in time. */
+/** Returns whether the work ended within the limit. */
 export async function settledWithin(work: Promise<unknown>, limitMs: number): Promise<boolean> {
   let timer: NodeJS.Timeout | undefined;
   const limit = new Promise<false>((resolve) => {
@@ -87,12 +79,15 @@ export async function settledWithin(work: Promise<unknown>, limitMs: number): Pr
   return Promise.race([ended, limit]).finally(() => clearTimeout(timer));
 }
 
-/** Gives other work a turn on the event loop. Long work calls this between its steps. */
+/** Long work calls this between its steps, so that others get a turn on the event loop. */
 export function nextTurn(): Promise<void> {
   return new Promise((resolve) => setImmediate(resolve));
 }
 
-/** Returns a function for work of many short steps: after each step, it gives others their turn. */
+/**
+ * Returns a function for work of many short steps. Called after each, it gives others a turn when
+ * that is due.
+ */
 export function turnsEvery(sliceMs: number): () => Promise<void> {
   let until = performance.now() + sliceMs;
   return async () => {

@@ -1,10 +1,9 @@
-// The clock and timers for everything that waits. The application uses the defaults here, and tests
-// pass a clock that they control (tests/stand-ins/clock.ts).
+// The clock and timers for everything that waits. Tests pass a clock that they control.
 
 /** Milliseconds since 1970. */
 export type Clock = () => number;
 
-/** Runs something later. Each call returns a function that cancels it. */
+/** Each call returns a function that cancels it. */
 export interface Timers {
   after(delayMs: number, run: () => void): () => void;
   every(intervalMs: number, run: () => void): () => void;
@@ -23,10 +22,7 @@ export const systemTimers: Timers = {
   },
 };
 
-/**
- * Whether the time is less than the limit ago. A time in the future isn't recent: the clock was
- * ahead when it was noted.
- */
+/** A time in the future isn't recent: the clock was ahead when it was noted. */
 export function isRecent(thenMs: number, nowMs: number, limitMs: number): boolean {
   return thenMs <= nowMs && nowMs - thenMs < limitMs;
 }
@@ -36,10 +32,7 @@ export interface SoonRun {
   cancel(): void;
 }
 
-/**
- * Runs something once after a delay, however often it is asked for until then. The first call
- * starts the delay.
- */
+/** Runs something once after a delay, however often it is asked for until then. */
 export function runSoon(delayMs: number, run: () => void, timers = systemTimers): SoonRun {
   let cancel: (() => void) | undefined;
   return {
@@ -57,8 +50,7 @@ export function runSoon(delayMs: number, run: () => void, timers = systemTimers)
 }
 
 /**
- * The longest single timer. Longer waits are made of several, with a look at the clock in between:
- * timers stand still while the computer sleeps, and the morning's alarm would otherwise ring at
- * noon.
+ * Longer waits are made of several timers. Each stands still while the computer sleeps, and the
+ * morning's alarm would otherwise ring at noon.
  */
 export const MAX_TIMER_MS = 30_000;

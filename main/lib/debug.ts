@@ -1,5 +1,5 @@
-// ASSISTANT_DEBUG=agent,sync prints messages from these areas. They contain ids and numbers, but
-// never the user's text or a key.
+// ASSISTANT_DEBUG=agent,sync prints messages from these areas, with ids and numbers, but never the
+// user's text or a key.
 
 const areas = new Set((process.env.ASSISTANT_DEBUG ?? "").split(",").map((area) => area.trim()));
 

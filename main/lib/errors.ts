@@ -1,9 +1,7 @@
 import { failureText } from "../../shared/failure-text.ts";
 
-/** The message of whatever was thrown. */
 export const errorText: (error: unknown) => string = failureText;
 
-/** How background work reports a failure: where it happened, and the error. */
 export type OnError = (context: string, error: unknown) => void;
 
 const NETWORK_TROUBLE: Record<string, string> = {
@@ -16,23 +14,23 @@ const NETWORK_TROUBLE: Record<string, string> = {
   ERR_SSL_WRONG_VERSION_NUMBER: "it doesn't take https",
 };
 
-/** Why a request got no answer. The error of `fetch` itself doesn't say that. */
+/** Why a request got no answer, which the error of `fetch` itself doesn't say. */
 export function networkErrorText(error: unknown): string {
   const { cause } = error as { cause?: { code?: string; message?: string } };
   return NETWORK_TROUBLE[cause?.code ?? ""] ?? (cause?.message || cause?.code || errorText(error));
 }
 
-/** A failure for which trying again won't help. */
+/** After this failure, trying again won't help. */
 export class PermanentError extends Error {
   readonly permanent = true;
 }
 
-/** After this failure the same call may be repeated, even if it must not act twice. */
+/** After this failure, even a call that must not act twice may be repeated. */
 export class RepeatableError extends Error {
   readonly mayRepeat = true;
 }
 
-/** With these errors there was no connection. The request reached nobody and can be sent again. */
+/** Without a connection, the request reached nobody and can be sent again. */
 const UNHEARD =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 
@@ -43,8 +41,8 @@ function mayRepeat(error: unknown): boolean {
 }
 
 /**
- * The error when something failed that must not happen twice, such as sending a message or a
- * payment. It isn't tried again automatically, and its message says to check first.
+ * The error when something failed that must not happen twice, such as a payment. It isn't tried
+ * again, and its message says to check first.
  */
 export function failureOfAction(error: unknown, name: string): unknown {
   if (isPermanent(error) || mayRepeat(error)) return error;
@@ -53,10 +51,10 @@ export function failureOfAction(error: unknown, name: string): unknown {
   );
 }
 
-/** A tool's refusal, with a message for the model or the user. It isn't tried again. */
+/** A tool's refusal, with a message for the model or the user. */
 export class PluginError extends PermanentError {}
 
-/** Whether the error says that it is permanent, whatever its class. */
+/** Errors of any class can say that they are permanent. */
 export function isPermanent(error: unknown): boolean {
   const { permanent, retryable } = (error ?? {}) as { permanent?: unknown; retryable?: unknown };
   return permanent === true || retryable === false;

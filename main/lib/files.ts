@@ -1,6 +1,5 @@
-// Reads and writes files that contain the user's data. A reader always finds the whole old content
-// or the whole new one. A file that can't be read is renamed and kept, since the next write would
-// otherwise destroy it for good.
+// Reads and writes files with the user's data. A reader finds the whole old content or the whole
+// new one. A file that can't be read is renamed and kept, since the next write would destroy it.
 
 import {
   closeSync,
@@ -28,7 +27,7 @@ export function writeFileAtomic(
   const { mode = 0o644 } = options;
   mkdirSync(dirname(path), { recursive: true, mode: mode === 0o600 ? 0o700 : 0o755 });
   removeLeftovers(path);
-  // The name contains the process id, so that two processes never write into the same file.
+  // Two processes must not write into the same file.
   const temporary = `${path}.${process.pid}.tmp`;
   rmSync(temporary, { force: true });
   const file = openSync(temporary, "wx", mode);
@@ -44,10 +43,7 @@ export function writeFileAtomic(
 
 const cleared = new Set<string>();
 
-/**
- * Deletes temporary files that killed processes have left. They may contain secrets that were
- * deleted since.
- */
+/** Killed processes may have left temporary files, with secrets that were deleted since. */
 function removeLeftovers(path: string): void {
   if (cleared.has(path)) return;
   cleared.add(path);
@@ -63,7 +59,7 @@ export function writeJson(path: string, value: unknown, options?: WriteOptions):
   writeFileAtomic(path, JSON.stringify(value, null, 2), options);
 }
 
-/** The content of the file; undefined if it doesn't exist. */
+/** Undefined if the file doesn't exist. */
 export function readIfThere(path: string): Buffer | undefined {
   try {
     return readFileSync(path);
@@ -73,10 +69,7 @@ export function readIfThere(path: string): Buffer | undefined {
   }
 }
 
-/**
- * The parsed content; undefined if the file is missing or invalid. An invalid file is renamed
- * first.
- */
+/** Undefined if the file is missing or invalid. An invalid one is renamed first. */
 export function readJson(path: string): unknown {
   const bytes = readIfThere(path);
   if (!bytes) return undefined;
@@ -88,16 +81,13 @@ export function readJson(path: string): unknown {
   }
 }
 
-/** Renames a file that can't be read, so that it isn't overwritten. */
 export function setAside(path: string): string {
   const kept = `${path}.unreadable-${Date.now()}`;
   renameSync(path, kept);
   return kept;
 }
 
-/**
- * Whether an id is safe as the name of a file or folder. An id from outside could contain a path.
- */
+/** An id from outside could contain a path. */
 export function isSafeId(id: unknown): id is string {
   return typeof id === "string" && /^[A-Za-z0-9_-]{1,64}$/.test(id);
 }

@@ -1,5 +1,5 @@
-// Extracts the readable text from a web page. Pages may be very large and broken, so each step
-// reads the text only once, and no page can make it take long.
+// The readable text of web pages. They may be very large and broken, so each step reads the text
+// only once.
 
 const NAMED: [string, string][] = [
   ["&#x27;", "'"],
@@ -17,7 +17,7 @@ const NAMED: [string, string][] = [
 const INLINE_TAG =
   /^<\/?(?:a|abbr|b|cite|code|del|em|font|i|ins|kbd|label|mark|q|s|small|span|strong|sub|sup|time|u|wbr)[\s/>]/i;
 
-/** Replaces entities such as "&amp;". Unknown ones stay as they are. */
+/** Unknown entities stay as they are. */
 export function decodeEntities(text: string): string {
   const named = NAMED.reduce((result, [entity, sign]) => result.replaceAll(entity, sign), text);
   return named.replace(/&#(\d+);/g, (entity, digits: string) => {
@@ -26,7 +26,7 @@ export function decodeEntities(text: string): string {
   });
 }
 
-/** Removes tags. Words that were separated by a tag stay separated. */
+/** Words that a tag has separated stay separated. */
 export function removeTags(html: string): string {
   const lastEnd = html.lastIndexOf(">") + 1;
   const text = html
@@ -35,22 +35,20 @@ export function removeTags(html: string): string {
   return text + html.slice(lastEnd);
 }
 
-/** A piece of a page as one line of text. */
 export function stripTags(html: string): string {
   return decodeEntities(removeTags(html)).replace(/\s+/g, " ").trim();
 }
 
-/** How much of a page's source is read. The text in this is far more than anybody is shown. */
+/** This much source has far more text than anybody is shown. */
 const MOST_MARKUP = 1_000_000;
 
 export function pageToText(html: string): string {
   return stripTags(withoutUnread(html).slice(0, MOST_MARKUP));
 }
 
-/** The page's title; undefined if it has none. */
 export function pageTitle(html: string): string | undefined {
-  // The title ends at the next tag at the latest. Otherwise a page full of opening tags would be
-  // searched to its end for each of them.
+  // The title ends at the next tag. Otherwise a page full of opening tags would be searched to its
+  // end for each of them.
   const start = /<title(?:\s[^<>]*)?>/i.exec(html);
   if (!start) return undefined;
   const rest = html.slice(start.index + start[0].length);
@@ -58,7 +56,7 @@ export function pageTitle(html: string): string | undefined {
   return stripTags(end < 0 ? "" : rest.slice(0, end)) || undefined;
 }
 
-/** Removes scripts, styles and comments. If one never ends, the rest of the page goes with it. */
+/** If a script, style or comment never ends, the rest of the page goes with it. */
 function withoutUnread(html: string): string {
   const start = /<(script|style)(?=[\s/>])|<!--/gi;
   const pieces: string[] = [];
@@ -75,10 +73,7 @@ function withoutUnread(html: string): string {
   return pieces.join(" ");
 }
 
-/**
- * Decodes a page in the encoding that it names. Many older pages aren't in UTF-8 and would lose
- * their umlauts.
- */
+/** Many older pages aren't in UTF-8 and would lose their umlauts. */
 export function decodePage(bytes: ArrayBuffer, headers: Headers): string {
   const beginning = new TextDecoder("latin1").decode(bytes.slice(0, 1024));
   const said = `${headers.get("content-type")} ${beginning}`;

@@ -1,15 +1,15 @@
-// Runs heavy work in a separate thread, one task after another. The thread starts with the first
-// task and ends when there has been none for a while.
+// Runs heavy work in a thread, one task after another. The thread ends when there has been none for
+// a while.
 
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { SerialQueue } from "./async.ts";
 
 export interface IdleThreadOptions {
-  /** The thread's code. It has to answer each message with one message. */
+  /** The thread's code. It answers each message with one message. */
   file: URL;
   idleMs: number;
-  /** The error message for tasks after the thread was closed. */
+  /** The message of the error for tasks after the end. */
   closed: string;
 }
 
@@ -24,7 +24,7 @@ export class IdleThread<Task, Answer> {
     this.#options = options;
   }
 
-  /** Returns undefined if the task took longer than the limit. Its thread is then ended. */
+  /** Undefined if the task took longer than the limit. Its thread is then ended. */
   run(task: Task): Promise<Answer>;
   run(task: Task, limitMs: number): Promise<Answer | undefined>;
   run(task: Task, limitMs?: number): Promise<Answer | undefined> {
@@ -40,8 +40,8 @@ export class IdleThread<Task, Answer> {
     const { signal: closing } = this.#closing;
     closing.throwIfAborted();
     clearTimeout(this.#idleTimer);
-    // Whoever waits for a task is told of the failure separately. Without this listener, it would
-    // end the process.
+    // Whoever waits for the task is told of the failure. Without a listener, it would end the
+    // process.
     this.#thread ??= new Worker(this.#options.file).on("error", () => {});
     const thread = this.#thread;
     const late = limitMs === undefined ? undefined : AbortSignal.timeout(limitMs);
@@ -71,9 +71,7 @@ export class IdleThread<Task, Answer> {
 
 const LONG_BYTES = 500_000;
 
-/**
- * Prepares an answer so that long byte arrays aren't copied: the host reads them in shared memory.
- */
+/** Long byte arrays in an answer go into shared memory, so that they aren't copied. */
 export function withBytesShared<Value>(value: Value): Value {
   if (value instanceof Uint8Array) {
     if (value.length < LONG_BYTES || value.buffer instanceof SharedArrayBuffer) return value;

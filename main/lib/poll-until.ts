@@ -1,5 +1,3 @@
-// Waits for something by asking again and again.
-
 import { systemClock, systemTimers, type Clock, type Timers } from "./clock.ts";
 
 export interface PollOptions {
@@ -12,7 +10,7 @@ export interface PollOptions {
 }
 
 /**
- * Asks until there is an answer. Returns undefined if the time is over or nobody is waiting any
+ * Asks again and again until there is an answer. Undefined if the time is over or nobody waits any
  * more.
  */
 export async function pollUntil<T>(

@@ -1,6 +1,6 @@
-// Reads web pages whose address was chosen by somebody else. Such an address may lead to this
-// computer or its network: by its name, by what the name resolves to, or by a redirect. Each is
-// checked before anything is sent.
+// Reads web pages whose address was chosen by somebody else. It may lead to this computer or its
+// network by its name, by what the name resolves to, or by a redirect. Each is checked before
+// anything is sent.
 
 import { lookup } from "node:dns";
 import { request as requestHttp } from "node:http";
@@ -32,9 +32,8 @@ export interface PublicRequest {
 }
 
 /**
- * Returns a function that sends one request. Redirects aren't followed but returned. It refuses a
- * name that leads to a local or private address; if the URL itself contains such an address, the
- * caller has to check that.
+ * Sends one request and follows no redirect. A name that leads to a local address is refused. If
+ * the URL itself contains one, the caller has to check that.
  */
 export function createPublicRequest(
   options: PublicFetchOptions = {},
@@ -44,10 +43,7 @@ export function createPublicRequest(
   return (url, request) => send(url, request, resolveName, maxBytes);
 }
 
-/**
- * Returns a function that reads a page with GET. It refuses local and private addresses and pages
- * that are too long.
- */
+/** Reads a page with GET. Local addresses and pages that are too long are refused. */
 export function createPublicFetch(options: PublicFetchOptions = {}): PublicFetch {
   const request = createPublicRequest(options);
 
@@ -70,8 +66,7 @@ function assertPublicUrl(url: URL): void {
   if (isLocalHostname(url.hostname)) throw new Error("the address is local or private");
 }
 
-// The connection uses exactly the address that was checked. If the name were resolved again, the
-// answer could be different.
+// The connection uses the address that was checked. Resolved again, the name could lead elsewhere.
 function publicLookup(options: PublicFetchOptions): LookupFunction {
   const { lookup: resolve = lookup, isRefused = isLocalHostname } = options;
   return (hostname, lookupOptions, done) => {
@@ -107,8 +102,7 @@ function send(
       agent: false,
     });
     request.on("error", reject);
-    // Some answers, such as a change of protocol, end the connection without another event. Then
-    // neither the time limit nor a stop would have any effect.
+    // Some answers, such as a change of protocol, end the connection without another event.
     request.on("close", () => reject(new Error("the connection ended without an answer")));
     request.on("response", (message) => {
       const { statusCode = 0 } = message;
@@ -117,13 +111,12 @@ function send(
         for (const single of value ?? []) received.append(name, single);
       }
       const decoder = decoderFor(message.headers["content-encoding"]);
-      // Whoever reads the page is told of an error there. If nobody reads it, as after a redirect,
-      // the error must not end the process.
+      // Whoever reads the page is told of an error there. If nobody does, it must not end the
+      // process.
       message.on("error", (error) => decoder?.destroy(error));
       decoder?.on("error", () => {});
       const pieces = capped(decoder ? message.pipe(decoder) : message, maxBytes);
-      // An empty body can't be unpacked, and an answer to HEAD names the packing although it has no
-      // body.
+      // An empty body can't be unpacked, and an answer to HEAD has none.
       const isEmpty = /^HEAD$/i.test(method) || message.headers["content-length"] === "0";
       const hasBody = !isEmpty && ![204, 205, 304].includes(statusCode);
       if (!hasBody) message.resume();
@@ -153,7 +146,7 @@ function decoderFor(encoding: string | undefined): Transform | undefined {
   }
 }
 
-// The limit counts the unpacked size, since a small answer can unpack to any size.
+// A small answer can unpack to any size.
 async function* capped(content: Readable, maxBytes: number): AsyncIterable<Uint8Array> {
   let bytes = 0;
   for await (const chunk of content as AsyncIterable<Buffer>) {
@@ -163,7 +156,6 @@ async function* capped(content: Readable, maxBytes: number): AsyncIterable<Uint8
   }
 }
 
-/** Whether a name or address belongs to this computer or a private network. */
 export function isLocalHostname(hostname: string): boolean {
   const host = hostname
     .toLowerCase()
@@ -211,7 +203,6 @@ function carriedIpv4(groups: number[]): string | undefined {
   return undefined;
 }
 
-/** The eight groups of an IPv6 address, whichever way it is written. */
 function ipv6Groups(address: string): number[] {
   // The part after "%" names a network card and isn't allowed in URLs.
   const { hostname } = new URL(`http://[${address.split("%")[0]}]/`);

@@ -1,6 +1,6 @@
-// How model and tool calls are repeated after a failure. If an error says that it is permanent,
-// there are no further attempts, since a refusal or a wrong argument stays wrong. If the other side
-// says when it can answer again, that time is waited for, as long as a user would wait.
+// How calls are repeated after a failure. An error that says that it is permanent ends the
+// attempts. If the other side says when it can answer again, that time is waited for, as long as a
+// user would wait.
 
 import type { RetryOptions } from "../../shared/agent.ts";
 import { systemTimers, type Timers } from "./clock.ts";
@@ -14,9 +14,7 @@ const DEFAULT_RETRY: Required<RetryOptions> = {
   jitterMs: 100,
 };
 
-/**
- * If a longer pause is asked for, the call fails at once, and the user is told when to try again.
- */
+/** After this, the call fails and the user is told when to try again. */
 export const LONGEST_ASKED_PAUSE_MS = 60_000;
 
 export interface RetryNotice {
@@ -33,7 +31,6 @@ export interface RetrySeams {
   signal?: AbortSignal | undefined;
 }
 
-/** Repeats the operation until it succeeds, fails permanently, or has been tried often enough. */
 export async function withRetry<T>(
   operation: () => Promise<T>,
   options: RetryOptions = {},
@@ -70,7 +67,7 @@ function pause(delayMs: number, timers: Timers, signal?: AbortSignal): Promise<v
   });
 }
 
-/** The base options, with every field replaced that the overrides set. */
+/** Fields that the overrides leave undefined stay. */
 export function overrideRetry<Base extends RetryOptions>(
   base: Base,
   overrides: RetryOptions = {},

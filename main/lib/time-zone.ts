@@ -1,5 +1,5 @@
-// The computer's time zone can change while the application runs, for instance on a journey.
-// Node.js reads the time zone only once and would keep the old one.
+// The computer's time zone can change while the application runs, as on a journey. Node.js reads it
+// only once.
 
 import { deviceTimeZone } from "../../shared/time.ts";
 import { systemTimers, type Timers } from "./clock.ts";
@@ -13,8 +13,8 @@ export interface TimeZoneSeams {
 }
 
 /**
- * Keeps the host in the computer's time zone. Calls `onChange` for each zone that differs from the
- * last one, even if it changed while the application was closed.
+ * Calls `onChange` for each zone that differs from the last one, even if it changed while the
+ * application was closed.
  */
 export function followTimeZone(
   lastZone: string | undefined,
@@ -34,8 +34,7 @@ export function followTimeZone(
 }
 
 function rereadTimeZone(): string {
-  // Touching this variable makes Node.js read the time zone again. If it is set by the user, it
-  // stays.
+  // Touching this variable makes Node.js read the time zone again.
   if (process.env.TZ === undefined) delete process.env.TZ;
   return deviceTimeZone();
 }

@@ -1,6 +1,5 @@
-// Stores everything that can be searched, cut into passages, with a full-text index and, where the
-// vector extension loads, their embeddings. It is only a cache: all of it can be made again from
-// the sources.
+// Stores everything that can be searched, cut into passages, with a full-text index and, if the
+// vector extension loads, their embeddings. All of it can be made again from the sources.
 
 import * as sqliteVec from "sqlite-vec";
 import { type Clock, systemClock } from "../lib/clock.ts";
@@ -9,38 +8,28 @@ import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from ".
 import { type Chunk, contentHashAlgorithm } from "./chunker.ts";
 import type { SearchFilter, SourceDocument } from "./types.ts";
 
-/**
- * A passage found by words must contain at least this share of the query's weight; 0 accepts all.
- */
+/** A passage found by words needs this share of the query's weight. 0 accepts all. */
 const KEYWORD_FLOOR = 0;
 
 const MOST_WORDS = 64;
 /**
- * A word can also find longer words that begin with it, if it has four letters. Shorter ones begin
- * too many others: "the", "con", "der". Two Korean or Chinese characters are enough: "치과".
+ * A word with four letters also finds longer ones that begin with it. Shorter words begin too many
+ * others: "the", "con", "der". Two Korean or Chinese characters are enough: "치과".
  */
 const TELLING_BEGINNING = /(\p{L}{4}|[\p{sc=Hangul}\p{sc=Han}]{2})[^\p{L}\p{N}]*$/u;
-/**
- * Scripts written without spaces. The full-text index takes a whole clause of them for one word.
- */
+/** The full-text index takes a whole clause in these scripts for one word. */
 const UNSPACED = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
-/**
- * The places where a Latin word or a number begins or ends inside such a clause: "的WiFi密码",
- * "サーバーIP".
- */
+/** Where a Latin word or a number begins or ends in such a clause: "的WiFi密码", "サーバーIP". */
 const SCRIPT_BORDER = new RegExp(
   `(?<=${UNSPACED.source}|ー)(?=[\\p{sc=Latin}\\p{Nd}])|(?<=[\\p{sc=Latin}\\p{Nd}])(?=${UNSPACED.source})`,
   "gu",
 );
-/** Separates words for the full-text index. Unlike a space, it isn't part of the text itself. */
+/** Separates words for the full-text index. It isn't part of the text, as a space would be. */
 const INVISIBLE_SEPARATOR = "\u2063";
 const MOST_UNSPACED_WORDS = 8;
 /** How many characters the excerpt shows on each side of a word. */
 const SNIPPET_SIGNS = 60;
-/**
- * Only text without spaces makes longer passages than this, and for those an excerpt takes far too
- * long.
- */
+/** Only text without spaces makes longer passages, and their excerpts take far too long. */
 const MOST_SNIPPED_TOKENS = 1000;
 /** Only the rarest words of a question count for its weight. */
 const MOST_WEIGHED = 4;
@@ -59,7 +48,7 @@ export interface ChunkIndexOptions {
 }
 
 export interface ChunkRecord extends Chunk {
-  /** Never used again, so a leftover vector can't be taken for that of another passage. */
+  /** Never used again, so a leftover vector can't belong to another passage. */
   id: number;
   source: string;
   docId: string;
@@ -68,14 +57,14 @@ export interface ChunkRecord extends Chunk {
   type: string | null;
   tags: string[];
   uri: string | null;
-  /** The hash of the text from which the stored vector was made; null without a vector. */
+  /** The hash of the text that the stored vector was made from. */
   embeddedHash: string | null;
   expiresAt: string | null;
 }
 
 export interface UpsertOptions {
   expiresAt?: string;
-  /** Changes whenever the document does, so unchanged documents are skipped. */
+  /** Documents with the same fingerprint are skipped. */
   fingerprint?: string;
 }
 
@@ -149,7 +138,6 @@ export class ChunkIndex {
     }
   }
 
-  /** False if the vector extension couldn't be loaded. */
   get canHoldVectors(): boolean {
     return this.#hasVectors;
   }
@@ -166,17 +154,14 @@ export class ChunkIndex {
     return this.#meta("content_hash_algo");
   }
 
-  /**
-   * Makes many writes in one transaction, as each transaction takes as long as writing several
-   * documents.
-   */
+  /** Each transaction takes as long as writing several documents. */
   transaction<T>(work: () => T): T {
     return this.#database.transaction(work);
   }
 
   /**
-   * Writes only the passages that have changed; returns whether there were any. A passage whose
-   * text stayed the same keeps its vector.
+   * Writes only what has changed; returns whether anything had. A passage with the same text keeps
+   * its vector.
    */
   upsertDoc(
     source: string,
@@ -297,7 +282,6 @@ export class ChunkIndex {
     return (rows as { docId: string }[]).map((row) => row.docId);
   }
 
-  /** The fingerprints by document, for those that have one. */
   fingerprints(source: string): Map<string, string> {
     const rows = this.#database
       .prepare("SELECT doc_id AS docId, fingerprint FROM indexed_docs WHERE source = ?")
@@ -316,7 +300,7 @@ export class ChunkIndex {
     return (rows as StoredRecord[]).map(recordOf);
   }
 
-  /** Stores vectors, except for passages that have changed in the meantime. */
+  /** Passages that have changed meanwhile are left out. */
   storeEmbeddings(
     entries: { id: number; contentHash: string; vector: ArrayLike<number> }[],
   ): number {
@@ -343,8 +327,8 @@ export class ChunkIndex {
   }
 
   /**
-   * Prepares the table for vectors of this width and model; returns false if there can be none. If
-   * the width or the model is new, all old vectors are deleted and made again.
+   * Prepares the table for vectors of this width and model; false if there can be none. Vectors of
+   * another width or model are deleted and made again.
    */
   ensureVectorTable(width: number, modelId?: string): boolean {
     if (!this.#hasVectors) return false;
@@ -433,8 +417,7 @@ export class ChunkIndex {
     const hits = near.filter(({ id }) => passes.get(id, ...admitted.values)).slice(0, limit);
     if (hits.length === limit || near.length < count) return hits;
 
-    // The filter left too few of the nearest passages, so the search is done again among those that
-    // it accepts.
+    // The filter left too few, so only the passages that it accepts are searched.
     return this.#database
       .prepare(
         `SELECT rowid AS id, distance FROM chunks_vec
@@ -472,8 +455,8 @@ export class ChunkIndex {
   }
 
   /**
-   * The filter as a condition inside the query. If the hits were filtered only afterwards, a page
-   * of best hits could be empty although there are more.
+   * The filter as a condition of the query. Filtered only afterwards, a page of hits could be empty
+   * although there are more.
    */
   #admitted(filter: SearchFilter): { condition: string; values: SqlValue[] } {
     const conditions = ["(expires_at IS NULL OR expires_at > ?)"];
@@ -492,16 +475,15 @@ export class ChunkIndex {
   }
 
   /**
-   * "Klavier" also finds "Klavierstunde", but "Klavier" itself comes first, since it matches twice.
-   * For a common word the longer ones aren't searched: there is enough without them, and it would
-   * take long.
+   * "Klavier" also finds "Klavierstunde", but itself comes first, since it matches twice. For
+   * common words the longer ones aren't searched, because that would take long.
    */
   #matchOf(word: string): string {
     const quoted = quoteFullText([parted(word)]);
     const name = longestPart(word);
     if (name !== word) return `${quoted} OR ${this.#matchOf(name)}`;
     if (!TELLING_BEGINNING.test(word)) return quoted;
-    // The index shortens words to a stem. That of "handy" is "handi", which isn't the beginning of
+    // The index shortens words to a stem. That of "handy" is "handi", which doesn't begin
     // "Handyvertrag", but that of "handye" is "handy".
     const beginning = quoteFullText([parted(word).replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
     const { length: holding } = this.#database
@@ -510,9 +492,8 @@ export class ChunkIndex {
     return holding < ENOUGH_HOLDING ? `${quoted} OR ${beginning}*` : quoted;
   }
 
-  // The search accepts any of the words, so it also finds passages that share only a common word
-  // with the query. Here rare words count more, and a passage must have a minimum share of the
-  // total.
+  // Passages that share only common words with the query are left out: rare words count more, and a
+  // passage must have a minimum share of the total.
   #aboveKeywordFloor(query: string, ids: number[]): Set<number> {
     const everything = new Set(ids);
     const terms = new Map(
@@ -545,7 +526,7 @@ export class ChunkIndex {
         .all(term, JSON.stringify(ids)) as { id: number }[];
       for (const { id } of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
     }
-    // Only the rarest words count, so one telling word is enough even in a long question.
+    // With only the rarest words, one telling word is enough even in a long question.
     const total = counted
       .sort((a, b) => b - a)
       .slice(0, MOST_WEIGHED)
@@ -635,16 +616,16 @@ export class ChunkIndex {
 }
 
 /**
- * The longest part of a word with an apostrophe, because the index separates these parts: "Ben" in
- * "Ben's", "école" in "l'école".
+ * The index separates words at an apostrophe. This is the longest part: "Ben" in "Ben's", "école"
+ * in "l'école".
  */
 function longestPart(word: string): string {
   const [longest = word] = word.split(/['’ʼ]/).sort((a, b) => b.length - a.length);
   return /[\p{L}\p{N}]/u.test(longest) ? longest : word;
 }
 
-// Each word means looking at every passage that contains it. A whole letter as a query would block
-// everything, so only its first words count.
+// Each word means looking at all passages that contain it. A whole letter as a query would block
+// everything.
 function wordsOf(query: string): string[] {
   const words = query.split(/\s+/);
   return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
@@ -655,8 +636,8 @@ function parted(text: string): string {
 }
 
 /**
- * Words in scripts without spaces, the longest first. Searching them means reading all passages, so
- * words in other scripts are left out.
+ * The longest words come first. Finding them means reading all passages, so words in other scripts
+ * are left out.
  */
 function unspacedWordsOf(query: string): string[] {
   const clauses = wordsOf(query).filter((word) => UNSPACED.test(word));
@@ -678,7 +659,7 @@ function textAround(text: string, words: string[]): string {
   return `${before.length < at ? "… " : ""}${before}${after}${isEnd ? "" : " …"}`;
 }
 
-// The filter and the minimum weight may remove some hits, so more are fetched than were asked for.
+// The filter and the minimum weight may remove some hits, so more are fetched.
 function pageSize(limit: number): number {
   return Math.max(limit * 8, 64);
 }

@@ -1,6 +1,6 @@
-// Cuts a document into passages of a few hundred tokens. Each begins with the document's title and
-// the headings above it, so it can be found and understood by itself. A hash tells the index which
-// passages have changed, and only those get a new vector.
+// Cuts a document into passages of a few hundred tokens. Each begins with the title and the
+// headings above it, so that it can be understood by itself. Only passages whose hash has changed
+// get a new vector.
 
 import * as crypto from "node:crypto";
 
@@ -15,7 +15,7 @@ export interface Chunk {
 export interface ChunkerOptions {
   maxTokens?: number;
   minTokens?: number;
-  /** How many tokens at the end of a passage are repeated in the next one of the same section. */
+  /** How much of a passage's end is repeated in the next one of the same section. */
   overlapTokens?: number;
 }
 
@@ -104,7 +104,7 @@ function packSection(section: Section, options: Required<ChunkerOptions>): strin
 }
 
 interface Section {
-  /** The headings above the section, the outermost first. */
+  /** The outermost heading comes first. */
   path: string[];
   paragraphs: string[];
 }
@@ -148,7 +148,7 @@ function splitOversized(paragraph: string, maxTokens: number): string[] {
   return pack(pieces, (packed, piece) => estimateTokens(packed) + estimateTokens(piece), maxTokens);
 }
 
-/** Joins the pieces with spaces, as many as fit into a passage. */
+/** Joins as many pieces as fit into a passage. */
 function pack(
   pieces: string[],
   sizeWith: (packed: string, piece: string) => number,
@@ -183,8 +183,7 @@ interface Hasher {
 
 let chosenHasher: Hasher | undefined;
 
-// Hashes of different algorithms can't be compared, so the same one is used as long as the program
-// runs.
+// Hashes of different algorithms can't be compared.
 function activeHasher(): Hasher {
   return (chosenHasher ??= chooseHasher());
 }
@@ -216,7 +215,7 @@ export function fnv1a64Hash(text: string): string {
   return hash.toString(16).padStart(16, "0");
 }
 
-// The standard encoder replaces lone surrogates, so two different texts could get the same hash.
+// The standard encoder replaces lone surrogates, so different texts could get the same hash.
 function* utf8Bytes(text: string): Iterable<number> {
   for (const character of text) {
     const code = character.codePointAt(0) ?? 0;

@@ -1,15 +1,14 @@
-// Decides whether something that was found for a message is sent along without being asked for. A
-// wrong note misleads the model for the rest of the conversation, so most messages get nothing: the
-// best document must be similar enough and clearly better than the others.
+// Decides whether something that was found for a message is sent along unasked. A wrong note
+// misleads the model for the rest of the conversation, so most messages get nothing.
 
 import type { ContextHit, RetrievedContext } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";
 
-/** Every document that is sent along must be at least this similar. */
+/** Every document that is sent along is at least this similar. */
 const CONTEXT_FLOOR = 0.6;
-/** The best document must be better than the average of the others by this much. */
+/** The best document must be this much better than the average of the others. */
 const CONTEXT_MARGIN = 0.1;
-/** How similar the best document must be when there are too few others to compare it with. */
+/** With too few others to compare it with, the best document must be this similar. */
 const CONTEXT_FLOOR_SOLO = 0.68;
 const MARGIN_MIN_FIELD = 3;
 const CONTEXT_MAX_HITS = 3;
@@ -21,8 +20,8 @@ export const CONTEXT_SEARCH_LIMIT = 12;
 const SHORTEST_USEFUL_TEXT = 16;
 
 /**
- * Chooses what is sent along; null if nothing is good enough. Candidates without a similarity were
- * found by words only and don't count.
+ * Null if nothing is good enough. Candidates without a similarity don't count: they were found by
+ * words only.
  */
 export function gateContext(query: string, candidates: ContextHit[]): RetrievedContext | null {
   const documents = collapseToDocuments(candidates);
@@ -65,7 +64,7 @@ function meanSimilarity(documents: ContextHit[]): number {
   return documents.reduce((sum, document) => sum + document.similarity, 0) / documents.length;
 }
 
-/** Shortens the text to at most `cap` characters, including the ellipsis. */
+/** The ellipsis counts, too. */
 function truncate(text: string, cap: number): string {
   const line = text.trim().replace(/\s+/g, " ");
   return line.length <= cap ? line : `${excerpt(line, cap, cap - 1, "").trimEnd()}…`;

@@ -15,10 +15,7 @@ import type { Datasource } from "./types.ts";
 export function documentStoreDatasource(
   store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list"> &
     Partial<Pick<DocumentStore, "onChange">>,
-  /**
-   * Documents of the types in `leftOut` only serve the application itself, so nobody should find
-   * them.
-   */
+  /** Documents of these types only serve the application, so nobody should find them. */
   { id = "docs", leftOut = [] }: { id?: string; leftOut?: readonly string[] } = {},
 ): Datasource {
   return {
@@ -52,16 +49,15 @@ export function documentStoreDatasource(
 }
 
 /**
- * The words in a document's data, without fields such as its place in a list. Those would look like
- * a part of the text: "The password is sunflower a0".
+ * Fields such as the place in a list would look like a part of the text: "The password is sunflower
+ * a0".
  */
 function wordsIn({ type, data }: Document): DocumentData {
   const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
   const recur = type === TODO_TYPE ? recurOf(data) : undefined;
   if (recur) return { ...words, recur: describeRecur(recur), seriesIndex: null, skippedTime: null };
   if (type !== EVENT_TYPE && type !== CALENDAR_TYPE) return words;
-  // The stored end of an all-day event is the day after its last one, so the last day is given
-  // instead.
+  // The stored end of an all-day event is the day after its last one.
   const { start: _start, end: _end, allDay: _allDay, ...others } = words;
   return { ...eventTimesSummary(data), ...others };
 }
@@ -92,8 +88,7 @@ export function transcriptDatasource(
       const version = known && versionOf(known).version;
       return { docId, title, text, type: "conversation", version };
     },
-    // A deleted conversation can't be read any more, which is how the search notices that it is
-    // gone.
+    // The search notices that a deleted conversation can't be read any more.
     ...(store.onChange && {
       subscribe: (listener) =>
         store.onChange?.(({ taskId }) => listener({ docId: taskId })) ?? (() => {}),
@@ -101,18 +96,12 @@ export function transcriptDatasource(
   };
 }
 
-/**
- * The version of a document. It includes how its text is read, so an index made by an earlier way
- * of reading is renewed.
- */
+/** Names how the text is read as well, so that an index made in an earlier way is renewed. */
 function versionOf({ id, version }: { id: string; version: string }) {
   return { docId: id, version: `texts ${version}` };
 }
 
-/**
- * The text of a message, but not of tool results: these repeat documents, which are found by
- * themselves.
- */
+/** Tool results are left out: they repeat documents, which are found by themselves. */
 function renderMessage({ role, content }: TaskMessage): string {
   if (role === "tool" || !content) return "";
   return `${{ system: "System", user: "User", assistant: "Assistant" }[role]}: ${content}`;

@@ -20,7 +20,6 @@ export interface FusedHit {
   semanticSimilarity?: number;
 }
 
-/** Joins ranked lists. The nearer to the top a hit is, the more it counts. */
 export function fuseHits(lists: RankedLists, limit: number): FusedHit[] {
   const fused = new Map<number, FusedHit>();
   const count = (id: number, position: number, list: MatchedBy): FusedHit => {

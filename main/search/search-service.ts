@@ -1,7 +1,6 @@
 // Searches the user's own data and the web. Sources that can list their documents are kept in an
-// index, which follows their changes. The web is asked at each search. What is found by words, by
-// meaning and on the web are three ranked lists. They are joined by rank, since their scores can't
-// be compared.
+// index, which follows their changes. The web is asked at each search. Results found by words, by
+// meaning and on the web are joined by rank.
 
 import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
@@ -30,15 +29,15 @@ const RESYNC_YIELD_EVERY = 25;
 const EMBED_BATCH = 32;
 const EMBED_INTERVAL_MS = 15_000;
 const EXCERPT_CHARS = 240;
-/** How much of a web page a result shows. Showing all of it would cost far too many tokens. */
+/** Showing the whole page would cost far too many tokens. */
 export const PAGE_EXCERPT_CHARS = 600;
 // How long indexing may go on before other work gets a turn.
 const SLICE_MS = 10;
-// A search waits this long for an index that is being built. Then it answers with what is there.
+// Then the search answers with what is in the index so far.
 const SWEEP_PATIENCE_MS = 3_000;
 
 export interface SearchServiceOptions {
-  /** The index file. A damaged one is replaced by a new one. */
+  /** A damaged file is replaced by a new one. */
   indexPath?: string;
   /** Encrypts the index file. */
   key?: Uint8Array;
@@ -68,24 +67,22 @@ export class SearchService {
   readonly #sources = new Map<string, Datasource>();
   readonly #unsubscribes = new Map<string, () => void>();
   readonly #unavailable = new Set<string>();
-  /** Until when the results of a live search stay in the index, by source and query. */
+  /** The time until which the results of a live search stay in the index, by source and query. */
   readonly #searchedLive = new Map<string, number>();
   readonly #ingestion = new SerialQueue();
   /** First readings of sources that were added with `background`. */
   readonly #sweeps = new SerialQueue();
   /**
-   * Changes that aren't in the index yet, by source and document. Several edits of a document need
-   * only one reading.
+   * Changes that aren't in the index yet, by source and document. Several edits need only one
+   * reading.
    */
   readonly #waitingChanges = new Map<string, SourceChange>();
-  /**
-   * Documents that have been read for the index and not written to it yet, by source and document.
-   */
+  /** Documents that were read but not written to the index yet, by source and document. */
   readonly #swept = new Map<string, { source: Datasource; write: IndexWrite }>();
   #index: ChunkIndex;
   /**
-   * Problems with the embedding model that were already logged. It is tried every few seconds, so
-   * each problem is logged once until it works again.
+   * The embedding model is tried every few seconds, so each problem is logged only once until it
+   * works again.
    */
   readonly #toldOfModel = new Set<string>();
   #pump: Promise<number> | undefined;
@@ -112,8 +109,8 @@ export class SearchService {
   }
 
   /**
-   * Adds a source. Resolves when its documents are in the index, or at once with `background`:
-   * building a new index takes seconds, and only a search in the meantime has to wait for it.
+   * Resolves when the documents are in the index, or at once with `background`. Building a new
+   * index takes seconds, and only a search has to wait for it.
    */
   async addDatasource(source: Datasource, options: { background?: boolean } = {}): Promise<void> {
     const { id } = source;
@@ -125,14 +122,14 @@ export class SearchService {
     const unsubscribe = source.subscribe?.((change) => this.#queueChange(id, change));
     if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
     if (!options.background) return this.resync(id);
-    // Changes have their own queue, so a new note can be found before the first reading has ended.
+    // A new note can be found before the first reading has ended.
     this.#sweeps
       .run(async () => {
         await nextTurn();
         await this.resync(id);
       })
       .catch((error: unknown) => {
-        // When the workspace is closed, its index is closed too, and that is no failure.
+        // Closing the workspace closes the index too, and that is no failure.
         if (!this.#closed) console.error(`[search] indexing ${id} failed: ${errorText(error)}`);
       });
   }
@@ -149,7 +146,6 @@ export class SearchService {
     return this.#sources.has(id);
   }
 
-  /** Compares the index with a source and updates it. */
   async resync(id: string): Promise<void> {
     const source = this.#sources.get(id);
     if (source?.capability !== "enumerable") return;
@@ -157,7 +153,7 @@ export class SearchService {
       throw new Error(`enumerable datasource ${id} must implement listDocIds/readDoc`);
     }
 
-    // What was read is written before anything else can run, so it can't have changed since.
+    // Written before anything else can run, so it can't have changed since.
     const pause = pauses(() => this.#writeSwept());
     const listed = new Map<string, string | undefined>();
     if (source.listVersions) {
@@ -172,8 +168,7 @@ export class SearchService {
     }
 
     const indexed = this.#onIndex((index) => index.fingerprints(id));
-    // Documents that are only in the index were deleted, or created after the list was read.
-    // Reading them shows which.
+    // Reading shows whether such a document was deleted, or created after the list was read.
     for (const docId of [...this.#onIndex((index) => index.listDocIds(id)), ...indexed.keys()]) {
       if (!listed.has(docId)) listed.set(docId, undefined);
     }
@@ -191,7 +186,7 @@ export class SearchService {
         console.error(`[search] reading ${id} ${docId} failed: ${errorText(error)}`);
       });
       const key = keyOf(id, docId);
-      // A document that has changed in the meantime is waiting to be read again.
+      // A document that has changed is waiting to be read again.
       if (write && !this.#waitingChanges.has(key)) this.#swept.set(key, { source, write });
       await pause();
       if (!this.#follows(source)) return;
@@ -216,10 +211,7 @@ export class SearchService {
     await this.#ingestion.idle();
   }
 
-  /**
-   * Makes vectors until no passage is waiting, and returns how many. If this is already under way,
-   * callers share it.
-   */
+  /** Makes vectors until no passage is waiting, and returns how many. */
   pumpEmbeddings(batchSize = EMBED_BATCH): Promise<number> {
     this.#pump ??= this.#embedPending(batchSize).finally(() => (this.#pump = undefined));
     return this.#pump;
@@ -240,8 +232,7 @@ export class SearchService {
   }
 
   /**
-   * Searches everything, the best results first. Throws only for an unknown scope; a list that
-   * fails is left out.
+   * The best results come first. Throws only for an unknown scope; a list that fails is left out.
    */
   async search(request: SearchRequest): Promise<SearchHit[]> {
     const { query, limit = DEFAULT_LIMIT, strategy = "hybrid" } = request;
@@ -279,8 +270,7 @@ export class SearchService {
   }
 
   /**
-   * A whole document, from its source or else from what the index contains. Throws only what a
-   * source has to tell the user.
+   * Comes from its source, or else from the index. Throws only what a source has to tell the user.
    */
   async getDocument(source: string, docId: string): Promise<SearchDocument | undefined> {
     const citation = citationOf(source, docId);
@@ -327,7 +317,7 @@ export class SearchService {
 
   #queueChange(sourceId: string, change: SourceChange): void {
     const key = keyOf(sourceId, change.docId);
-    // What was read before this change is out of date.
+    // What was read before is out of date.
     this.#swept.delete(key);
     const isWaiting = this.#waitingChanges.has(key);
     this.#waitingChanges.set(key, change);
@@ -361,10 +351,7 @@ export class SearchService {
     if (write) this.#onIndex(write);
   }
 
-  /**
-   * Reads a document and returns what has to be written to the index; undefined if it hasn't
-   * changed.
-   */
+  /** Returns what has to be written to the index; undefined if the document hasn't changed. */
   async #prepare(
     source: Datasource,
     docId: string,
@@ -384,7 +371,7 @@ export class SearchService {
     return (index) => void index.upsertDoc(source.id, document, chunks, { fingerprint });
   }
 
-  /** Includes the settings for cutting passages, since other settings give other passages. */
+  /** Other settings for cutting passages give other passages. */
   #fingerprint(version: string): string {
     const { chunker } = this.#options;
     return chunker ? version + JSON.stringify(chunker) : version;
@@ -392,8 +379,8 @@ export class SearchService {
 
   async #embedPending(batchSize: number): Promise<number> {
     const { embeddings } = this.#options;
-    // Vectors of another model can't be compared with this one's. So the old ones go, even if no
-    // text is waiting.
+    // Vectors of another model can't be compared with this one's, so they go even if no text is
+    // waiting.
     if (embeddings?.modelId !== undefined && !this.#closed) {
       const { modelId } = embeddings;
       this.#onIndex(
@@ -448,8 +435,8 @@ export class SearchService {
     console.warn(trouble);
   }
 
-  // Conversations keep growing and repeat words of the notes they are about. If the best hits leave
-  // a source out entirely, its own best hits are mixed in.
+  // Conversations repeat words of the notes they are about. If the best hits leave a source out,
+  // its own best ones are mixed in.
   #ofEverySource<Hit extends { id: number }>(
     filter: SearchFilter,
     limit: number,
@@ -538,8 +525,8 @@ export class SearchService {
     }
   }
 
-  // Any statement may find that the file is damaged. The index can be made again from the sources,
-  // so it is deleted and filled anew.
+  // Any statement may find that the file is damaged. The index is then filled anew from the
+  // sources.
   #onIndex<T>(work: (index: ChunkIndex) => T): T {
     try {
       return work(this.#index);
@@ -574,14 +561,13 @@ function openIndex(options: SearchServiceOptions): ChunkIndex {
   }
 }
 
-/** Whether the database has tables with our names but a different structure. */
+/** Whether our tables are there with a different structure. */
 function isForeign(error: unknown): boolean {
   return (error as { code?: unknown } | null)?.code === "SQLITE_ERROR";
 }
 
 /**
- * Returns a function to call between two steps of long work. It lets others run when the work has
- * taken long enough.
+ * Returns a function to call between two steps of long work. It lets others run when that is due.
  */
 function pauses(before = () => {}): () => Promise<void> {
   let since = performance.now();
@@ -636,14 +622,14 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
   ];
 }
 
-/** A short text is shown whole, so that the answer can't be in a part that was left out. */
+/** A short text is shown whole, so that it can't lack the answer. */
 function textExcerpt(text: string, snippet: string | null | undefined): string {
   return text.length <= EXCERPT_CHARS ? text : snippet?.trim() || text.slice(0, EXCERPT_CHARS);
 }
 
 /**
- * The beginning of a page's text, without its title. Matching words are mostly in the title, and
- * the answer comes after it.
+ * The beginning of a page's text. Its title mostly has the words that match, and the answer comes
+ * after it.
  */
 function pageExcerpt(text: string, title: string): string {
   let rest = text.trim();

@@ -1,5 +1,5 @@
-// The assistant's search tools. The model says what it looks for and at most a scope; what it may
-// reach is decided here.
+// The assistant's search tools. The model says what it looks for; what it may reach is decided
+// here.
 
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -67,7 +67,7 @@ export function createSearchTool(
         results: hits.map((hit) => ({ ...compactHit(hit), ...wholeNote(store, taskId, hit) })),
         ...(hits.length === 0 && { note: NOTHING_FOUND }),
       });
-      // The running conversation is left out, as it contains the question itself.
+      // The running conversation contains the question itself.
       const isOther = (hit: SearchHit) => hit.source !== CHATS || hit.docId !== taskId;
       const named = typeof scope === "string" && scope.trim();
       if (named) {
@@ -75,8 +75,7 @@ export function createSearchTool(
         if (named === "web") return webAnswerOf(hits, search);
         return answer(hits.filter(isOther));
       }
-      // The best match for a question is often an earlier question. So documents come first, then
-      // other chats.
+      // The best match for a question is often an earlier question, so documents come first.
       const [documents, chats] = await Promise.all([
         search.search({ ...request, filter: { sources: ["docs"] } }),
         search.search({ ...request, filter: { sources: [CHATS] }, limit: MAX_CHATS + 1 }),
@@ -88,10 +87,7 @@ export function createSearchTool(
   };
 }
 
-/**
- * Returns a short note as it is, with line breaks. The model can then change it without reading it
- * again.
- */
+/** The model can change a short note without reading it again. */
 function wholeNote(
   store: Pick<DocumentStore, "get" | "rememberRead">,
   taskId: string,
@@ -103,7 +99,7 @@ function wholeNote(
   return { excerpt: note.body, whole: true };
 }
 
-/** Says if the web can't be searched. Otherwise the model would think that nothing was found. */
+/** Otherwise the model would think that nothing was found. */
 function webAnswerOf(hits: SearchHit[], search: SearchService) {
   const isUnavailable = search.unavailableLiveSources().includes("web");
   return {
@@ -230,7 +226,7 @@ export function createMemorySearchTool(
   };
 }
 
-/** Times cut in half at the edge of an excerpt. The model would read them wrongly. */
+/** Times that are cut in half at the edge of an excerpt would be read wrongly. */
 const CUT_TIMES = /(?<=^…\s*)[\dT:.-]*\d\dZ|\d{4}-\d\d-\d\dT[\d:.]*(?=\s*…$)/g;
 
 function compactHit(hit: SearchHit) {
@@ -256,7 +252,7 @@ export function fenceUntrusted(text: string): string {
   return `<${UNTRUSTED_TAG}>\n${inner}\n</${UNTRUSTED_TAG}>`;
 }
 
-/** The address in the form in which citations and stored pages have it. */
+/** The address as citations and stored pages have it. */
 function webAddressOf(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";
   if (!text) throw new PluginError("webfetch requires a non-empty `url`");

@@ -1,5 +1,3 @@
-// The types that the search service shares with its sources, its users and the embedding model.
-
 /** A document must match every list that is given. An empty list matches nothing. */
 export interface SearchFilter {
   sources?: string[];
@@ -73,16 +71,16 @@ export interface SourceChange {
 }
 
 /**
- * Something that can be searched. An "enumerable" source can list its documents; it is kept in the
- * index and needs `listDocIds` and `readDoc`. A "query-only" source is asked at each search.
+ * An "enumerable" source can list its documents. It is kept in the index and needs `listDocIds` and
+ * `readDoc`. A "query-only" source is asked at each search.
  */
 export interface Datasource {
   id: string;
   capability: "enumerable" | "query-only";
   listDocIds?(): Promise<string[]>;
   /**
-   * All documents, in pages, each with a text that changes whenever the document does. With this,
-   * unchanged documents needn't be read again.
+   * All documents, each with a text that changes whenever the document does. Unchanged ones needn't
+   * be read again.
    */
   listVersions?(): Iterable<{ docId: string; version: string }[]>;
   readDoc?(docId: string): Promise<SourceDocument | undefined>;
@@ -94,7 +92,7 @@ export interface Datasource {
   cacheTtlMs?: number;
 }
 
-/** A live source couldn't search at all, which isn't the same as finding nothing. */
+/** The source couldn't search at all, which isn't the same as finding nothing. */
 export class LiveSearchUnavailableError extends Error {
   override readonly name = "LiveSearchUnavailableError";
   readonly sourceId: string;
@@ -105,12 +103,9 @@ export class LiveSearchUnavailableError extends Error {
   }
 }
 
-/**
- * Turns texts into vectors that all have the same length. If it throws an error with `retryable`
- * false, it isn't tried again; after any other error it is.
- */
+/** After an error with `retryable` false, it isn't tried again. */
 export interface EmbeddingsProvider {
-  /** One vector for each text, in order. */
+  /** One vector for each text, in order, and all of the same length. */
   embed(texts: string[]): Promise<ArrayLike<number>[]>;
   /** For models that treat questions differently from documents. */
   embedQuery?(text: string): Promise<ArrayLike<number>>;

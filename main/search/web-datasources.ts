@@ -27,7 +27,6 @@ const NO_PAGES =
 const USER_AGENT =
   "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/122.0 Safari/537.36";
 
-/** A web source always has these two functions. */
 export type WebDatasource = Datasource & Required<Pick<Datasource, "liveSearch" | "readDoc">>;
 
 export interface WebDatasourceOptions {
@@ -104,7 +103,7 @@ export function webDatasource(options: WebDatasourceOptions): WebDatasource {
   };
 }
 
-/** Whether the server has no search. Most model servers don't, and others aren't set up for it. */
+/** Most model servers have no search, and others aren't set up for it. */
 function isNotOffered({ status }: Response): boolean {
   return [404, 405, 501].includes(status);
 }
@@ -115,7 +114,7 @@ export interface DuckDuckGoOptions {
   maxFetchChars?: number;
 }
 
-/** Works without an account and without a key. */
+/** Needs no account and no key. */
 export function duckDuckGoDatasource(options: DuckDuckGoOptions = {}): WebDatasource {
   const { id = "web", fetchImpl = publicFetch, maxFetchChars = MAX_FETCH_CHARS } = options;
   const get = (url: string) =>
@@ -174,13 +173,12 @@ function isPublicWebAddress(address: string): boolean {
   return url !== null && /^https?:$/.test(url.protocol) && !isLocalHostname(url.hostname);
 }
 
-/** Whether the response is text. Pictures and archives would only give garbage. */
+/** Pictures and archives would only give garbage. */
 function isReadable(response: Response): boolean {
   const type = response.headers.get("content-type");
   return !type || /^(?:text\/|application\/(?:[\w.+-]*\+)?(?:xml|json|xhtml))/i.test(type.trim());
 }
 
-/** The results on a results page, in the same order. */
 export function parseResults(html: string): { url: string; title: string; snippet?: string }[] {
   const anchors = html.split(/<a(?=\s)/i).slice(1);
   const snippets = anchors.filter((anchor) => hasClass(anchor, "result__snippet")).map(anchorText);
@@ -210,7 +208,7 @@ function anchorText(anchor: string): string {
   return stripTags(end < 0 ? content : content.slice(0, end));
 }
 
-/** The address of a result. The link goes through the search site, with the real address inside. */
+/** The link goes through the search site, with the real address inside. */
 function resolveHref(encoded: string): string | undefined {
   const href = decodeEntities(encoded);
   const wrapped = /[?&]uddg=([^&#]*)/.exec(href)?.[1];

@@ -1,12 +1,12 @@
-// Values of many megabytes, such as what a note with a picture leaves for sync. Reading or writing
-// one in a single step would keep everybody waiting. So they are kept in parts, in a table of their
-// own, and their column only names them.
+// Values of many megabytes, as a note with a picture leaves for sync. Reading or writing one in a
+// single step would keep everybody waiting. So they are kept in parts, in a table of their own, and
+// their column only names them.
 
 import { randomUUID } from "node:crypto";
 import { nextTurn } from "../lib/async.ts";
 import type { SqlDriver } from "./sqlite.ts";
 
-/** What a column holds: the bytes, or the name of long ones. */
+/** The bytes, or the name of long ones. */
 export type StoredBytes = Uint8Array | string;
 
 const LONG_BYTES = 500_000;
@@ -37,8 +37,8 @@ export class LongValues {
   }
 
   /**
-   * Writes long values in steps before the transaction that they belong to. Those that this owner
-   * wrote before and never used are deleted.
+   * Writes long values in steps, ahead of their transaction. Those that this owner never used are
+   * deleted.
    */
   async keepAhead(owner: string, values: Uint8Array[]): Promise<void> {
     this.#drop(owner);
@@ -69,7 +69,7 @@ export class LongValues {
     return typeof stored === "string" ? Buffer.concat([...this.#partsOf(stored)]) : stored;
   }
 
-  /** Reads a value for use in any thread; undefined when it was deleted meanwhile. */
+  /** Undefined when the value was deleted meanwhile. */
   async readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
     if (typeof stored !== "string") return stored;
     const size = "SELECT sum(length(part)) AS bytes FROM long_values WHERE name = ?";
@@ -102,7 +102,7 @@ export class LongValues {
   }
 }
 
-/** SQL for the size in bytes of the value in a column. */
+/** SQL for the size of a column's value in bytes. */
 export function sizeOf(column: string): string {
   return `iif(typeof(${column}) = 'text',
     (SELECT sum(length(part)) FROM long_values WHERE name = ${column}), length(${column}))`;

@@ -1,16 +1,14 @@
-// The one way into SQLite, for plain and encrypted files alike. Statements are
-// prepared once and kept: the stores call the same few over and over, and preparing
-// costs more than most of them take to run.
+// The one way into SQLite, for plain and encrypted files. Statements are kept, since preparing one
+// takes longer than running most of them.
 
 import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "better-sqlite3-multiple-ciphers";
 
-/** What SQLite keeps a database in. */
+/** The files of a database. */
 const SUFFIXES = ["", "-wal", "-shm"];
 const PLAIN_HEADER = "SQLite format 3\0";
 
-/** The databases that are open here, and whether each is under a key. */
 const opened = new Map<Database.Database, boolean>();
 
 export type SqlValue = string | number | bigint | null | Uint8Array;
@@ -28,13 +26,13 @@ export interface SqlDriver {
   prepare(sql: string): SqlStatement;
   /** Takes the write lock first. A nested transaction that throws is undone alone. */
   transaction<T>(work: () => T): T;
-  /** True while a transaction is open: announce changes after it. */
+  /** Changes are announced when this is false. */
   readonly inTransaction: boolean;
   loadExtension?(path: string): void;
   close(): void;
 }
 
-/** Opens a database file, made with its folders when missing; with a 32-byte key it is encrypted. */
+/** Makes the file and its folders when missing. With a key of 32 bytes, it is encrypted. */
 export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
   if (path !== ":memory:") mkdirSync(dirname(path), { recursive: true });
   const database = new Database(path);
@@ -42,11 +40,11 @@ export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
     if (key) database.pragma(`key="x'${Buffer.from(key).toString("hex")}'"`);
     // A wrong key passes the pragma above and fails here.
     database.pragma("journal_mode = WAL");
-    // With a write-ahead log a killed process loses nothing; only a power cut may
-    // take the last moments, and never leaves half a write.
+    // With a write-ahead log only a power cut can take the last moments, and never leaves half a
+    // write.
     database.pragma("synchronous = NORMAL");
     database.pragma("busy_timeout = 5000");
-    // A long list is sorted in a temporary file, and those are never encrypted.
+    // Long lists are sorted in temporary files, which are never encrypted.
     if (key) database.pragma("temp_store = MEMORY");
   } catch (error) {
     database.close();
@@ -57,9 +55,9 @@ export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
 }
 
 /**
- * Whether a database file is under a key. One that is open here isn't read for that: on Linux,
- * closing a file ends all locks that the process has on it. Another program that opens the database
- * would then remove the log of what was written last.
+ * One that is open here isn't read for that. On Linux, closing the file would end this process's
+ * locks on it, and another program that opens the database would then remove the log of the last
+ * writes.
  */
 export function isEncrypted(path: string): boolean {
   const [, isUnderKey] = [...opened].find(([{ name }]) => name === path) ?? [];
@@ -74,7 +72,7 @@ export function isEncrypted(path: string): boolean {
   }
 }
 
-/** Opens a store on a file of its own; a file that it cannot use is closed again. */
+/** A file that the store cannot use is closed again. */
 export function openStore<Store>(
   path: string,
   key: Uint8Array | undefined,
@@ -89,13 +87,13 @@ export function openStore<Store>(
   }
 }
 
-/** Whether the file is no longer a database, or is under another key. */
+/** Whether the file is damaged, or under another key. */
 export function isDamage(error: unknown): boolean {
   const { code } = (error ?? {}) as { code?: unknown };
   return typeof code === "string" && /^SQLITE_(CORRUPT|NOTADB)/.test(code);
 }
 
-/** Keeps an unreadable database, with everything beside it, out of the way of a new one. */
+/** Keeps an unreadable database out of the way of a new one. */
 export function setDatabaseAside(path: string): void {
   const kept = `${path}.unreadable-${Date.now()}`;
   for (const suffix of SUFFIXES) {
@@ -103,12 +101,10 @@ export function setDatabaseAside(path: string): void {
   }
 }
 
-/** Removes a closed database with everything that SQLite keeps beside it. */
 export function deleteDatabase(path: string): void {
   for (const suffix of SUFFIXES) rmSync(path + suffix, { force: true });
 }
 
-/** Stores take a path or a driver that somebody opened for them. */
 export function resolveDatabase(database: string | SqlDriver): SqlDriver {
   return typeof database === "string" ? openDatabase(database) : database;
 }
@@ -157,7 +153,7 @@ function driverOf(database: Database.Database): SqlDriver {
   };
 }
 
-/** Words for a full-text query, each quoted, so that no sign in them is read as an operator. */
+/** Quotes each word, so that no sign in it is read as an operator. */
 export function quoteFullText(words: string[]): string {
   return words
     .map((word) => word.replaceAll("\0", ""))

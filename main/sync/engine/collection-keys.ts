@@ -265,7 +265,7 @@ export function emitAllDkwraps(
   for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
 }
 
-/** For the account's other devices. */
+/** Sends the keys to the account's other devices. */
 export function emitKeys(engine: EngineContext): void {
   for (const row of collectionRows(engine)) {
     const { collection_id: id, ck } = row;

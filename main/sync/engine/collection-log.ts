@@ -457,7 +457,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     try {
       await applyTogether(engine, sources, group);
     } catch {
-      // One that failed must not keep the others out.
+      // A document that failed must not keep the others out.
       for (const [docId, document] of group) {
         if (engine.isClosed) return;
         await applyTogether(engine, sources, [[docId, document]]).catch((error: unknown) =>

@@ -359,7 +359,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
   if (database.get(isWaiting, collectionId)) return;
 
   forgetDocuments(engine, documentsReceivedOnlyFrom(engine, collectionId));
-  // Last, so that a removal that was cut off begins again.
+  // These rows go last, so that a removal that was cut off begins again.
   database.transaction(() => {
     database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
     database.run(

@@ -164,7 +164,7 @@ export class SyncEngine implements RemoteWrites {
     return saved ? readVersions(saved.state).map(({ data }) => data) : [];
   }
 
-  /** Before that, this device only seems to be up to date. */
+  /** Before it has read the partition, this device only seems to be up to date. */
   hasReadPartition(): boolean {
     const { database } = this.#engine;
     return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
