@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Notice } from "../parts/Notice.tsx";
+import { Failure, Notice } from "../parts/Notice.tsx";
 
 interface AccountBarProps {
   title?: string;
@@ -15,11 +15,7 @@ export function AccountBar({ title, tone, children, error, actions }: AccountBar
     <>
       {title && <b>{title}</b>}
       <div>{children}</div>
-      {error && (
-        <div className="field-error" role="alert">
-          {error}
-        </div>
-      )}
+      <Failure text={error} />
     </>
   );
   return <Notice tone={tone} text={text} actions={actions} />;

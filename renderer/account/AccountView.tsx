@@ -81,17 +81,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       )}
       {isStranded(status) && <BootstrapBanner />}
       {hasOtherKey(status) && <OtherKeyBanner status={status} />}
-      {notice && (
-        <Notice
-          tone="ok"
-          text={notice}
-          actions={
-            <Button small look="quiet" onClick={() => setNotice(null)}>
-              Dismiss
-            </Button>
-          }
-        />
-      )}
+      {notice && <Notice tone="ok" text={notice} onDismiss={() => setNotice(null)} />}
       {deletionScheduledAt && (
         <ScheduledDeletionBanner
           when={deletionScheduledAt}

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
 import { Button, type ButtonProps } from "../parts/Button.tsx";
+import { Failure } from "../parts/Notice.tsx";
 
 interface ImportBackupButtonProps extends Pick<ButtonProps, "look" | "small" | "className"> {
   label: string;
@@ -42,18 +43,13 @@ export function ImportBackupButton({ label, onImported, ...button }: ImportBacku
     else await open(file.path);
   };
 
-  const failure = error && (
-    <p className="field-error" role="alert">
-      {error}
-    </p>
-  );
   if (sealedPath === null) {
     return (
       <>
         <Button {...button} disabled={busy} onClick={() => void run(pick)}>
           {busy ? "Importing…" : label}
         </Button>
-        {failure}
+        <Failure text={error} />
       </>
     );
   }
@@ -66,7 +62,7 @@ export function ImportBackupButton({ label, onImported, ...button }: ImportBacku
       }}
     >
       <p>That backup is protected with a passphrase.</p>
-      {failure}
+      <Failure text={error} />
       <input
         autoFocus
         className="input"

@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
-import type { AccountIdentities } from "../../shared/account.ts";
-import { isCancellation } from "../lib/error-text.ts";
+import { useState } from "react";
+import { useAction } from "../lib/use-action.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
@@ -9,68 +9,49 @@ import { signInFailure } from "./failures.ts";
 
 /** The ways to sign in to this account. */
 export function SignInMethods() {
-  const [identities, setIdentities] = useState<AccountIdentities | null>(null);
-  const [unknown, setUnknown] = useState("…");
-  const [isAvailable, setAvailable] = useState(false);
-  const [isLinking, setLinking] = useState(false);
+  const { answer: isAvailable } = useHostAnswer(() => assistant.accountGoogleAvailable(), []);
+  const identities = useHostAnswer(() => assistant.accountIdentities(), []);
   const [notice, setNotice] = useState<string | null>(null);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, setError, run } = useAction();
 
-  useEffect(() => {
-    let isGone = false;
-    const show = <Answer,>(take: (answer: Answer) => void) => {
-      return (answer: Answer) => {
-        if (!isGone) take(answer);
-      };
-    };
-    // If the host doesn't answer, there is nothing to offer.
-    assistant.accountGoogleAvailable().then(show(setAvailable), () => {});
-    assistant.accountIdentities().then(
-      show(setIdentities),
-      show(() => setUnknown("Can’t be shown while the account server is out of reach")),
-    );
-    return () => void (isGone = true);
-  }, []);
-
-  const linkGoogle = async () => {
-    setError(null);
-    setNotice(null);
-    setLinking(true);
-    try {
+  const linkGoogle = () =>
+    run(async () => {
+      setNotice(null);
       const linked = await assistant.accountLinkGoogle();
-      setIdentities(linked);
+      identities.show(linked);
       const who = linked.googleEmail ?? "Your Google account";
       setNotice(`${who} can now sign in to this account.`);
-    } catch (failure) {
-      if (!isCancellation(failure)) setError(signInFailure(failure).message);
-    }
-    setLinking(false);
-  };
+    });
 
-  const { googleEmail = null, phone = null } = identities ?? {};
+  const unknown = identities.error
+    ? "Can’t be shown while the account server is out of reach"
+    : "…";
+  const { googleEmail = null, phone = null } = identities.answer ?? {};
   return (
     <AccountSection title="How you sign in">
       <p className="field-hint">
         Google is the only way in. Linking is a convenience, not a backup — a new device still gets
         its key from a device you already have.
       </p>
-      {error && <ErrorBanner message={error} onDismiss={() => setError(null)} />}
+      {error && (
+        <ErrorBanner message={signInFailure(error).message} onDismiss={() => setError(null)} />
+      )}
       {notice && <p role="status">{notice}</p>}
       <ul className="card card-rows">
         <li>
           <div className="card-row-text">
             <span>Google</span>
-            <small>{googleEmail ?? (identities ? "Not linked" : unknown)}</small>
+            <small>{googleEmail ?? (identities.answer ? "Not linked" : unknown)}</small>
           </div>
           {googleEmail && <span className="chip">Linked</span>}
-          {identities && !googleEmail && (
+          {identities.answer && !googleEmail && (
             <Button
               small
-              disabled={isLinking || !isAvailable}
+              disabled={busy || !isAvailable}
               title={isAvailable ? undefined : "Not configured in this build"}
               onClick={() => void linkGoogle()}
             >
-              {isLinking ? "Waiting…" : "Link Google"}
+              {busy ? "Waiting…" : "Link Google"}
             </Button>
           )}
         </li>

@@ -16,7 +16,7 @@ import { timeOfDay } from "../lib/time-labels.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { BannerDismiss } from "../parts/InterruptButtons.tsx";
-import { Notice } from "../parts/Notice.tsx";
+import { Failure, Notice } from "../parts/Notice.tsx";
 import { AccountBar } from "./AccountBar.tsx";
 import { ImportBackupButton } from "./ImportBackupButton.tsx";
 import { documentCount, phaseLabel } from "./devices/pairing-texts.ts";
@@ -74,11 +74,7 @@ function Outcome({ doneText, error }: { doneText: string | null; error: string |
   return (
     <>
       {doneText && <p role="status">{doneText}</p>}
-      {error && (
-        <p className="field-error" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
     </>
   );
 }
@@ -192,12 +188,7 @@ export function SyncBootstrapBar() {
   // Without this message, the screens of a new device would just say that there is nothing.
   if (isArriving) return <Notice text={phaseLabel("bootstrapping")} />;
   if (!isBehind && doneText) {
-    const dismiss = (
-      <Button small look="quiet" onClick={() => setDoneText(null)}>
-        Dismiss
-      </Button>
-    );
-    return <Notice tone="ok" text={doneText} actions={dismiss} />;
+    return <Notice tone="ok" text={doneText} onDismiss={() => setDoneText(null)} />;
   }
   if (shown.length === 0 || isOnAccountScreen) return null;
   return (

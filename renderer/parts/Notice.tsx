@@ -6,15 +6,25 @@ interface NoticeProps {
   text: ReactNode;
   tone?: "plain" | "ok" | "warn" | "bad";
   actions?: ReactNode;
+  onDismiss?: () => void;
 }
 
 /** A message inside a screen. */
-export function Notice({ text, tone = "plain", actions }: NoticeProps) {
+export function Notice({ text, tone = "plain", actions, onDismiss }: NoticeProps) {
   return (
     <div className={`notice ${tone}`} role={tone === "bad" ? "alert" : "status"}>
       {(tone === "bad" || tone === "warn") && <WarningTriangle />}
       <div className="notice-text">{text}</div>
-      {actions && <div className="notice-actions">{actions}</div>}
+      {(actions || onDismiss) && (
+        <div className="notice-actions">
+          {actions}
+          {onDismiss && (
+            <Button small look="quiet" onClick={onDismiss}>
+              Dismiss
+            </Button>
+          )}
+        </div>
+      )}
     </div>
   );
 }
@@ -27,24 +37,25 @@ interface ErrorBannerProps {
 
 /** Says that something has failed. The screen decides when it disappears. */
 export function ErrorBanner({ message, onRetry, onDismiss }: ErrorBannerProps) {
-  const actions = (onRetry || onDismiss) && (
-    <>
-      {onRetry && (
-        <Button small onClick={onRetry}>
-          Retry
-        </Button>
-      )}
-      {onDismiss && (
-        <Button small look="quiet" onClick={onDismiss}>
-          Dismiss
-        </Button>
-      )}
-    </>
+  const retry = onRetry && (
+    <Button small onClick={onRetry}>
+      Retry
+    </Button>
   );
-  return <Notice tone="bad" text={message} actions={actions} />;
+  return <Notice tone="bad" text={message} actions={retry} onDismiss={onDismiss} />;
 }
 
-/** The same in one line. A click hides it. */
+/** Says why something failed, in the form or dialog where the user tried it. */
+export function Failure({ text }: { text: string | null | undefined }) {
+  if (!text) return null;
+  return (
+    <div className="field-error" role="alert">
+      {text}
+    </div>
+  );
+}
+
+/** Says in one line that something has failed. A click hides it. */
 export function ErrorLine({ message, onHide }: { message: string | null; onHide: () => void }) {
   if (!message) return null;
   return (

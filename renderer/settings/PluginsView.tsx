@@ -1,9 +1,8 @@
-import { useCallback, useEffect, useState } from "react";
 import type { PluginRow } from "../../shared/grants.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
-import { errorText } from "../lib/error-text.ts";
-import { useLatestOnly } from "../lib/latest-only.ts";
 import { momentLabel } from "../lib/time-labels.ts";
+import { useAction } from "../lib/use-action.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button } from "../parts/Button.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
@@ -16,7 +15,20 @@ type Run = (request: () => Promise<PluginRow[]>) => void;
 
 /** The scripts and plugins of the assistant, with switches for each. */
 export function PluginsView() {
-  const { plugins, error, busy, run, dismissError } = usePlugins();
+  const {
+    answer: plugins,
+    refresh,
+    show,
+    ...read
+  } = useHostAnswer(() => assistant.pluginsList(), []);
+  const action = useAction();
+  useBridgeEvent(["docs-changed"], ({ changed }) => {
+    // When the user allows an extension, no document changes, so `changed` has no types.
+    if (!changed?.types.length || changed.types.includes("plugin")) refresh();
+  });
+  // Each request returns the new list.
+  const run: Run = (request) => void action.run(async () => show(await request()));
+  const error = action.error ?? (plugins ? null : read.error);
   return (
     <div className="panel">
       <header className="panel-head">
@@ -24,7 +36,12 @@ export function PluginsView() {
         <h1>Plugins</h1>
       </header>
       {/* Outside the list, so that it is visible even if the button is far down. */}
-      {error && <ErrorBanner message={error} onDismiss={dismissError} />}
+      {error && (
+        <ErrorBanner
+          message={error}
+          onDismiss={action.error ? () => action.setError(null) : undefined}
+        />
+      )}
       <div className="panel-body">
         <p className="panel-lead">
           Capabilities the assistant has learned. Review what each plugin was inferred from, switch
@@ -33,53 +50,11 @@ export function PluginsView() {
         {!plugins && !error && <Loading />}
         {plugins?.length === 0 && <Empty glyph="plugins" text="No plugins installed yet." />}
         {plugins?.map((plugin) => (
-          <PluginCard key={plugin.id} plugin={plugin} busy={busy} run={run} />
+          <PluginCard key={plugin.id} plugin={plugin} busy={action.busy} run={run} />
         ))}
       </div>
     </div>
   );
-}
-
-/** The installed plugins. One action runs at a time, and each returns the new list. */
-function usePlugins() {
-  const [plugins, setPlugins] = useState<PluginRow[] | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
-  const guard = useLatestOnly();
-
-  const read = useCallback(
-    (onFailure: (failure: unknown) => void) => {
-      const isLatest = guard.begin();
-      assistant.pluginsList().then((answer) => isLatest() && setPlugins(answer), onFailure);
-    },
-    [guard],
-  );
-  useEffect(() => {
-    read((failure) => setError(errorText(failure)));
-    return () => guard.drop();
-  }, [guard, read]);
-  useBridgeEvent(["docs-changed"], ({ changed }) => {
-    // When the user allows an extension, no document changes, so `changed` has no types.
-    if (changed?.types.length && !changed.types.includes("plugin")) return;
-    // The list on screen stays, and the next change reads it again.
-    read(() => {});
-  });
-
-  const act = async (request: () => Promise<PluginRow[]>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      const answer = await request();
-      guard.drop();
-      setPlugins(answer);
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
-  };
-  const run: Run = (request) => void act(request);
-  return { plugins, error, busy, run, dismissError: () => setError(null) };
 }
 
 interface PluginCardProps {

@@ -1,4 +1,4 @@
-import { Activity, useEffect, useRef, useState, type ReactNode } from "react";
+import { Activity, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { CalendarTarget } from "../../shared/calendar.ts";
 import { legalUrl } from "../../shared/product.ts";
@@ -26,22 +26,14 @@ const TABS = [
   { id: "about", label: "About", glyph: "info" },
 ] as const;
 
-type Tab = (typeof TABS)[number]["id"];
-
 /** The settings screen. Every control saves at once; the Save button saves everything again. */
 export function SettingsView() {
   const store = useSettings();
   const { settings, patch, error } = store;
-  const [tab, setTab] = useState<Tab>("model");
+  const [tab, setTab] = useState<(typeof TABS)[number]["id"]>("model");
   const body = useRef<HTMLDivElement>(null);
   if (!settings) return error ? <ErrorBanner message={error} /> : <Loading />;
 
-  const fields: Record<Exclude<Tab, "model">, () => ReactNode> = {
-    appearance: () => <AppearancePanel />,
-    harness: () => <HarnessTab settings={settings} patch={patch} />,
-    calendar: () => <CalendarTab settings={settings} patch={patch} />,
-    about: () => <AboutTab />,
-  };
   const save = () => {
     void store.save();
     // If the user has just typed a server, that is saved too. The forms are saved one after
@@ -80,7 +72,10 @@ export function SettingsView() {
         </Activity>
         {tab !== "model" && (
           <div key={tab} className="settings-fields">
-            {fields[tab]()}
+            {tab === "appearance" && <AppearancePanel />}
+            {tab === "harness" && <HarnessTab settings={settings} patch={patch} />}
+            {tab === "calendar" && <CalendarTab settings={settings} patch={patch} />}
+            {tab === "about" && <AboutTab />}
           </div>
         )}
       </div>

@@ -2,44 +2,32 @@ import { useEffect, useState } from "react";
 import type { UpdateStatus } from "../../shared/app.ts";
 import { legalUrl } from "../../shared/product.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
-import { errorText } from "../lib/error-text.ts";
 import { momentLabel } from "../lib/time-labels.ts";
+import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 
 /** The state of updates, with a button for the next step. */
 export function UpdatePanel() {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, setError, run } = useAction();
   const [dismissed, setDismissed] = useState<string | null>(null);
   useBridgeEvent(["update-status"], (event) => setStatus(event.status));
 
   useEffect(() => {
-    let isOpen = true;
-    const show = (next: UpdateStatus) => {
-      if (isOpen) setStatus(next);
-    };
     const begin = async () => {
       const now = await assistant.updateStatus();
-      show(now);
-      if (isOpen && now.phase === "idle") show(await assistant.updateCheck());
+      setStatus(now);
+      if (now.phase === "idle") setStatus(await assistant.updateCheck());
     };
     begin().catch(() => {});
-    return () => void (isOpen = false);
   }, []);
 
-  const run = async (request: () => Promise<UpdateStatus | void>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      const next = await request();
+  const request = (ask: () => Promise<UpdateStatus | void>) =>
+    void run(async () => {
+      const next = await ask();
       if (next) setStatus(next);
-    } catch (failure) {
-      setError(errorText(failure));
-    }
-    setBusy(false);
-  };
+    });
 
   const {
     phase = "idle",
@@ -95,14 +83,14 @@ export function UpdatePanel() {
       )}
       <div className="form-buttons">
         {legalUrl("download") && (
-          <Button onClick={() => void run(() => assistant.updateOpenDownloadPage())}>
+          <Button onClick={() => request(() => assistant.updateOpenDownloadPage())}>
             Open download page
           </Button>
         )}
         <Button
           look="primary"
           disabled={busy || !step.run}
-          onClick={() => step.run && void run(step.run)}
+          onClick={() => step.run && request(step.run)}
         >
           {step.label}
         </Button>

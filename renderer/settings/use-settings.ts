@@ -1,8 +1,8 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { Settings } from "../../shared/settings.ts";
-import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 
 export type PatchSettings = (patch: Partial<Settings>) => void;
 
@@ -14,40 +14,27 @@ export type FollowSettings = (request: Promise<Settings>) => Promise<boolean>;
  * answer contains.
  */
 export function useSettings() {
-  const [settings, setSettings] = useState<Settings | null>(null);
+  const read = useHostAnswer(() => assistant.settingsGet(), ["settings-changed"]);
+  const settings = read.answer;
   const [error, setError] = useState<string | null>(null);
   const [isSaved, setSaved] = useState(false);
-  const guard = useLatestOnly();
+  const requests = useLatestOnly();
 
   // The host answers in order, so the latest answer contains all changes.
-  const follow = async (request: Promise<Settings>): Promise<boolean> => {
-    const isLatest = guard.begin();
+  const follow: FollowSettings = async (request) => {
+    const isLatest = requests.begin();
     try {
       const stored = await request;
-      if (isLatest()) setSettings(stored);
+      if (isLatest()) read.show(stored);
       return true;
     } catch (failure) {
       setError(errorText(failure));
       return false;
     }
   };
-  useEffect(() => {
-    const isLatest = guard.begin();
-    assistant.settingsGet().then(
-      (stored) => isLatest() && setSettings(stored),
-      (failure) => setError(errorText(failure)),
-    );
-  }, [guard]);
-  useBridgeEvent(["settings-changed"], () => {
-    const isLatest = guard.begin();
-    assistant.settingsGet().then(
-      (stored) => isLatest() && setSettings(stored),
-      () => {},
-    );
-  });
 
   const patch: PatchSettings = (changes) => {
-    setSettings((known) => known && { ...known, ...changes });
+    if (settings) read.show({ ...settings, ...changes });
     setSaved(false);
     void follow(assistant.settingsUpdate(changes));
   };
@@ -65,7 +52,7 @@ export function useSettings() {
       setSaved(await follow(assistant.settingsUpdate(settings)));
     },
     isSaved,
-    error,
+    error: error ?? (settings ? null : read.error),
     dismissError: () => setError(null),
   };
 }

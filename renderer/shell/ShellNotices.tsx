@@ -56,30 +56,12 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
           }
         />
       )}
-      {isWarned && (
-        <Notice
-          tone="warn"
-          text={warning}
-          actions={
-            <Button small look="quiet" onClick={() => setDismissed(warning)}>
-              Dismiss
-            </Button>
-          }
-        />
-      )}
+      {isWarned && <Notice tone="warn" text={warning} onDismiss={() => setDismissed(warning)} />}
       {returned.map((title) => (
         <Notice
           key={title}
           text={`“${title}” is back. It was deleted, but somebody had written more in it before they heard of that.`}
-          actions={
-            <Button
-              small
-              look="quiet"
-              onClick={() => setReturned((titles) => titles.filter((other) => other !== title))}
-            >
-              Dismiss
-            </Button>
-          }
+          onDismiss={() => setReturned((titles) => titles.filter((other) => other !== title))}
         />
       ))}
     </div>

@@ -8,7 +8,7 @@ import type { EndedSharing, PublicWorkspace } from "../../shared/workspaces.ts";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
-import { Notice } from "../parts/Notice.tsx";
+import { Failure, Notice } from "../parts/Notice.tsx";
 
 interface EndedSharingNoticesProps {
   workspaces: readonly PublicWorkspace[];
@@ -21,16 +21,17 @@ export function EndedSharingNotices(props: EndedSharingNoticesProps) {
   const { workspaces, account, onChanged, onMembers } = props;
   const lastError = account?.sync?.lastError ?? "";
   const news = workspaces.filter(({ ended }) => ended?.isNews);
-  const { answer: shares = [], refresh } = useHostAnswer(
+  const { answer, refresh } = useHostAnswer(
     () => assistant.sharesEnded(),
     ["account-changed", "docs-changed", "workspace-switched"],
   );
+  const shares = answer ?? [];
   const isClosed = lastError.startsWith("WorkspaceKeyError");
-  if (news.length + (shares?.length ?? 0) === 0 && !isClosed) return null;
+  if (news.length + shares.length === 0 && !isClosed) return null;
   return (
     <div className="shell-notices">
       {isClosed && <Notice tone="warn" text={syncFailureText(lastError)} />}
-      {shares?.map((share) => (
+      {shares.map((share) => (
         <EndedNotice
           key={share.collectionId}
           text={endedShareText(share)}
@@ -81,11 +82,7 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
       text={
         <>
           {text}
-          {error && (
-            <div className="field-error" role="alert">
-              {error}
-            </div>
-          )}
+          <Failure text={error} />
         </>
       }
       actions={

@@ -4,6 +4,7 @@ import { errorText } from "../lib/error-text.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { Sign } from "../parts/Glyph.tsx";
+import { Failure } from "../parts/Notice.tsx";
 
 interface InvitationsProps {
   invites: readonly WorkspaceInvite[];
@@ -64,11 +65,7 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
             }}
           />
         ))}
-        {error && (
-          <p className="field-error" role="alert">
-            {error}
-          </p>
-        )}
+        <Failure text={error} />
       </section>
       <div className="menu-line" role="separator" />
     </>

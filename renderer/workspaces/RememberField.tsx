@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { CheckField } from "../parts/Field.tsx";
 
 interface RememberFieldProps {
@@ -11,17 +11,8 @@ interface RememberFieldProps {
  * which stores the key.
  */
 export function RememberField({ checked, onChange }: RememberFieldProps) {
-  const [hasKeychain, setHasKeychain] = useState(true);
-  useEffect(() => {
-    let isGone = false;
-    assistant.accountStatus().then(
-      ({ encryptsAtRest }) => {
-        if (!isGone) setHasKeychain(encryptsAtRest);
-      },
-      () => {},
-    );
-    return () => void (isGone = true);
-  }, []);
+  const { answer: account } = useHostAnswer(() => assistant.accountStatus(), []);
+  const hasKeychain = account?.encryptsAtRest ?? true;
 
   return (
     <div>

@@ -10,6 +10,7 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
+import { Failure } from "../parts/Notice.tsx";
 import "../account/people/people.css";
 
 interface SharedWorkspaceDialogProps {
@@ -196,11 +197,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
           {notice}
         </p>
       )}
-      {action.error && (
-        <p className="field-error" role="alert">
-          {action.error}
-        </p>
-      )}
+      <Failure text={action.error} />
       {question && (
         <ConfirmDialog
           {...question}

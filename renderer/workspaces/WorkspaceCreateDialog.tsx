@@ -4,6 +4,7 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { CheckField, TextField } from "../parts/Field.tsx";
+import { Failure } from "../parts/Notice.tsx";
 import { IconGrid, WORKSPACE_ICONS } from "./icons.tsx";
 import { NewPassword, PASSWORDS_DIFFER, useNewPassword } from "./new-password.tsx";
 
@@ -83,11 +84,7 @@ export function WorkspaceCreateDialog({ onCreate, onClose }: WorkspaceCreateDial
           <p className="protect-warning">There is no recovery if you forget this password.</p>
         </div>
       )}
-      {message && (
-        <p className="field-error" role="alert">
-          {message}
-        </p>
-      )}
+      <Failure text={message} />
     </Dialog>
   );
 }

@@ -1,7 +1,7 @@
-import { useState } from "react";
 import type { PublicWorkspace, WorkspaceFailure } from "../../shared/workspaces.ts";
-import { errorText } from "../lib/error-text.ts";
+import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
+import { Failure } from "../parts/Notice.tsx";
 import { OtherWorkspaces } from "./OtherWorkspaces.tsx";
 import "./lock-screen.css";
 
@@ -15,20 +15,8 @@ interface WorkspaceFailureScreenProps {
 /** Shown when a workspace can't be opened. It explains the reason. */
 export function WorkspaceFailureScreen(props: WorkspaceFailureScreenProps) {
   const { failure, workspaces, onRetry, onSwitch } = props;
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
   const workspace = workspaces.find(({ id }) => id === failure.id);
-
-  const act = async (work: Promise<void>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      await work;
-    } catch (reason) {
-      setError(errorText(reason));
-    }
-    setBusy(false);
-  };
 
   return (
     <main className="lock-screen">
@@ -38,17 +26,15 @@ export function WorkspaceFailureScreen(props: WorkspaceFailureScreenProps) {
         </div>
         <h1>{workspace ? `${workspace.name} didn't open` : "Your workspaces didn't open"}</h1>
         <p>Nothing was changed in it. This is what went wrong:</p>
-        <div className="field-error" role="alert">
-          {error ?? failure.message}
-        </div>
-        <Button look="primary" disabled={busy} onClick={() => void act(onRetry())}>
+        <Failure text={error ?? failure.message} />
+        <Button look="primary" disabled={busy} onClick={() => void run(onRetry)}>
           {busy ? "Opening…" : "Try again"}
         </Button>
       </section>
       <OtherWorkspaces
         exceptId={failure.id}
         workspaces={workspaces}
-        onSwitch={(id) => void act(onSwitch(id))}
+        onSwitch={(id) => void run(() => onSwitch(id))}
       />
     </main>
   );

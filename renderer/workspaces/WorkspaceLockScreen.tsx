@@ -1,8 +1,10 @@
 import { useState } from "react";
 import type { EarlierPassword, PublicWorkspace } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
+import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { Failure } from "../parts/Notice.tsx";
 import { RememberField } from "./RememberField.tsx";
 import { WorkspaceNews } from "./WorkspaceNews.tsx";
 import { OtherWorkspaces } from "./OtherWorkspaces.tsx";
@@ -21,40 +23,27 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
   const { lockedId, workspaces, news, onUnlocked, onSwitch } = props;
   const [password, setPassword] = useState("");
   const [remember, setRemember] = useState(false);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, setError, run } = useAction();
   const [isForgotten, setForgotten] = useState(false);
   const locked = workspaces.find((workspace) => workspace.id === lockedId);
   const earlierPassword = locked?.earlierPassword;
 
   const unlock = async () => {
     if (busy || !password) return;
-    setBusy(true);
-    setError(null);
-    try {
+    await run(async () => {
       await assistant.workspaceUnlock({ id: lockedId, password, remember });
       // The form stays disabled until the workspace replaces this screen.
       await onUnlocked();
-    } catch (failure) {
-      setError(errorText(failure));
-    }
+    });
     setPassword("");
-    setBusy(false);
   };
 
-  const fetchAnew = async () => {
-    setBusy(true);
-    setError(null);
-    try {
+  const fetchAnew = () =>
+    run(async () => {
       await assistant.workspaceFetchAnew(lockedId);
-      // The password has changed elsewhere. This opens the workspace, or asks for the present
-      // password.
+      // This opens the workspace, or asks for the password that it has now.
       await onSwitch(lockedId);
-    } catch (failure) {
-      setError(errorText(failure));
-    }
-    setBusy(false);
-  };
+    });
 
   return (
     <main className="lock-screen">
@@ -84,11 +73,7 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
           onChange={(event) => setPassword(event.target.value)}
         />
         <RememberField checked={remember} onChange={setRemember} />
-        {error && (
-          <div className="field-error" role="alert">
-            {error}
-          </div>
-        )}
+        <Failure text={error} />
         <Button type="submit" look="primary" disabled={busy || !password}>
           {busy ? "Unlocking…" : "Unlock"}
         </Button>

@@ -1,4 +1,3 @@
-import { Button } from "../parts/Button.tsx";
 import { Notice } from "../parts/Notice.tsx";
 
 /** Says what another device did to workspaces. It is also shown above a lock screen. */
@@ -11,11 +10,7 @@ export function WorkspaceNews({ news = [] }: { news: readonly string[] | undefin
           key={text}
           tone="warn"
           text={text}
-          actions={
-            <Button small look="quiet" onClick={() => void assistant.workspaceNewsRead(text)}>
-              Dismiss
-            </Button>
-          }
+          onDismiss={() => void assistant.workspaceNewsRead(text)}
         />
       ))}
     </div>

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
+import { Failure } from "../parts/Notice.tsx";
 import { NewPassword, PasswordField, PASSWORDS_DIFFER, useNewPassword } from "./new-password.tsx";
 
 export type PasswordMode = "set" | "change" | "remove";
@@ -90,11 +91,7 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
       {mode !== "remove" && (
         <NewPassword secret={secret} label="New password" autoFocus={mode === "set"} />
       )}
-      {message && (
-        <p className="field-error" role="alert">
-          {message}
-        </p>
-      )}
+      <Failure text={message} />
     </Dialog>
   );
 }

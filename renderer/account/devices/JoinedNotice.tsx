@@ -1,5 +1,4 @@
 import { useStore } from "../../lib/store.ts";
-import { Button } from "../../parts/Button.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import type { DeviceLink, DeviceLinkState } from "./device-link.ts";
 import { documentCount } from "./pairing-texts.ts";
@@ -8,13 +7,7 @@ import { documentCount } from "./pairing-texts.ts";
 export function JoinedNotice({ link }: { link: DeviceLink }) {
   const state = useStore(link);
   const notice = noticeOf(state);
-  if (!notice) return null;
-  const dismiss = (
-    <Button small look="quiet" onClick={link.reset}>
-      Dismiss
-    </Button>
-  );
-  return <Notice {...notice} actions={dismiss} />;
+  return notice && <Notice {...notice} onDismiss={link.reset} />;
 }
 
 function noticeOf({ stage, error, docs }: DeviceLinkState) {

@@ -2,6 +2,7 @@ import type { DeviceInfo } from "../../../shared/account.ts";
 import { useAction } from "../../lib/use-action.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
+import { Failure } from "../../parts/Notice.tsx";
 
 interface RemoveDeviceDialogProps {
   device: DeviceInfo;
@@ -42,11 +43,7 @@ export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceD
         devices and never on the server. Anything that device already downloaded — including its
         copy of the encryption key — stays on it. Removing it here cannot reach in and erase that.
       </p>
-      {error && (
-        <p className="field-error" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
     </Dialog>
   );
 }

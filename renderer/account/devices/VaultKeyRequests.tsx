@@ -3,6 +3,7 @@ import type { VaultKeyAnswer, VaultKeyRequest } from "../../../shared/account.ts
 import { useBridgeEvent } from "../../lib/bridge.ts";
 import { dismissInterrupt, useVisibleInterrupts } from "../../lib/interrupts.ts";
 import { useAction } from "../../lib/use-action.ts";
+import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
 import { BannerDismiss } from "../../parts/InterruptButtons.tsx";
 import { AccountBar } from "../AccountBar.tsx";
@@ -117,18 +118,7 @@ function VaultKeyBar(props: VaultKeyBarProps) {
 
 /** Whether there is a connection through which the server reports news at once. */
 function useSyncSocketConnected(): boolean {
-  const [isConnected, setConnected] = useState(false);
-  useEffect(() => {
-    let isGone = false;
-    assistant.syncSocketConnected().then(
-      (connected) => {
-        if (!isGone) setConnected(connected);
-      },
-      // The next event will tell.
-      () => {},
-    );
-    return () => void (isGone = true);
-  }, []);
-  useBridgeEvent(["sync-socket"], (event) => setConnected(event.connected));
-  return isConnected;
+  const { answer: isConnected, show } = useHostAnswer(() => assistant.syncSocketConnected(), []);
+  useBridgeEvent(["sync-socket"], (event) => show(event.connected));
+  return isConnected === true;
 }

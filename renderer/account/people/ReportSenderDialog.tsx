@@ -3,6 +3,7 @@ import { useAction } from "../../lib/use-action.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { Field, SelectField, TextField } from "../../parts/Field.tsx";
+import { Failure } from "../../parts/Notice.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 
 const REASON_LABELS = {
@@ -102,11 +103,7 @@ export function ReportSenderDialog(props: ReportSenderDialogProps) {
           />
         )}
       </Field>
-      {error && (
-        <p className="field-error" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
     </Dialog>
   );
 }

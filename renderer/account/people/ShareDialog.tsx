@@ -8,6 +8,7 @@ import {
 import { errorText } from "../../lib/error-text.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
+import { Failure } from "../../parts/Notice.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 import "./people.css";
 
@@ -148,11 +149,7 @@ export function ShareDialog(props: ShareDialogProps) {
           {busy ? "Working…" : "Invite"}
         </Button>
       </div>
-      {error && (
-        <p className="field-error" role="alert">
-          {error}
-        </p>
-      )}
+      <Failure text={error} />
       {notice && (
         <p className="people-notice" role="status">
           {notice}

@@ -1,10 +1,9 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { AccountStatus } from "../../../shared/account.ts";
 import { useStore } from "../../lib/store.ts";
-import { Button } from "../../parts/Button.tsx";
+import { Notice } from "../../parts/Notice.tsx";
 import { RingingBar } from "../../planning/RingingBar.tsx";
 import { TourHost } from "../../shell/TourHost.tsx";
-import { AccountBar } from "../AccountBar.tsx";
 import { createAccountGate, gateStep } from "./account-gate.ts";
 import { AuthButton, AuthError, AuthScreen, AuthText, AuthTitle } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
@@ -143,16 +142,11 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
 
 /** A link for adding a device was opened on a device that already belongs to the account. */
 function StrayLinkNotice({ onDismiss }: { onDismiss: () => void }) {
-  return (
-    <AccountBar
-      actions={
-        <Button small look="quiet" onClick={onDismiss}>
-          Dismiss
-        </Button>
-      }
-    >
+  const text = (
+    <>
       That link is for setting up a <b>new</b> device — open it there, or use Account → “Add a
       device” to invite one from here.
-    </AccountBar>
+    </>
   );
+  return <Notice text={text} onDismiss={onDismiss} />;
 }

@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
-import type { PendingConsent } from "../../../shared/account.ts";
+import { useEffect } from "react";
 import { useBridgeEvent } from "../../lib/bridge.ts";
+import { useHostAnswer } from "../../lib/use-host-answer.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { GoogleMark } from "./auth-kit.tsx";
@@ -10,21 +10,9 @@ import { GoogleMark } from "./auth-kit.tsx";
  * ended.
  */
 export function BrowserConsentNotice() {
-  const [pending, setPending] = useState<PendingConsent | null>(null);
+  const { answer: pending, show } = useHostAnswer(() => assistant.consentPending(), []);
+  useBridgeEvent(["consent-pending"], (event) => show(event.pending));
   const isUp = pending !== null && !pending.inApp;
-
-  useEffect(() => {
-    let isGone = false;
-    assistant.consentPending().then(
-      (consent) => {
-        if (!isGone) setPending(consent);
-      },
-      // The next event will tell.
-      () => {},
-    );
-    return () => void (isGone = true);
-  }, []);
-  useBridgeEvent(["consent-pending"], (event) => setPending(event.pending));
 
   useEffect(() => {
     if (!isUp) return;
