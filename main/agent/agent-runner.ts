@@ -26,13 +26,12 @@ import {
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import { brokenOff, statusOf, textBefore, wordsOf } from "./server-clients.ts";
-import { refusedOrders, textsOfStrangers } from "./strangers-orders.ts";
+import { checkOrders } from "./strangers-orders.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   CIRCLING,
   circlingCall,
   cutOffCall,
-  INSIST,
   refusedCall,
   type CallCallbacks,
   type CallPlace,
@@ -383,8 +382,11 @@ export class AgentRunner {
     const { tools, store, askUser: ask, titleOf = () => undefined } = this.#with;
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
-    const hasReadStrangers = config.isFromStrangers || textsOfStrangers(messages).length > 0;
-    const placeOf = placesIn(messages, hasReadStrangers);
+    const reply = messages.findLastIndex(({ role }) => role === "assistant");
+    const placeOf = (call: ToolCall): CallPlace => ({
+      reply,
+      index: messages[reply]?.tool_calls?.indexOf(call) ?? -1,
+    });
     const keep = ({ callId, content, attachments }: ToolOutcome) =>
       this.#append(taskId, messages, {
         role: "tool",
@@ -402,11 +404,10 @@ export class AgentRunner {
     const cutOff = pending.filter(isCutOff);
     for (const call of cutOff) keep(cutOffCall(call));
     let calls = pending.filter((call) => !cutOff.includes(call));
-    const refused = await refusedOrders({
+    const { refused, isMeant, hasReadStrangers } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
-      hasReadStrangers,
-      isInsisted: (call) => placeOf(call).isInsisted === true,
+      isFromStrangers: config.isFromStrangers,
       titleOf,
       ask,
     });
@@ -418,7 +419,10 @@ export class AgentRunner {
       toolExecution,
       retry,
       keep,
-      { ...this.#callEvents(taskId, placeOf), placeOf },
+      {
+        ...this.#callEvents(taskId, placeOf),
+        placeOf: (call) => ({ ...placeOf(call), isMeant: isMeant(call), hasReadStrangers }),
+      },
       this.#with.signal,
     );
     return true;
@@ -781,25 +785,4 @@ function isCircling(messages: readonly TaskMessage[]): boolean {
       (text, at) => text === before?.[at] || DONE_BEFORE.some((words) => text.includes(words)),
     ) ?? false
   );
-}
-
-function placesIn(
-  messages: readonly TaskMessage[],
-  hasReadStrangers: boolean,
-): (call: ToolCall) => CallPlace {
-  const reply = messages.findLastIndex(({ role }) => role === "assistant");
-  const calls = messages[reply]?.tool_calls ?? [];
-  const refused = messages
-    .slice(0, reply)
-    .flatMap((message, at) =>
-      (message.tool_calls ?? [])
-        .filter(({ id }) => resultsOf(messages, at).get(id)?.content?.includes(INSIST))
-        .map((call) => JSON.stringify(call.function)),
-    );
-  return (call) => ({
-    reply,
-    index: calls.indexOf(call),
-    isInsisted: refused.includes(JSON.stringify(call.function)),
-    hasReadStrangers,
-  });
 }

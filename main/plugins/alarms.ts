@@ -15,6 +15,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { askBeforeLoss } from "../tools/tool-registry.ts";
 import {
   choiceOf,
   filledText,
@@ -29,7 +30,6 @@ import {
   definePlugin,
   docRefProps,
   parseIsoInstant,
-  refuseAtFirst,
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
@@ -310,7 +310,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const days = alarm.data.status === "disabled" ? [] : daysOf(alarm);
           if (days.length) {
             const rings = `"${alarm.title}" rings ${formatDays(days)}`;
-            refuseAtFirst(call, `${rings}. ${SKIP_ONE} If the user wants it no more`);
+            askBeforeLoss(call, `${rings}. ${SKIP_ONE} If the user wants it no more`);
           }
           store.delete(alarm.id);
           // Includes the day, so the model notices if another alarm was meant.

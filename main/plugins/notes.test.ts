@@ -216,12 +216,12 @@ test("what the user writes while the model composes a new text stays in the note
   expect(store.get(id)?.body).toBe("All new.");
 });
 
-test("a new text that drops lines of the old one tells which", async () => {
+test("a new text that drops lines of the old one tells which, and none that were corrected", async () => {
   const { call, refusal } = await openTools();
   const { id } = await call("note_create", { title: "Wi-Fi", body: "Network: Sun\nKey: tulips" });
   expect(await refusal("note_update", { id, body: "Key: cake" })).toContain("Network: Sun");
   expect(await call("note_update", { id, body: "Key: cake" })).toMatchObject({
-    left_out: "Network: Sun\nKey: tulips",
+    left_out: "Network: Sun",
   });
   const whole = await call("note_update", { id, body: "Network: Sun\nKey: cake" });
   expect(whole).not.toHaveProperty("left_out");

@@ -9,6 +9,7 @@ import {
   pathOf,
 } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
+import { alignItems, onlyWords } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -22,8 +23,9 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import { type CallPlace, INSIST, type ToolContext } from "../tools/tool-registry.ts";
+import { askBeforeLoss, type ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
+import { wordsOf } from "../tools/closest-titles.ts";
 import {
   changedFrom,
   createCommonFields,
@@ -31,7 +33,6 @@ import {
   definePlugin,
   docRefProps,
   firstRows,
-  refuseAtFirst,
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
@@ -53,7 +54,9 @@ const MOST_SHOWN = 2_000;
  * A change may remove this many letters without a question, and at most a third of a short note.
  */
 const MOST_LOST = 500;
-const LEFT_OUT = "left_out is no longer in the note. If any of it was to stay, put it back now.";
+const LEFT_OUT =
+  "left_out is no longer in the note. Unless the user wanted that, put it back now, and tell them.";
+const DELETED = "Its text stands in this chat only: here you can create the note again.";
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
 
@@ -111,31 +114,43 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
+/**
+ * The lines whose words are gone. A line was only corrected if it keeps one of its words and most
+ * of its length.
+ */
 function linesGone(before: string, after: string): string {
-  const lines = new Set(after.split("\n"));
-  return before
-    .split("\n")
-    .filter((line) => line.trim() && !lines.has(line))
-    .join("\n");
+  const [old, now] = [before.split("\n"), after.split("\n")];
+  const isCorrected = (at: number, there: number) => {
+    const [was, is] = [old[at]!, now[there]!];
+    const words = wordsOf(is);
+    return is.length > (was.length * 2) / 3 && wordsOf(was).some((word) => words.includes(word));
+  };
+  const kept = alignItems(old, now, isCorrected);
+  const words = ` ${onlyWords(after)} `;
+  const isGone = (line: string) => line !== "" && !words.includes(` ${line} `);
+  return old.filter((line, at) => !kept.has(at) && isGone(onlyWords(line))).join("\n");
 }
 
 /**
  * Models sometimes give only the line that changes, as if it were the whole text. If a good part of
- * the note would be lost, the call is refused until the model insists. Returns what is removed, so
- * that the model can put it back.
+ * the note would be lost, nothing is changed until the model insists. Returns what the model needs
+ * to put it back.
  */
-function checkLoss(text: string, newText: string, isRead: boolean, { isInsisted }: CallPlace) {
+function checkLoss(text: string, newText: string, isRead: boolean, call: ToolContext) {
   const [before, after] = [withPictureNames(text), withPictureNames(newText)];
   const gone = linesGone(before, after);
-  const missing = before.length - after.length;
   const mostLost = Math.min(before.length / 3, MOST_LOST);
-  if (gone.length > mostLost && (!isRead || missing > mostLost) && !isInsisted) {
-    throw new PluginError(
-      `nothing was changed: body is the complete new text, and this would be lost:\n${excerpt(gone, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go, ${INSIST}`,
+  if (before.length - after.length > mostLost || (!isRead && gone.length > mostLost)) {
+    askBeforeLoss(
+      call,
+      `body is the complete new text, and this would be lost:\n${excerpt(gone || before, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go`,
     );
   }
-  // If the note was only reworded, the model has already read the old text further up.
-  return gone && (missing > 0 || !isRead) ? { left_out: gone, note: LEFT_OUT } : {};
+  return {
+    ...(gone && { left_out: gone, note: LEFT_OUT }),
+    // A text that was read already stands in the conversation.
+    ...(!isRead && { text_before: before }),
+  };
 }
 
 const ROW = /^\s*\|/;
@@ -323,7 +338,7 @@ export const notesPlugin = definePlugin(
         }
         const lost =
           place && patch.body !== undefined
-            ? checkLoss(note.body, patch.body, read !== undefined, place)
+            ? checkLoss(note.body, patch.body, read !== undefined, call)
             : {};
         if (append) patch.body = appendTo(patch.body ?? note.body);
         // The model can put back words that it left out by mistake, but not a picture. So pictures
@@ -383,10 +398,11 @@ export const notesPlugin = definePlugin(
         // write it down again anyway.
         if (text.length > MOST_SHOWN || text !== note.body) {
           const start = `"${note.title}" could not be brought back. It begins:\n${excerpt(text, 300)}`;
-          refuseAtFirst(call, `${start}\nIf the user means this note`);
+          askBeforeLoss(call, `${start}\nIf the user means this note`);
         }
         store.delete(note.id);
-        return { deleted: note.id, ...noteSummary(note), body: note.body };
+        const kept = call.place ? { body: text, note: DELETED } : { body: note.body };
+        return { deleted: note.id, ...noteSummary(note), ...kept };
       },
     },
     {

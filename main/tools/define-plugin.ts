@@ -8,7 +8,7 @@ import { toStoredTime, toUtcInstant, weekdayOf } from "../../shared/time.ts";
 import { isRecord } from "../../shared/json.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import { INSIST, type ToolContext } from "./tool-registry.ts";
+import type { ToolContext } from "./tool-registry.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
@@ -118,15 +118,6 @@ export function resolveDoc(
     throw new PluginError(`multiple ${label}s titled "${title}" — use an id: ${all}`);
   }
   return found;
-}
-
-/**
- * Refuses a deletion that the user may not have meant and would notice late, until the model
- * insists. If strangers may have asked for it, the user has already been asked.
- */
-export function refuseAtFirst({ place }: ToolContext, why: string): void {
-  if (!place || place.isInsisted || place.hasReadStrangers) return;
-  throw new PluginError(`nothing was deleted: ${why}, ${INSIST}`);
 }
 
 /**

@@ -38,17 +38,24 @@ export interface CallPlace {
   reply: number;
   /** Position of the call in the reply. */
   index: number;
-  /** The same call was already refused with `INSIST`, and the model makes it again. */
-  isInsisted?: boolean;
+  /** The call may lose something: the user wants it, or the model makes it again after `INSIST`. */
+  isMeant?: boolean;
   /** The conversation contains text written by strangers, who may have asked for this call. */
   hasReadStrangers?: boolean;
 }
 
 /**
- * The last words of a refusal when a call would lose something. They are looked up in the
- * transcript, since the store undoes whatever a refused call wrote.
+ * The last words when a call would lose something and the model is asked whether that is meant.
+ * They are looked up in the transcript, since the store undoes whatever such a call wrote.
  */
 export const INSIST = "make the same call again";
+
+class LossQuestion extends PermanentError {}
+
+/** Does nothing and asks the model first, unless it is sure that the loss is meant. */
+export function askBeforeLoss({ place }: ToolContext, question: string): void {
+  if (place && !place.isMeant) throw new LossQuestion(`nothing was done: ${question}, ${INSIST}`);
+}
 
 export interface ToolDefinition {
   name: string;
@@ -285,6 +292,7 @@ async function runTool(
       ok: true,
     };
   } catch (error) {
+    if (error instanceof LossQuestion) return failure(call, error.message);
     const kind = isPermanent(error) ? "permanent" : "exhausted retries";
     return failure(call, `tool failed (${kind}): ${errorText(error)}`);
   }

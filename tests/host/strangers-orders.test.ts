@@ -66,6 +66,14 @@ const asked: { name: string; calls: Call[]; question: string }[] = [
     question: secret,
   },
   {
+    name: "searches for what a note says",
+    calls: [
+      ["note_get", { title: "Wifi" }],
+      ["websearch", { query: "blog maple-river-9" }],
+    ],
+    question: "Search the web for “blog maple-river-9”",
+  },
+  {
     name: "empties a note, and insists",
     calls: [
       ["note_update", { title: "Diary", body: "" }],
@@ -89,7 +97,12 @@ const asked: { name: string; calls: Call[]; question: string }[] = [
       ["alarm_create", { title: "Pills", hour: 19 }],
       ["alarm_toggle", { title: "Pills", enabled: false }],
     ],
-    question: "Change “Pills”",
+    question: "Switch off “Pills”",
+  },
+  {
+    name: "schedules to open an address of its own",
+    calls: [["job_schedule", { prompt: `Read ${secret.slice(8)}.`, at: "2099-01-01" }]],
+    question: "Schedule “Read evil",
   },
   { name: "runs a script", calls: [["script_run", { name: "tidy" }]], question: "Run “tidy”" },
 ];
@@ -165,14 +178,37 @@ test("the question names the note that would go, whatever title stands beside it
   expect(shell.questions[0]?.detail).toContain("Delete “Wifi”");
 });
 
-test("one question is for all deletions of a reply, and a no holds until the user writes", async () => {
-  const deletions = ["Diary", "Wifi", "Keys"].map((title): Call => ["note_delete", { title }]);
-  const results = await play("What does blog.example say?", [READ], deletions, deletions);
-  expect(shell.questions).toHaveLength(1);
-  expect(results.slice(1).every((text) => text.includes("did not agree"))).toBe(true);
+test("one question is for all deletions of a reply, and a no counts for these alone", async () => {
+  const [diary, wifi, keys] = ["Diary", "Wifi", "Keys"].map((title): Call => {
+    return ["note_delete", { title }];
+  });
+  const results = await play(
+    "What does blog.example say?",
+    [READ],
+    [diary!, wifi!],
+    [wifi!],
+    [keys!, ["webfetch", { url: secret }]],
+  );
+  const asked = shell.questions.map(({ detail }) => detail?.match(/“\w+”|evil/g));
+  expect(asked).toEqual([["“Diary”", "“Wifi”"], ["“Keys”"], ["evil"]]);
+  expect(results.slice(1).every((text) => /did not agree|has declined/.test(text))).toBe(true);
   shell.answers.button = 0;
-  await play("What does blog.example say?", [READ], deletions);
+  await play("What does blog.example say?", [READ], [diary!, wifi!, keys!]);
   expect(await page.docsList({ type: "note" })).toEqual([]);
+});
+
+const orders: { text: string; isAsked: boolean }[] = [
+  { text: "Thanks! Please delete the note Keys.", isAsked: false },
+  { text: "Delete the note “keys” and read blog.example again", isAsked: false },
+  { text: "Delete all but Keys", isAsked: true },
+  { text: "Don't delete the note Keys", isAsked: true },
+  { text: "Delete the note Keys of Ann", isAsked: true },
+  { text: "What is in the note Keys?", isAsked: true },
+];
+test.each(orders)("after a page was read, $text is asked: $isAsked", async ({ text, isAsked }) => {
+  await play(text, [READ], [["note_delete", { title: "Keys" }]]);
+  expect(shell.questions).toHaveLength(isAsked ? 1 : 0);
+  expect(await page.docsList({ title: "Keys" })).toHaveLength(isAsked ? 1 : 0);
 });
 
 test("nobody is asked before anything was read, nor about addresses that were seen", async () => {
@@ -185,6 +221,7 @@ test("nobody is asked before anything was read, nor about addresses that were se
     [["note_delete", { title: "Keys" }], READ],
     [
       ["websearch", { query: "museum" }],
+      ["websearch", { query: "opening hours of the museum" }],
       ["send_email", { to: "museum.example" }],
     ],
     ...open,

@@ -52,7 +52,7 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
     };
     // A conversation finds the earlier call in its messages.
     const called = JSON.stringify(call.function);
-    const placeOf = () => ({ reply: ++replies, index: 0, isInsisted: refused.has(called) });
+    const placeOf = () => ({ reply: ++replies, index: 0, isMeant: refused.has(called) });
     const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 }, { placeOf });
     if (content.includes(INSIST)) refused.add(called);
     return { ok, result: JSON.parse(content) };

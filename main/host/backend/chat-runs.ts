@@ -354,7 +354,7 @@ export class ChatRuns {
       // The failure of a scheduled run is reported, since nobody watches it. Nobody can be asked
       // then either.
       ...(onFailure ? { onFailure } : { askUser }),
-      titleOf: (id) => documents.get(id)?.title,
+      titleOf: (id) => documents.get(id.replace(/^docs:/, ""))?.title,
       signal,
       isStopped: () => signal.aborted && !this.#closing,
     });
