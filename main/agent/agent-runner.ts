@@ -32,7 +32,7 @@ import {
   CIRCLING,
   circlingCall,
   cutOffCall,
-  refusedCall,
+  failure,
   type CallCallbacks,
   type CallPlace,
   type ChatTool,
@@ -400,10 +400,9 @@ export class AgentRunner {
       return true;
     }
 
-    const isCutOff = (call: ToolCall) => store.hasStartedCall(taskId, placeOf(call));
-    const cutOff = pending.filter(isCutOff);
+    const cutOff = pending.filter((call) => store.hasStartedCall(taskId, placeOf(call)));
     for (const call of cutOff) keep(cutOffCall(call));
-    let calls = pending.filter((call) => !cutOff.includes(call));
+    const calls = pending.filter((call) => !cutOff.includes(call));
     const { refused, isMeant, hasReadStrangers } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
@@ -411,10 +410,9 @@ export class AgentRunner {
       titleOf,
       ask,
     });
-    for (const [call, why] of refused) keep(refusedCall(call, why));
-    calls = calls.filter((call) => !refused.has(call));
+    for (const [call, why] of refused) keep(failure(call, why));
     await tools.executeBatch(
-      calls,
+      calls.filter((call) => !refused.has(call)),
       taskId,
       toolExecution,
       retry,
@@ -770,19 +768,15 @@ const DONE_BEFORE = [CIRCLING, "There also is"];
  */
 function isCircling(messages: readonly TaskMessage[]): boolean {
   const asked = messages.findLastIndex(({ role }) => role === "user");
-  const replies = messages.slice(asked + 1).filter(({ role }) => role === "assistant");
-  const latest = replies
-    .slice(-3)
-    .map(({ tool_calls = [] }) => JSON.stringify(tool_calls.map((call) => call.function)));
-  if (latest.length < 3 || new Set(latest).size > 1) return false;
-  const [before, last] = replies.slice(-3, -1).map((reply) => {
-    const given = messages.slice(messages.indexOf(reply) + 1);
-    const end = given.findIndex(({ role }) => role !== "tool");
-    return given.slice(0, end).map(({ content }) => content ?? "");
+  const replies = messages.flatMap(({ role, tool_calls = [] }, at) => {
+    if (at < asked || role !== "assistant") return [];
+    const results = [...resultsOf(messages, at).values()].map(({ content }) => content ?? "");
+    return { calls: JSON.stringify(tool_calls.map((call) => call.function)), results };
   });
-  return (
-    last?.every(
-      (text, at) => text === before?.[at] || DONE_BEFORE.some((words) => text.includes(words)),
-    ) ?? false
+  const latest = replies.slice(-3);
+  if (latest.length < 3 || new Set(latest.map(({ calls }) => calls)).size > 1) return false;
+  const [before, last] = latest;
+  return last!.results.every(
+    (text, at) => text === before!.results[at] || DONE_BEFORE.some((words) => text.includes(words)),
   );
 }

@@ -340,11 +340,6 @@ export function cutOffCall(call: ToolCall): ToolOutcome {
   );
 }
 
-/** The outcome of a call that wasn't made, with the reason. */
-export function refusedCall(call: ToolCall, why: string): ToolOutcome {
-  return failure(call, why);
-}
-
 export const CIRCLING = "your last replies made the same call";
 
 /** What the model is told when it makes the same call again and again. */
@@ -355,7 +350,7 @@ export function circlingCall(call: ToolCall): ToolOutcome {
   );
 }
 
-function failure(call: ToolCall, message: string): ToolOutcome {
+export function failure(call: ToolCall, message: string): ToolOutcome {
   return {
     callId: call.id,
     toolName: call.function.name,
