@@ -14,6 +14,7 @@ import {
 } from "../connections/oauth-consent.ts";
 import { createChimePlayer } from "../dispatch/chime-player.ts";
 import { settledWithin } from "../lib/async.ts";
+import type { Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import type { WorkspaceToolsHost } from "../plugins/workspaces.ts";
 import type { DesktopShell, ShellWindow } from "../shell/types.ts";
@@ -64,6 +65,8 @@ export interface HostOptions {
   argv?: string[];
   environment?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
+  /** How the account waits before it asks or sends again. */
+  timers?: Timers;
 }
 
 const AFTER_FIRST_SCREEN_MS = 2000;
@@ -73,7 +76,7 @@ const BUSY_PAGE_MS = 3000;
 /** Starts the application in this shell; resolves when the signed-in account is open. */
 export async function startHost(options: HostOptions): Promise<void> {
   const { shell, profile, argv = process.argv.slice(2) } = options;
-  const { environment = process.env, platform = process.platform } = options;
+  const { environment = process.env, platform = process.platform, timers } = options;
   const isMac = platform === "darwin";
 
   const forwardEvent = withJoinedPieces((event) => {
@@ -144,6 +147,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     installCredentials: deviceCredentials,
     forgotten,
     ...syncInterval(environment),
+    timers,
     backgroundPartitions: () => backgroundPartitions(workspaces.account),
     bufferedPartitions: () => bufferedPartitions(workspaces.account),
     materializeWorkspace: (id) => materializeWorkspace(workspaces.account, id),
@@ -170,6 +174,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     account: accountManager,
     forgotten,
     keyStore: workspaceKeys,
+    timers,
     createBackend: (workspace) =>
       DesktopBackend.create(
         buildBackendOptions(workspace, {

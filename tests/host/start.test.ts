@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { clientSettings } from "../../account-server/client-settings.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
+import { shortPauses } from "../stand-ins/clock.ts";
 import { eventually } from "../stand-ins/device.ts";
 import { MemoryShell } from "../stand-ins/memory-shell.ts";
 
@@ -34,7 +35,14 @@ beforeEach(() => {
 });
 
 const start = (argv: string[] = []) =>
-  startHost({ shell, profile, argv, environment: clientSettings(server.url), platform: "linux" });
+  startHost({
+    shell,
+    profile,
+    argv,
+    environment: clientSettings(server.url),
+    platform: "linux",
+    timers: shortPauses,
+  });
 const page = () => shell.windows()[0]!.assistant;
 
 /** Signs in through the browser. */

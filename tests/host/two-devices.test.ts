@@ -276,14 +276,23 @@ test("damaged sync databases are made anew, and cost no document and no start", 
 });
 
 test("nothing of a syncing device stays open after it quits", async () => {
-  const count = async () => {
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    const passing = ["Immediate", "FSReqCallback"];
+  const count = () => {
+    // Requests leave their connections open for the next ones.
+    const passing = ["Immediate", "FSReqCallback", "TCPSocketWrap"];
     return process.getActiveResourcesInfo().filter((name) => !passing.includes(name));
   };
+  const lines: WebSocket[] = [];
+  class CountedSocket extends WebSocket {
+    constructor(...address: ConstructorParameters<typeof WebSocket>) {
+      super(...address);
+      lines.push(this);
+    }
+  }
+  vi.stubGlobal("WebSocket", CountedSocket);
+  restores.push(() => vi.unstubAllGlobals());
   const laptop = await home.device("laptop");
   await laptop.quit();
-  const before = await count();
+  const before = count();
   await laptop.start();
   await laptop.page.workspaceCreate({ name: "Diary", password: "one" });
   await laptop.page.docsCreate({ type: "note", title: "Hello" });
@@ -291,7 +300,11 @@ test("nothing of a syncing device stays open after it quits", async () => {
   await eventually(async () => expect(await laptop.page.syncSocketConnected()).toBe(true));
   await laptop.page.docsCreate({ type: "note", title: "Last word" });
   await laptop.quit();
-  await eventually(async () => expect((await count()).length).toBeLessThanOrEqual(before.length));
+  await eventually(() => expect(count().length).toBeLessThanOrEqual(before.length));
+  await eventually(() => {
+    expect(lines.map(({ readyState }) => readyState)).toEqual(lines.map(() => WebSocket.CLOSED));
+  });
+  expect(lines.length).toBeGreaterThan(1);
   const open = readdirSync("/proc/self/fd").flatMap((fd) => {
     try {
       return readlinkSync(`/proc/self/fd/${fd}`);

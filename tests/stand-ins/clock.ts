@@ -1,4 +1,13 @@
-import type { Clock, Timers } from "../../main/lib/clock.ts";
+import { systemTimers, type Clock, type Timers } from "../../main/lib/clock.ts";
+
+/**
+ * Pauses take a tenth of their time, so that tests don't wait while one computer asks for what
+ * another one does. Longer waits are limits, and a busy machine needs those.
+ */
+export const shortPauses: Timers = {
+  ...systemTimers,
+  after: (delayMs, run) => systemTimers.after(delayMs > 5_000 ? delayMs : delayMs / 10, run),
+};
 
 /** A clock that only moves when the test says so. */
 export interface ControlledClock {

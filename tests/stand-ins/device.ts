@@ -10,6 +10,7 @@ import type { AccountSession } from "../../main/account/types.ts";
 import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
 import { toHex } from "../../main/crypto/encodings.ts";
 import { generateDeviceKeyPair, generateVaultKey } from "../../main/crypto/keys.ts";
+import { shortPauses } from "./clock.ts";
 import { MemoryShell, type MemoryWindow } from "./memory-shell.ts";
 import type { SecretBox } from "../../main/shell/types.ts";
 import type { TestServer } from "./account-server.ts";
@@ -118,6 +119,7 @@ export function household(
           argv: [],
           environment: environment ?? {},
           platform: "linux",
+          timers: shortPauses,
         });
       },
       async quit() {

@@ -9,6 +9,7 @@ import { join } from "node:path";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { DocumentEdit } from "../../shared/documents.ts";
 import { createSecretBox, profileEntry } from "../../main/shell/secret-box.ts";
+import { shortPauses } from "./clock.ts";
 import {
   FILM_CHANNEL,
   keychainIn,
@@ -129,6 +130,7 @@ const calls = {
       argv: [],
       environment: { ...process.env },
       platform: "linux",
+      timers: shortPauses,
     });
   },
   page: (name: keyof AssistantBridge, ...args: unknown[]) =>
