@@ -27,7 +27,7 @@ import { startLocalServer, type LocalServer } from "../../scripts/local-server.t
 declare const assistant: AssistantBridge;
 
 const ROOT = join(import.meta.dirname, "../..");
-const START_LIMIT_MS = 30_000;
+const LIMIT_MS = 90_000;
 
 export interface StartOptions {
   /**
@@ -70,6 +70,11 @@ export interface OpenApplication extends RunningApplication, AsyncDisposable {
    * ACCOUNT_SERVER_SIGN_IN_AS: "".
    */
   signIn(email?: string): Promise<void>;
+  /**
+   * Goes on in an empty workspace and with a fresh page. Tests of one file can share an application
+   * in this way. To start one takes longer than most of them.
+   */
+  startAnew(): Promise<void>;
   /** Every address that was opened in the user's own browser. */
   openedLinks(): string[];
   /** Closes the application like a user, and waits until it has ended. */
@@ -82,7 +87,7 @@ process.on("exit", () => {
 });
 
 export function newProfile(): string {
-  const profile = mkdtempSync(join(process.env.VELMORA_TEST_FOLDER ?? tmpdir(), "velmora-"));
+  const profile = mkdtempSync(join(tmpdir(), "velmora-"));
   profiles.push(profile);
   return profile;
 }
@@ -138,11 +143,10 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       .flatMap((context) => context.pages())
       .find((open) => open.url().startsWith("https://velmora/")),
   );
-  page.setDefaultTimeout(90_000);
+  page.setDefaultTimeout(LIMIT_MS);
   await page.waitForLoadState();
-  if (!options.isNewcomer) {
-    await page.evaluate(() => localStorage.setItem("assistant-tour-seen", "1"));
-  }
+  const leaveOutTips = () => page.evaluate(() => localStorage.setItem("assistant-tour-seen", "1"));
+  if (!options.isNewcomer) await leaveOutTips();
 
   const openedLinks = () => {
     const file = join(running.profile, "opened-links");
@@ -176,6 +180,17 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
         const { activeId } = await page.evaluate(() => assistant.workspaceState());
         return (vaultReady && activeId) || undefined;
       });
+    },
+    async startAnew() {
+      await page.evaluate(async () => {
+        const earlier = await assistant.workspacesList();
+        await assistant.workspaceCreate({ name: "Family" });
+        for (const { id } of earlier) await assistant.workspaceDelete(id);
+        localStorage.clear();
+      });
+      await leaveOutTips();
+      await page.reload();
+      await page.getByText("Recent notes").waitFor();
     },
     openedLinks,
     close,
@@ -274,9 +289,17 @@ if (process.argv[2].startsWith("http://127.0.0.1:")) fetch(process.argv[2]).catc
   return folder;
 }
 
+/**
+ * Goes on with the Tab key, like somebody without a mouse, until the focus is there. On a busy
+ * machine, what is looked for may still have to come.
+ */
+export function pressTabUntil(page: Page, isThere: () => Promise<boolean>): Promise<true> {
+  return waitFor(async () => (await isThere()) || void (await page.keyboard.press("Tab")));
+}
+
 /** Asks again and again until there is an answer. */
 export async function waitFor<T>(ask: () => Promise<T | undefined>): Promise<T> {
-  const limit = Date.now() + START_LIMIT_MS;
+  const limit = Date.now() + LIMIT_MS;
   while (Date.now() < limit) {
     const answer = await ask();
     if (answer !== undefined) return answer;

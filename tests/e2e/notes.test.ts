@@ -1,38 +1,29 @@
 // Uses the notebook as people do: sorting notes, writing in every editor, and never losing a word,
-// whoever else writes and however the window closes.
+// whoever else writes.
 
-import { expect, onTestFinished, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openVirtualDisplay } from "../stand-ins/display.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
-import { openApplication, startServer, type OpenApplication } from "./application.ts";
+import { addNote, openNotes, storedBody } from "./notebook.ts";
+import type { OpenApplication } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
-async function openNotes(app: OpenApplication) {
-  await app.page.getByRole("button", { name: "Notes", exact: true }).click();
-  const notes = app.page.getByRole("main", { name: "Notes" });
-  return {
-    notes,
-    row: (name: string) => notes.getByRole("treeitem").filter({ hasText: name }),
-    title: notes.getByRole("textbox", { name: "Title" }),
-    text: notes.getByRole("textbox", { name: "Note text" }),
-    source: notes.getByRole("textbox", { name: "Note source" }),
-    mode: (name: string) => notes.getByRole("radio", { name }).click(),
-  };
-}
-
-const addNote = (app: OpenApplication, title: string, body: string) =>
-  app.page.evaluate(([title, body]) => assistant.notesCreate({ type: "note", title, body }, null), [
-    title,
-    body,
-  ] as const);
-
-const storedBody = (app: OpenApplication, title: string) =>
-  app.page.evaluate(
-    async (title) => (await assistant.docsList({ type: "note", title }))[0]?.body,
-    title,
-  );
+const model = await startModelServer({
+  replies: [
+    {
+      when: "Add the hotel",
+      calls: [{ name: "note_update", arguments: { title: "Plan", append: "Hotel booked." } }],
+      delayMs: 700,
+    },
+    { text: "Added." },
+  ],
+});
+afterAll(() => model.close());
+const shared = oneApplication({
+  server: { ACCOUNT_SERVER_MODEL_URL: model.url, ACCOUNT_SERVER_MODEL: "stand-in" },
+});
 
 const outline = (app: OpenApplication) =>
   app.page.evaluate(() =>
@@ -43,9 +34,7 @@ const outline = (app: OpenApplication) =>
   );
 
 test("file notes in folders, write in both editors, and find it all after a restart", async () => {
-  await using server = await startServer();
-  const app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { notes, row, title, text, source, mode } = await openNotes(app);
 
   // Until the new note is open, the title on the screen belongs to another note.
@@ -101,12 +90,8 @@ test("file notes in folders, write in both editors, and find it all after a rest
   await app.page.keyboard.press("Control+v");
   await mode("Source");
   await expect.poll(() => source.innerText()).toBe(written);
-  await app.close();
 
-  await using again = await openApplication({
-    profile: app.profile,
-    environment: server.settings,
-  });
+  const again = await shared.restart();
   const reopened = await openNotes(again);
   await reopened.row("Trip to Lyon").click();
   await reopened.text.getByRole("heading", { name: "Packing" }).waitFor();
@@ -116,9 +101,7 @@ test("file notes in folders, write in both editors, and find it all after a rest
 });
 
 test("one goes on where one was after a change of editor or note, and sees it in the notebook", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const line = "Words that *fill* a [line](https://x.org/a) or more of them. ".repeat(3);
   const long = Array.from({ length: 400 }, (_, index) => `${index} ${line.trim()}`).join("\n\n");
   await addNote(app, "Long", long);
@@ -154,22 +137,7 @@ test("one goes on where one was after a change of editor or note, and sees it in
 });
 
 test("the assistant edits the open note while its user types", async () => {
-  const model = await startModelServer({
-    replies: [
-      {
-        when: "Add the hotel",
-        calls: [{ name: "note_update", arguments: { title: "Plan", append: "Hotel booked." } }],
-        delayMs: 700,
-      },
-      { text: "Added." },
-    ],
-  });
-  await using server = await startServer({
-    ACCOUNT_SERVER_MODEL_URL: model.url,
-    ACCOUNT_SERVER_MODEL: "stand-in",
-  });
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   await addNote(app, "Plan", "First line\n\nLast line");
   const { text } = await openNotes(app);
 
@@ -187,13 +155,10 @@ test("the assistant edits the open note while its user types", async () => {
   const stored = (await storedBody(app, "Plan")) ?? "";
   expect(stored).toContain(words.join(" "));
   expect(stored).toContain("Hotel booked.");
-  await model.close();
 });
 
 test("every letter stays in its place while others change the note above, below and beside it", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { row, text, source, mode } = await openNotes(app);
   const tasks = Array.from({ length: 9 }, (_, index) => `- [ ] task ${index}`);
 
@@ -233,227 +198,8 @@ test("every letter stays in its place while others change the note above, below 
   }
 });
 
-const endings = [
-  {
-    name: "another panel is shown",
-    end: async (app: OpenApplication) => {
-      await app.page.getByRole("button", { name: "Home", exact: true }).click();
-      await expect.poll(() => storedBody(app, "Draft")).toContain("last word");
-      await app.close();
-    },
-  },
-  {
-    name: "the window is closed",
-    end: (app: OpenApplication) => app.page.close({ runBeforeUnload: true }),
-  },
-  {
-    name: "the application quits",
-    end: (app: OpenApplication) => app.close(),
-  },
-  {
-    name: "the application is killed a second later",
-    end: async (app: OpenApplication) => {
-      await app.page.waitForTimeout(1500);
-      app.process.kill("SIGKILL");
-    },
-  },
-];
-
-for (const { name, end } of endings) {
-  test(`what was just typed is kept when ${name}`, async () => {
-    await using server = await startServer();
-    const app = await openApplication({ environment: server.settings });
-    await app.signIn();
-    await addNote(app, "Draft", "");
-    const { text } = await openNotes(app);
-    await text.click();
-    await app.page.keyboard.type("my last word");
-    await end(app);
-    await app.exited;
-
-    await using again = await openApplication({
-      profile: app.profile,
-      environment: server.settings,
-    });
-    await again.page.getByText("Draft").first().waitFor();
-    expect(await storedBody(again, "Draft")).toContain("my last word");
-  });
-}
-
-test("a large picture is shown, saved, copied into another note and there after a restart", async () => {
-  await using server = await startServer();
-  const app = await openApplication({ environment: server.settings });
-  await app.signIn();
-  for (const title of ["Copy", "Photo"]) await addNote(app, title, "words");
-  const { row, text, source, mode } = await openNotes(app);
-  const picture = ({ page }: OpenApplication) =>
-    expect.poll(() =>
-      page
-        .getByAltText("dots")
-        .evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth)),
-    );
-
-  await row("Photo").click();
-  await text.click();
-  await app.page.keyboard.press("Control+End");
-  const address = await app.page.evaluate(() => {
-    const canvas = Object.assign(document.createElement("canvas"), { width: 900, height: 700 });
-    const brush = canvas.getContext("2d")!;
-    const dots = brush.createImageData(900, 700);
-    for (let at = 0; at < dots.data.length; at++) dots.data[at] = Math.random() * 256;
-    brush.putImageData(dots, 0, 0);
-    const address = canvas.toDataURL();
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/html", `<p><img src="${address}" alt="dots"></p>`);
-    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(paste);
-    return address;
-  });
-  await picture(app).toEqual([900]);
-  const isSaved = (title: string) =>
-    expect.poll(async () => (await storedBody(app, title))?.includes(`![dots](${address})`));
-  await isSaved("Photo").toBe(true);
-
-  // The picture's address would be a line of millions of letters.
-  await text.getByAltText("dots").click();
-  await expect.poll(() => app.page.locator(".ProseMirror-selectednode").count()).toBe(1);
-  expect(await app.page.getByLabel("Address").isVisible()).toBe(false);
-
-  // Each editor copies in its own way, and on the formatted page the browser does.
-  const copied = () =>
-    app.page.evaluate(() => {
-      const clipboardData = new DataTransfer();
-      document.activeElement!.dispatchEvent(
-        new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }),
-      );
-      return ["text/plain", "text/html"].map((type) => clipboardData.getData(type));
-    });
-  await app.page.keyboard.press("Control+A");
-  const ofPage = await copied();
-  expect(ofPage.map((copy) => copy.split(address).length)).toEqual([2, 2]);
-  await mode("Split");
-  await source.click();
-  await app.page.keyboard.press("Control+A");
-  expect((await copied())[0]).toContain(`![dots](${address})`);
-  await picture(app).toEqual([900]);
-  await app.page.evaluate(() => {
-    getSelection()!.selectAllChildren(document.querySelector(".note-preview")!);
-    document.querySelector<HTMLElement>(".note-preview")!.tabIndex = 0;
-    document.querySelector<HTMLElement>(".note-preview")!.focus();
-  });
-  expect((await copied())[1]).toContain(address);
-
-  await row("Copy").click();
-  await source.click();
-  await app.page.keyboard.press("Control+End");
-  await app.page.evaluate((words) => {
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", words!);
-    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-    document.activeElement!.dispatchEvent(paste);
-  }, ofPage[0]);
-  await picture(app).toEqual([900]);
-  await isSaved("Copy").toBe(true);
-  await app.close();
-
-  await using again = await openApplication({
-    profile: app.profile,
-    environment: server.settings,
-  });
-  await openNotes(again);
-  await picture(again).toEqual([900]);
-});
-
-test("a pasted screenshot can be undone, and stays in a note that is left at once", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
-  for (const title of ["Other", "Shot"]) await addNote(app, title, "words");
-  const { row, text } = await openNotes(app);
-  const address = await app.page.evaluate(() => document.createElement("canvas").toDataURL());
-  const paste = (next?: string) =>
-    app.page.evaluate(
-      ([address, next]) => {
-        const bytes = Uint8Array.from(atob(address.split(",")[1]!), (one) => one.charCodeAt(0));
-        const clipboardData = new DataTransfer();
-        clipboardData.items.add(new File([bytes], "image.png", { type: "image/png" }));
-        document.activeElement!.dispatchEvent(
-          new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-        );
-        const rows = [...document.querySelectorAll<HTMLElement>(".notebook-title")];
-        rows.find(({ textContent }) => textContent === next)?.click();
-      },
-      [address, next] as const,
-    );
-  const stored = expect.poll(() => storedBody(app, "Shot"));
-
-  await row("Shot").click();
-  await text.click();
-  await paste();
-  await stored.toBe(`words![](${address})`);
-  const width = () =>
-    text.locator("img[src]").evaluate((one: HTMLImageElement) => one.naturalWidth);
-  await expect.poll(width).toBe(300);
-  await app.page.keyboard.press("ControlOrMeta+z");
-  await stored.toBe("words");
-
-  await paste("Other");
-  await stored.toBe(`words![](${address})`);
-  expect(await storedBody(app, "Other")).toBe("words");
-
-  // The shortcut pastes a picture without the browser, which would freeze the window. Text is left
-  // to the browser.
-  const copy = (type: string, content: string) =>
-    app.page.evaluate(
-      async ([type, content]) => {
-        const bytes = Uint8Array.from(atob(content), (one) => one.charCodeAt(0));
-        const isTold = new Promise((resolve) =>
-          navigator.clipboard.addEventListener("clipboardchange", resolve),
-        );
-        await navigator.clipboard.write([
-          new ClipboardItem({ [type]: new Blob([bytes], { type }) }),
-        ]);
-        await isTold;
-      },
-      [type, content] as const,
-    );
-  const copyAndPaste = async (type: string, content: string) => {
-    await copy(type, content);
-    await app.page.keyboard.press("ControlOrMeta+v");
-  };
-  const pastes = await app.page.evaluateHandle(() => {
-    const types: string[] = [];
-    addEventListener("paste", ({ clipboardData }) => types.push(...clipboardData!.types), true);
-    return types;
-  });
-  await app.page
-    .getByRole("region", { name: "Other", exact: true })
-    .getByLabel("Note text")
-    .click();
-  await copyAndPaste("image/png", address.split(",")[1]!);
-  await expect.poll(width).toBe(300);
-  await copyAndPaste("text/plain", btoa("more"));
-  await expect
-    .poll(() => storedBody(app, "Other"))
-    .toMatch(/^words!\[\]\(data:image\/png;base64,iVBOR[\w+/=]+\)more$/);
-  expect(await pastes.jsonValue()).toEqual(["text/plain"]);
-
-  // The same is true for text that was cut a moment ago, even if the busy page doesn't know of it
-  // yet.
-  await copy("image/png", address.split(",")[1]!);
-  const isLeftToBrowser = await app.page.evaluate(() => {
-    document.body.dispatchEvent(new ClipboardEvent("cut"));
-    const modifier = navigator.platform.startsWith("Mac") ? "metaKey" : "ctrlKey";
-    const keys = new KeyboardEvent("keydown", { key: "v", [modifier]: true, cancelable: true });
-    return document.activeElement!.dispatchEvent(keys);
-  });
-  expect(isLeftToBrowser).toBe(true);
-});
-
 test("words typed for a note that is still being opened go into it", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   for (const title of ["Live", "Source", "Left", "First"]) await addNote(app, title, "words");
   const { row, text, mode } = await openNotes(app);
   const box = (await text.boundingBox())!;
@@ -482,103 +228,8 @@ test("words typed for a note that is still being opened go into it", async () =>
   expect(await storedBody(app, "First")).toBe("words");
 });
 
-test("a picture stays whole when the line above it is cut, and when it is cut into another note", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
-  const photo = `*Our* photo ![dots](data:image/png;base64,${"x1Y/".repeat(500)})`;
-  await addNote(app, "Album", "");
-  await addNote(app, "Trip", `Old words\n${photo}`);
-  const { row, text, source, mode } = await openNotes(app);
-  const isStored = (title: string, body: string) =>
-    expect.poll(async () => (await storedBody(app, title))?.trim()).toBe(body);
-
-  await row("Trip").click();
-  await mode("Source");
-  await source.press("Control+Home");
-  await source.press("Control+X");
-  await isStored("Trip", photo);
-
-  await mode("Live");
-  await text.press("Control+Home");
-  await text.press("Control+Shift+End");
-  await text.press("Control+X");
-  await isStored("Trip", "");
-  await row("Album").click();
-  await text.press("Control+V");
-  await isStored("Album", photo);
-});
-
-test.runIf(process.platform === "linux")(
-  "a picture that was only selected in its source is whole where the middle button puts it",
-  async () => {
-    const display = await openVirtualDisplay();
-    onTestFinished(display.stop);
-    await using server = await startServer();
-    const environment = { ...server.settings, DISPLAY: display.name };
-    await using app = await openApplication({ environment });
-    await app.signIn();
-    const photo = `![dots](data:image/png;base64,${"x1Y/".repeat(500)})`;
-    for (const title of ["Live", "Source"]) await addNote(app, title, "words");
-    await addNote(app, "Trip", `${photo}\n\n\`\`\`\n${photo}\n\`\`\``);
-    const { row, text, source, mode } = await openNotes(app);
-
-    await row("Trip").click();
-    // What is shown there is also text.
-    await text.locator(".zuravu-pm-shown", { hasText: /^text!\[dots\]\([!-~]+\)$/ }).waitFor();
-    await mode("Source");
-    await source.locator(".cm-line").first().click({ clickCount: 3 });
-    for (const name of ["Source", "Live"]) {
-      await row(name).click();
-      await mode(name);
-      await (name === "Live" ? text : source).getByText("words").click({ button: "middle" });
-      await expect.poll(() => storedBody(app, name)).toContain(photo);
-    }
-  },
-);
-
-test.runIf(process.platform === "linux" && !process.env.WAYLAND_DISPLAY)(
-  "a copied picture is pasted whole, small or large, by either key",
-  async () => {
-    const display = await openVirtualDisplay();
-    onTestFinished(display.stop);
-    await using server = await startServer();
-    const environment = { ...server.settings, DISPLAY: display.name };
-    await using app = await openApplication({ environment });
-    await app.signIn();
-    const sides = { Small: 20, Large: 700 };
-    for (const title of Object.keys(sides)) await addNote(app, title, "");
-    const { row } = await openNotes(app);
-
-    for (const [title, side] of Object.entries(sides)) {
-      await row(title).click();
-      await app.page.getByRole("region", { name: title }).getByLabel("Note text").click();
-      const copied = await app.page.evaluate(async (side) => {
-        const noise = new ImageData(side, side);
-        noise.data.forEach((_, at) => (noise.data[at] = at % 4 === 3 ? 255 : Math.random() * 256));
-        const canvas = new OffscreenCanvas(side, side);
-        canvas.getContext("2d")!.putImageData(noise, 0, 0);
-        const { clipboard } = navigator;
-        const isTold = new Promise((told) => clipboard.addEventListener("clipboardchange", told));
-        await clipboard.write([new ClipboardItem({ "image/png": await canvas.convertToBlob() })]);
-        await isTold;
-        const [copy] = await clipboard.read();
-        const reader = new FileReader();
-        reader.readAsDataURL(await copy!.getType("image/png"));
-        await new Promise((read) => (reader.onload = read));
-        return reader.result as string;
-      }, side);
-      await app.page.keyboard.press(title === "Small" ? "Shift+Insert" : "Control+v");
-      const isWhole = async () => (await storedBody(app, title)) === `![](${copied})\n`;
-      await expect.poll(isWhole).toBe(true);
-    }
-  },
-);
-
 test("a hostile note runs nothing, sends nothing and leaves the application where it is", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const body = `[relative](/gone) [script](javascript:document.title='hit')
 
 <a href="/gone" target="_self">self</a> <a href="https://velmora/gone">own</a>
@@ -619,9 +270,7 @@ flowchart LR
 });
 
 test("what is typed right after asking for a note goes into it, however long the host takes", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   await addNote(app, "Old", "as it was");
   const folder = await app.page.evaluate(() =>
     assistant.notesCreate({ type: "folder", title: "Travel" }, null),
