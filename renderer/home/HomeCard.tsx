@@ -42,8 +42,6 @@ interface HomeCardProps {
    */
   isBodyAStop?: boolean;
   bodyRef?: Ref<HTMLDivElement>;
-  /** Called when the pointer enters or leaves the card. */
-  onPointer?: (isOver: boolean) => void;
   children: ReactNode;
 }
 
@@ -58,7 +56,6 @@ export function HomeCard({
   bodyClass = "",
   isBodyAStop,
   bodyRef,
-  onPointer,
   children,
 }: HomeCardProps) {
   const name = (
@@ -73,8 +70,6 @@ export function HomeCard({
       style={{ "--weight": note ? 0 : weight, "--rows": rowCount } as CSSProperties}
       data-rows={note ? "none" : rowCount === undefined ? "mixed" : undefined}
       aria-label={title}
-      onPointerEnter={() => onPointer?.(true)}
-      onPointerLeave={() => onPointer?.(false)}
     >
       {onOpen ? (
         <button type="button" className="home-card-head" title={`Open ${title}`} onClick={onOpen}>

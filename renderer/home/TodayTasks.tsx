@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
 import { isOpen, type TodoData } from "../../shared/todos.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -10,6 +10,7 @@ import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
 import { dueMs, timeText } from "../planning/todos/order.ts";
 import { skipSecondPress } from "../planning/double-click.ts";
+import { useRowsInPlace } from "../planning/todos/rows-in-place.ts";
 import { toggleDone } from "../planning/todos/todo-changes.ts";
 import { homeTodoOrder } from "./todo-order.ts";
 import { useRowsThatFit, useWidth } from "./use-rows-that-fit.ts";
@@ -20,8 +21,6 @@ const USUAL_ROWS = 6;
 const ROW_TAGS = 3;
 /** The approximate width of a letter. */
 const LETTER_PX = 7;
-/** How long completed rows stay after the last click, or after the pointer has left the card. */
-const HOLD_MS = 2000;
 
 interface TodayTasksProps {
   nowMs: number;
@@ -33,6 +32,7 @@ interface TodayTasksProps {
 export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const read = useDocs<TodoData>("todo");
   const { docs } = read;
+  const inPlace = useRowsInPlace(docs);
   const { saved } = useTagOrder();
   const [error, setError] = useState<string | null>(null);
   const fail = (failure: unknown) => setError(errorText(failure));
@@ -47,36 +47,34 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
       savedTags.split("\n"),
       docs.flatMap((todo) => todo.tags),
     );
-    return docs.filter(isOpen).sort(homeTodoOrder(tagOrder, nowMs));
-  }, [docs, savedTags, nowMs]);
+    return inPlace.open.toSorted(homeTodoOrder(tagOrder, nowMs));
+  }, [docs, inPlace.open, savedTags, nowMs]);
   const rows = useRowsThatFit(body, open.length, USUAL_ROWS);
   const width = useWidth(body);
-  const shown = open.slice(0, rows);
-  const inPlace = useRowsInPlace(shown, docs);
 
   return (
     <HomeCard
       title="To-dos"
       glyph="todos"
       weight={1.5}
-      rowCount={Math.max(open.length, inPlace.rows.length)}
+      rowCount={open.length}
       onOpen={onOpen}
-      note={noteFor(read, inPlace.rows.length, "All clear — nothing open.")}
+      note={noteFor(read, open.length, "All clear — nothing open.")}
       firstStep={firstStep}
       bodyRef={body}
-      onPointer={inPlace.onPointer}
     >
-      {inPlace.rows.map((todo) => (
-        <TodoRow
-          key={todo.id}
-          todo={todo}
-          nowMs={nowMs}
-          width={width}
-          isReadOnly={readOnlyIds.has(todo.id)}
-          onTick={inPlace.hold}
-          onError={fail}
-        />
-      ))}
+      <div {...inPlace.area}>
+        {open.slice(0, rows).map((todo) => (
+          <TodoRow
+            key={todo.id}
+            todo={todo}
+            nowMs={nowMs}
+            width={width}
+            isReadOnly={readOnlyIds.has(todo.id)}
+            onError={fail}
+          />
+        ))}
+      </div>
       {error && (
         <div className="field-error" role="alert">
           {error}
@@ -86,39 +84,15 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   );
 }
 
-/**
- * Keeps completed rows in place while the pointer is near, so that the next click hits the row it
- * was meant for.
- */
-function useRowsInPlace(open: readonly Todo[], all: readonly Todo[]) {
-  const [held, setHeld] = useState<readonly string[] | null>(null);
-  const [isOver, setOver] = useState(false);
-  const [ticks, setTicks] = useState(0);
-  useEffect(() => {
-    if (isOver) return;
-    const timer = setTimeout(() => setHeld(null), HOLD_MS);
-    return () => clearTimeout(timer);
-  }, [isOver, ticks]);
-  return {
-    rows: held ? held.flatMap((id) => all.find((todo) => todo.id === id) ?? []) : open,
-    hold: () => {
-      setHeld((ids) => ids ?? open.map(({ id }) => id));
-      setTicks((count) => count + 1);
-    },
-    onPointer: setOver,
-  };
-}
-
 interface TodoRowProps {
   todo: Todo;
   nowMs: number;
   width: number;
   isReadOnly: boolean;
-  onTick: () => void;
   onError: (failure: unknown) => void;
 }
 
-function TodoRow({ todo, nowMs, width, isReadOnly, onTick, onError }: TodoRowProps) {
+function TodoRow({ todo, nowMs, width, isReadOnly, onError }: TodoRowProps) {
   const due = timeText(todo.data.due);
   /**
    * The to-do as it was when its box was clicked. The box changes at once, before the host has
@@ -130,7 +104,6 @@ function TodoRow({ todo, nowMs, width, isReadOnly, onTick, onError }: TodoRowPro
   const toggle = () => {
     if (pressed === todo) return;
     setPressed(todo);
-    onTick();
     toggleDone(todo).catch((failure: unknown) => {
       setPressed(null);
       onError(failure);

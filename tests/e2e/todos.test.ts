@@ -49,7 +49,8 @@ test("a repeating to-do is completed, taken back, and deleted once; to-dos are o
   await page.getByLabel("Two: mark done").click();
   // The next to-do is created, and disappears again when the action is taken back.
   await expect.poll(async () => (await todos(page)).length).toBe(before + 1);
-  await expect.poll(titles).toContain("Two");
+  // Its row comes as soon as the pointer has left the list.
+  await button("+ New to-do").hover();
   await page.getByLabel("Two: mark done").click();
   await expect.poll(async () => (await todos(page)).length).toBe(before + 2);
   await page.keyboard.press("ControlOrMeta+z");

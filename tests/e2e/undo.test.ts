@@ -115,7 +115,7 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   expect(alarm!.data).toMatchObject({ hour: 18, status: "enabled" });
 });
 
-test("to-dos ticked on Home in one go are the ones that were meant, and all can be taken back", async () => {
+test("to-dos ticked in one go are the ones that were meant, and all can be taken back", async () => {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });
   await app.signIn();
@@ -126,16 +126,6 @@ test("to-dos ticked on Home in one go are the ones that were meant, and all can 
       await assistant.docsCreate({ type: "todo", title, data: { status: "open", order: number } });
     }
   });
-  const rows = page.locator(".todo-row");
-  await expect.poll(() => rows.count()).toBeGreaterThan(5);
-  const meant: string[] = [];
-  const count = Math.min(10, await rows.count());
-  for (let at = 0; at < count; at++) {
-    const box = await rows.nth(at).boundingBox();
-    meant.push((await rows.nth(at).locator(".home-row-title").textContent())!);
-    await page.waitForTimeout(250);
-    await page.mouse.click(box!.x + 60, box!.y + box!.height / 2);
-  }
   const done = () =>
     page.evaluate(async () =>
       (await assistant.docsList({ type: "todo" }))
@@ -143,8 +133,24 @@ test("to-dos ticked on Home in one go are the ones that were meant, and all can 
         .map((todo) => todo.title)
         .sort(),
     );
-  await expect.poll(done).toEqual(meant.toSorted());
-  for (let at = 0; at < count; at++) await page.keyboard.press("Control+z");
-  await expect.poll(done).toEqual([]);
-  await page.getByText(`Taken back: Completed “${meant[0]}”`).waitFor();
+  for (const [screen, row, title] of [
+    ["Home", ".todo-row", ".home-row-title"],
+    ["To-dos", ".todo-line", ".todo-title"],
+  ] as const) {
+    await page.locator("nav").getByRole("button", { name: screen, exact: true }).click();
+    const rows = page.locator(row);
+    await expect.poll(() => rows.count()).toBeGreaterThan(5);
+    const meant: string[] = [];
+    const count = Math.min(10, await rows.count());
+    for (let at = 0; at < count; at++) {
+      const box = await rows.nth(at).getByRole("checkbox").boundingBox();
+      meant.push((await rows.nth(at).locator(title).textContent())!);
+      await page.waitForTimeout(250);
+      await page.mouse.click(box!.x + 9, box!.y + 9);
+    }
+    await expect.poll(done).toEqual(meant.toSorted());
+    for (let at = 0; at < count; at++) await page.keyboard.press("Control+z");
+    await expect.poll(done).toEqual([]);
+    await page.getByText(`Taken back: Completed “${meant[0]}”`).waitFor();
+  }
 });

@@ -6,6 +6,7 @@ import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
 import { dueKey, dueMs, PRIO, prioKeyOf, timeText, type Todo } from "./order.ts";
 import { ReadOnlyTodos, ViewOnlyMark } from "./read-only.tsx";
+import { useRowsInPlace } from "./rows-in-place.ts";
 import { isFirstPress, TodoRow, type TodoActions } from "./TodoRow.tsx";
 
 const SOON = 5;
@@ -19,6 +20,7 @@ export interface TagCount {
 }
 
 interface TodoDashboardProps extends TodoActions {
+  todos: readonly Todo[];
   open: readonly Todo[];
   done: readonly Todo[];
   /** The tags that are used most come first. */
@@ -28,13 +30,18 @@ interface TodoDashboardProps extends TodoActions {
 
 /** Shows how many to-dos are open, done and late, and what comes next. */
 export function TodoDashboard(props: TodoDashboardProps) {
-  const { open, done, tags, todayKey, ...actions } = props;
+  const { todos, open, done, tags, todayKey, ...actions } = props;
   const readOnlyIds = useContext(ReadOnlyTodos);
+  const inPlace = useRowsInPlace(todos);
   const { overdue, soon } = useMemo(() => {
-    const due = open.filter((todo) => dueKey(todo)).sort((a, b) => dueMs(a) - dueMs(b));
-    const isOver = (todo: Todo) => (dueKey(todo) as DayKey) < todayKey;
-    return { overdue: due.filter(isOver), soon: due.filter((t) => !isOver(t)).slice(0, SOON) };
-  }, [open, todayKey]);
+    const isOver = (todo: Todo) => (dueKey(todo) ?? todayKey) < todayKey;
+    const isSoon = (todo: Todo) => (dueKey(todo) ?? "") >= todayKey;
+    const byDue = (a: Todo, b: Todo) => dueMs(a) - dueMs(b);
+    return {
+      overdue: open.filter(isOver).sort(byDue),
+      soon: inPlace.open.filter(isSoon).sort(byDue).slice(0, SOON),
+    };
+  }, [open, inPlace.open, todayKey]);
   const doneToday = done.filter((todo) => {
     const ms = Date.parse(timeText(todo.data.completedAt));
     return !Number.isNaN(ms) && localDateKey(ms) === todayKey;
@@ -78,7 +85,7 @@ export function TodoDashboard(props: TodoDashboardProps) {
         </section>
       )}
       <div className="dashboard-panels">
-        <section className="card">
+        <section className="card" {...inPlace.area}>
           <h2>Due soon</h2>
           {soon.map((todo) => (
             <TodoRow

@@ -1,5 +1,6 @@
 import { useMemo, useRef } from "react";
 import type { DayKey } from "../../../shared/time.ts";
+import { isOpen } from "../../../shared/todos.ts";
 import { useFlip } from "../../lib/use-flip.ts";
 import { Disclosure } from "../../parts/Disclosure.tsx";
 import { Empty } from "../../parts/Empty.tsx";
@@ -15,6 +16,7 @@ import {
   type PrioKey,
   type Todo,
 } from "./order.ts";
+import { useRowsInPlace } from "./rows-in-place.ts";
 import { TodoRow, type DragActions, type TodoActions } from "./TodoRow.tsx";
 import { movedTowards, useDragDraft } from "./use-drag-draft.ts";
 
@@ -22,8 +24,7 @@ export type StatusFilter = "all" | "open" | "done";
 export type Reorder = (id: string, key: PrioKey, index: number) => Promise<void>;
 
 interface TodoListProps extends TodoActions {
-  open: readonly Todo[];
-  done: readonly Todo[];
+  todos: readonly Todo[];
   status: StatusFilter;
   todayKey: DayKey;
   tagOrder: readonly string[];
@@ -38,8 +39,9 @@ type Line = { heading: string; count: number } | { todo: Todo };
  * that are equal in everything else.
  */
 export function TodoList(props: TodoListProps) {
-  const { open, done, status, todayKey, tagOrder, tagFilter, onReorder, ...actions } = props;
+  const { todos, status, todayKey, tagOrder, tagFilter, onReorder, ...actions } = props;
   const scroller = useRef<HTMLDivElement>(null);
+  const { open, done, area: rowsArea } = useRowsInPlace(todos);
   const base = useMemo(
     () => open.toSorted(displayOrderFor(tagFilter ? [] : tagOrder)),
     [open, tagOrder, tagFilter],
@@ -59,7 +61,7 @@ export function TodoList(props: TodoListProps) {
     const moved = list[placeIn(list, id)];
     if (!moved) return;
     const key = prioKeyOf(moved);
-    const stored = base.filter((todo) => prioKeyOf(todo) === key);
+    const stored = base.filter((todo) => isOpen(todo) && prioKeyOf(todo) === key);
     await onReorder(id, key, droppedPlace(list, stored, id));
   };
 
@@ -72,7 +74,7 @@ export function TodoList(props: TodoListProps) {
     store,
   });
   const dragOf = (todo: Todo): DragActions | "held" => {
-    if (tagFilter) return "held";
+    if (tagFilter || !isOpen(todo)) return "held";
     const at = placeIn(base, todo.id);
     if (!tied(base[at - 1], todo) && !tied(todo, base[at + 1])) return "held";
     return {
@@ -102,7 +104,7 @@ export function TodoList(props: TodoListProps) {
     return <Empty glyph="todos" text={text} />;
   }
   return (
-    <div ref={scroller} className="todo-list">
+    <div ref={scroller} className="todo-list" {...rowsArea}>
       {showsOpen && (
         <div ref={container} data-reordering={draft.isShown || undefined} {...area}>
           <RowsInSight

@@ -96,8 +96,8 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   const filtered = useMemo(() => {
     const passes = (todo: Todo) =>
       (!priority || todo.data.priority === priority) && (!tag || todo.tags.includes(tag));
-    return { open: open.filter(passes), done: done.filter(passes) };
-  }, [open, done, priority, tag]);
+    return { todos: docs.filter(passes), open: open.filter(passes), done: done.filter(passes) };
+  }, [docs, open, done, priority, tag]);
 
   const openForm = (editing: Document<TodoData> | null) => {
     opening.drop();
@@ -193,7 +193,8 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
             <Loading />
           ) : mode === "list" ? (
             <TodoList
-              {...filtered}
+              key={status}
+              todos={filtered.todos}
               {...actions}
               status={status}
               todayKey={todayKey}
@@ -203,7 +204,8 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
             />
           ) : mode === "board" ? (
             <TodoBoard
-              {...filtered}
+              open={filtered.open}
+              done={filtered.done}
               {...actions}
               groupBy={groupBy}
               todayKey={todayKey}
@@ -212,7 +214,14 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
               onReorder={onReorder}
             />
           ) : (
-            <TodoDashboard open={open} done={done} tags={tags} todayKey={todayKey} {...actions} />
+            <TodoDashboard
+              todos={docs}
+              open={open}
+              done={done}
+              tags={tags}
+              todayKey={todayKey}
+              {...actions}
+            />
           )}
         </div>
         {form && (
