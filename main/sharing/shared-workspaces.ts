@@ -402,11 +402,13 @@ export class SharedWorkspaces {
     rows: SharedWorkspaceRow[],
     outgoing: () => Promise<OutgoingInvite[]>,
   ): Promise<void> {
-    const { accountId, transport, memos, wasShared, onError } = this.#deps;
+    const { accountId, transport, registry, memos, wasShared, onError } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     if (!row) {
       memos.keepMemo(`${RETURNED}${id}`);
-      return memos.keepMemo(`${SHARE}${id}`);
+      memos.keepMemo(`${SHARE}${id}`);
+      if (shared?.status === "active") await this.#endForgotten(id);
+      return;
     }
     const isActive = row.status === "active";
     if (isActive && shared?.status !== "active") {
@@ -416,7 +418,11 @@ export class SharedWorkspaces {
         // A device of this account has ended the sharing, and the server was put back from a backup
         // since. Without an epoch, only the server has ever said that it was over.
         const isBehind = shared?.status === "unshared" && row.keyEpoch <= (shared.epoch ?? 0);
-        if (isBehind) await transport.unshareWorkspace(accountId, id);
+        if (!isBehind) return;
+        // Another device may have shared it again.
+        await this.#requireList();
+        if (registry.get(id)?.shared?.status !== "unshared") return;
+        await transport.unshareWorkspace(accountId, id);
         return;
       }
       this.#adoptShare(id, row);
@@ -486,6 +492,15 @@ export class SharedWorkspaces {
       const work = isRefused ? this.#refuse(id, invite, isSpent) : this.#admit(id, invite.id, key);
       await work.catch((error: unknown) => onError(`shared-workspace:${id}:admit`, error));
     }
+  }
+
+  /** The server was put back from a backup that is older than the sharing. */
+  async #endForgotten(id: string): Promise<void> {
+    const rows = await this.#deps.transport.listSharedWorkspaces();
+    // Another device may have shared it a moment ago.
+    if (ownShareIn(rows, id)) return;
+    const { shared } = this.#requireOwned(id);
+    this.#setBinding(id, { ...shared, status: "unshared" }, await this.#endedForOwner(id));
   }
 
   async #reconcileJoined(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
@@ -684,11 +699,15 @@ export class SharedWorkspaces {
   #adoptShare(id: string, row: SharedWorkspaceRow): void {
     const { engineFor, accountId, memos, registry } = this.#deps;
     // What an earlier version has shared before is still to be taken over.
-    if (!registry.get(id)?.shared) this.#guests(id).begin();
+    const earlier = registry.get(id)?.shared;
+    if (!earlier) this.#guests(id).begin();
     // Another device may have shared it.
     this.#clearCalendars(id, leaveDescriptions);
     engineFor(id)?.requestReemit(row.sharedFromSeq);
-    this.#setBinding(id, { owner: accountId, workspace: id, role: "owner", status: "active" });
+    const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
+    // A server that was put back from a backup may count from an epoch whose key members still hold.
+    // The next `reconcile` then makes a later one.
+    this.#setBinding(id, { ...sharing, epoch: (earlier?.epoch ?? 0) + 1 });
     memos.keepMemo(`${SHARE}${id}`);
   }
 

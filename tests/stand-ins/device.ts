@@ -6,6 +6,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AssistantBridge } from "../../bridge/api.ts";
+import { SESSION_CREDENTIAL } from "../../main/account/kept-keys.ts";
 import type { AccountSession } from "../../main/account/types.ts";
 import { KeychainCredentialStore } from "../../main/connections/credential-store.ts";
 import { toHex } from "../../main/crypto/encodings.ts";
@@ -24,6 +25,11 @@ export interface Device {
   /** Closes the application. `start` opens it again. */
   quit(): Promise<void>;
   start(): Promise<void>;
+  /**
+   * The server no longer knows this device, and the user presses "Sign in again". If the account has
+   * another key by now, they start fresh.
+   */
+  signInAgain(): Promise<void>;
   /** The notifications that the user has received. */
   notifications(): string[];
   titles(type?: string): Promise<string[]>;
@@ -39,7 +45,8 @@ export interface DeviceOptions {
 }
 
 export interface Household {
-  vaultKeyHex: string;
+  /** The account's key, which new devices get. */
+  readonly vaultKeyHex: string;
   /** Another device of the account, with the application running. */
   device(name: string, options?: DeviceOptions): Promise<Device>;
   /** Closes everything that is still running and deletes the profiles. */
@@ -55,7 +62,7 @@ export function household(
   startHost: typeof import("../../main/host/start.ts").startHost,
   email = `${randomUUID()}@home.example`,
 ): Household {
-  const vaultKeyHex = toHex(generateVaultKey());
+  let vaultKeyHex = toHex(generateVaultKey());
   const devices: Device[] = [];
 
   const signIn = async (
@@ -77,9 +84,7 @@ export function household(
       devicePrivateKeyPem: generateDeviceKeyPair().privateKeyPem,
       ...(withKey && { vaultKeyHex }),
     };
-    const file = join(profile, "device-install.json");
-    const credentials = new KeychainCredentialStore(file, secrets);
-    await credentials.set("account.session", JSON.stringify(stored));
+    await credentialsOf(profile, secrets).set(SESSION_CREDENTIAL, JSON.stringify(stored));
     return deviceId;
   };
 
@@ -126,6 +131,21 @@ export function household(
         if (isRunning) await shell.quit();
         isRunning = false;
       },
+      async signInAgain() {
+        const keyHere = async () => {
+          const session = await credentialsOf(profile, secrets).get(SESSION_CREDENTIAL);
+          return (JSON.parse(session!) as AccountSession).vaultKeyHex!;
+        };
+        // Another device has started fresh, and sends its key.
+        const isSentKey = (await keyHere()) !== vaultKeyHex;
+        await opened.page.accountSignOut({ force: true });
+        await opened.quit();
+        opened.deviceId = await signIn(name, profile, isSentKey, secrets);
+        await opened.start();
+        if (isSentKey || (await opened.page.accountAdoptKeptKey())) return;
+        await opened.page.accountSetupVault();
+        vaultKeyHex = await keyHere();
+      },
       notifications: () => shell.notifications.map(({ body }) => body),
       async titles(type = "note") {
         const documents = await opened.page.docsList({ type });
@@ -138,13 +158,19 @@ export function household(
   };
 
   return {
-    vaultKeyHex,
+    get vaultKeyHex() {
+      return vaultKeyHex;
+    },
     device,
     async close() {
       for (const { quit } of devices) await quit();
       for (const { profile } of devices) rmSync(profile, { recursive: true, force: true });
     },
   };
+}
+
+function credentialsOf(profile: string, secrets: SecretBox): KeychainCredentialStore {
+  return new KeychainCredentialStore(join(profile, "device-install.json"), secrets);
 }
 
 /** Repeats a check until it no longer throws, so that a busy machine doesn't make a test fail. */

@@ -54,6 +54,8 @@ interface Computer {
   person: Person;
   device: Device;
   isOn: boolean;
+  /** Whether the server's backup has it. */
+  isBackedUp: boolean;
 }
 
 interface Person {
@@ -71,7 +73,11 @@ interface Word {
   author: Person;
   /** Everybody who had access when it was written or later. */
   readers: Set<Person>;
+  /** After the sharing has ended because its owner lost everything, these people have copies. */
+  keptBy?: Set<Person>;
 }
+
+const PLACES = ["family", "garden"] as const;
 
 type Members = Record<"family" | "garden", Set<Person>>;
 
@@ -102,6 +108,9 @@ class Family {
   /** Invited, and perhaps not known to the server since it was put back. */
   readonly #mayBeIn: Members = { family: new Set(), garden: new Set() };
   #familyId = "";
+  #gardenTitle = "";
+  /** Those whose account has got another key since the server's backup. */
+  #newSinceBackup = new Set<Person>();
   #count = 0;
 
   constructor(options: FamilyOptions) {
@@ -116,19 +125,24 @@ class Family {
   async begin(): Promise<void> {
     const [ada, ben, cleo] = this.#people as [Person, Person, Person];
     for (const person of [ada, ada, ben, cleo]) await this.#addComputer(person);
-    const { page } = this.#computers[0]!.device;
-    const folder = await page.docsCreate({ type: "folder", title: "Garden" });
+    await this.#makePlaces(this.#computers[0]!);
+    for (const place of PLACES) {
+      for (const person of [ben, cleo]) await this.#invite(place, person);
+    }
+    await this.#settle();
+    await this.#backUp();
+  }
+
+  /** Ada makes the workspace and the folder that she will share. */
+  async #makePlaces({ person, device: { page } }: Computer): Promise<void> {
+    this.#gardenTitle = `Garden ${++this.#count}`;
+    const folder = await page.docsCreate({ type: "folder", title: this.#gardenTitle });
     const data = { parentId: folder.id };
     await page.docsCreate({ type: "note", title: "Beds", body: "Beds", data });
     const made = await page.workspaceCreate({ name: "Family", shared: true });
     this.#familyId = (made as { activeId: string }).activeId;
     await page.docsCreate({ type: "note", title: "Plans", body: "Plans" });
-    for (const place of ["family", "garden"] as const) {
-      this.#members[place].add(ada);
-      for (const person of [ben, cleo]) await this.#invite(place, person);
-    }
-    await this.#settle();
-    await this.#backUp();
+    for (const place of PLACES) this.#members[place] = new Set([person]);
   }
 
   async live(): Promise<void> {
@@ -158,7 +172,7 @@ class Family {
     "back up the server": [3, () => this.#backUp()],
     "put the server back": [5, () => this.#putBack()],
     "lose a computer": [4, () => this.#replace()],
-    "begin anew": [2, () => this.#beginAnew()],
+    "begin anew": [4, () => this.#beginAnew()],
   };
 
   #pickHappening(): string {
@@ -191,7 +205,7 @@ class Family {
   }
 
   async #remove(): Promise<void> {
-    const place = this.#pick(["family", "garden"] as const);
+    const place = this.#pick(PLACES);
     const person = this.#pick(this.#people.slice(1));
     if (!this.#members[place].has(person)) return;
     const ada = await this.#someOfAda();
@@ -221,7 +235,7 @@ class Family {
   }
 
   async #inviteAgain(): Promise<void> {
-    const place = this.#pick(["family", "garden"] as const);
+    const place = this.#pick(PLACES);
     const out = this.#people.filter((person) => !this.#members[place].has(person));
     if (out.length > 0) await this.#invite(place, this.#pick(out));
   }
@@ -242,7 +256,12 @@ class Family {
     };
     await reconcile();
     if (place === "family") {
-      await this.#until(() => page.sharedWorkspaceInvite(this.#familyId, person.email));
+      await this.#until(async () => {
+        const family = (await page.workspacesList()).find(({ id }) => id === this.#familyId)!;
+        // A restored server may have forgotten that it was shared.
+        if (family.shared?.status !== "active") await page.sharedWorkspaceShare(family.id);
+        await page.sharedWorkspaceInvite(family.id, person.email);
+      });
       await this.#until(async () => {
         const [invite] = await theirs.sharedWorkspaceInvites();
         await theirs.sharedWorkspaceAccept(invite!.id);
@@ -251,7 +270,7 @@ class Family {
       const someone = { email: person.email, role: "editor" } as const;
       await this.#until(async () => {
         const [folder] = (await page.docsList({ type: "folder" })).filter(
-          ({ title }) => title === "Garden",
+          ({ title }) => title === this.#gardenTitle,
         );
         await page.shareFolder(folder!.id, [someone]);
       });
@@ -266,13 +285,21 @@ class Family {
       if ((await this.#notesIn(guest, place)).length === 0) throw new Error("nothing has come");
     });
     this.#members[place].add(person);
-    for (const word of this.#words) if (word.place === place) word.readers.add(person);
+    for (const word of this.#words) {
+      if (word.place !== place) continue;
+      // A copy of the workspace comes back in with whoever has it.
+      if (place === "family" && word.keptBy?.has(person)) delete word.keptBy;
+      const isBroughtAlong = place === "family" && word.readers.has(person);
+      if (!word.keptBy || isBroughtAlong) word.readers = word.readers.union(this.#members[place]);
+    }
   }
 
   async #backUp(): Promise<void> {
     await this.#options.server.backUp();
     const { family, garden } = this.#members;
     this.#membersAtBackup = { family: new Set(family), garden: new Set(garden) };
+    for (const computer of this.#computers) computer.isBackedUp = true;
+    this.#newSinceBackup.clear();
   }
 
   /**
@@ -282,8 +309,9 @@ class Family {
   async #putBack(): Promise<void> {
     // Only Ada's computers can tell the server who was removed.
     await this.#someOfAda();
+    if (this.#newSinceBackup.size > 0) await this.#settleAll();
     await this.#options.server.putBack();
-    for (const place of ["family", "garden"] as const) {
+    for (const place of PLACES) {
       const out = this.#members[place].difference(this.#membersAtBackup[place]);
       for (const person of out) {
         this.#members[place].delete(person);
@@ -293,43 +321,76 @@ class Family {
       const isLost = (word: Word) => word.place === place && out.has(word.author);
       this.#words = this.#words.filter((word) => !isLost(word));
     }
+    await this.#signInAgain();
   }
 
   /**
-   * Replaces a computer. Everything on it also exists elsewhere, and the new one gets the account's
-   * key.
+   * The server doesn't know the computers that were added since its backup. If it doesn't know the
+   * account's present key either, its owner starts fresh with all that is on their computer.
    */
+  async #signInAgain(): Promise<void> {
+    for (const computer of this.#computers.filter(({ isBackedUp }) => !isBackedUp)) {
+      this.#log(`    ${computer.name} signs in again`);
+      await this.#turnOn(computer);
+      await computer.device.signInAgain();
+    }
+    for (const person of this.#newSinceBackup) this.#endSharing(person);
+    await this.#settle();
+    await this.#backUp();
+  }
+
+  /** Replaces a computer. Everything on it also exists elsewhere. */
   async #replace(): Promise<void> {
     const computer = this.#pick(this.#computers);
     this.#log(`    ${computer.name}`);
     await this.#turnOn(computer);
     await this.#settle();
+    await this.#addComputer(computer.person);
     await this.#turnOff(computer);
     this.#computers = this.#computers.filter((one) => one !== computer);
-    await this.#addComputer(computer.person);
     await this.#settle();
-    // An older backup wouldn't know the new computer.
-    await this.#backUp();
   }
 
-  /** Starts an account anew. Without the old key, private data is lost and all sharing ends. */
+  /**
+   * Somebody loses all their computers and the key. What is private is lost, and all their sharing
+   * ends.
+   */
   async #beginAnew(): Promise<void> {
-    const person = this.#pick(this.#people.slice(1));
+    const person = this.#pick(this.#people);
     this.#log(`    ${person.name}`);
+    await this.#settleAll();
     for (const computer of this.#computers.filter((one) => one.person === person)) {
-      await this.#turnOn(computer);
-      await this.#settle();
       await this.#turnOff(computer);
     }
     this.#computers = this.#computers.filter((one) => one.person !== person);
     person.home = this.#newHome(person.email);
     const lost = (word: Word) => word.place === "own" && word.author === person;
     this.#words = this.#words.filter((word) => !lost(word));
-    const { device } = await this.#addComputer(person);
-    await device.page.accountUseThisKey();
-    for (const place of ["family", "garden"] as const) this.#members[place].delete(person);
+    for (const word of this.#words) {
+      word.readers.delete(person);
+      word.keptBy?.delete(person);
+    }
+    const computer = await this.#addComputer(person);
+    await computer.device.page.accountUseThisKey();
+    this.#newSinceBackup.add(person);
+    if (person === this.#people[0]) {
+      for (const word of this.#words) {
+        if (word.place !== "own") word.keptBy ??= without(this.#members[word.place], person);
+      }
+      await this.#makePlaces(computer);
+    }
+    this.#endSharing(person);
     await this.#settle();
-    await this.#backUp();
+  }
+
+  #endSharing(person: Person): void {
+    const isOwner = person === this.#people[0];
+    for (const place of PLACES) {
+      if (isOwner) this.#members[place] = new Set([person]);
+      else this.#members[place].delete(person);
+      if (isOwner) this.#mayBeIn[place].clear();
+      else this.#mayBeIn[place].delete(person);
+    }
   }
 
   // Computers
@@ -344,9 +405,18 @@ class Family {
   async #addComputer(person: Person): Promise<Computer> {
     const name = `${person.name}-${++this.#count}`;
     const device = await person.home.device(name);
-    const computer = { name, person, device, isOn: true };
+    const other = this.#computers.find((one) => one.person === person && one.isOn);
+    if (other) await this.#copy(other.device, device);
+    const computer = { name, person, device, isOn: true, isBackedUp: false };
     this.#computers.push(computer);
     return computer;
+  }
+
+  /** What others once shared is in no log of this account, so a new computer gets a copy. */
+  async #copy({ page: from }: Device, { page: to }: Device): Promise<void> {
+    const { id } = await to.syncRelayRequest(true);
+    await this.#until(() => from.syncRelayServe(id));
+    await to.syncRelayAwait(id);
   }
 
   async #turnOn(computer: Computer): Promise<void> {
@@ -376,6 +446,11 @@ class Family {
 
   #someOfAda(): Promise<Computer> {
     return this.#some(this.#people[0]!);
+  }
+
+  async #settleAll(): Promise<void> {
+    for (const computer of this.#computers) await this.#turnOn(computer);
+    await this.#settle();
   }
 
   async #settle(): Promise<void> {
@@ -411,11 +486,13 @@ class Family {
   /** The notes in the open workspace. */
   async #notesIn({ device: { page } }: Computer, place: Place) {
     const documents = await page.docsList({});
-    const garden = documents.find(({ type, title }) => type === "folder" && title === "Garden");
-    return documents.filter(({ type, data }) => {
-      const isInGarden = garden !== undefined && data.parentId === garden.id;
-      return type === "note" && (place === "family" || isInGarden === (place === "garden"));
-    });
+    const garden = documents.find(({ title }) => title === this.#gardenTitle);
+    const isIn = {
+      family: () => true,
+      garden: (parentId: unknown) => garden !== undefined && parentId === garden.id,
+      own: (parentId: unknown) => parentId === undefined,
+    };
+    return documents.filter(({ type, data }) => type === "note" && isIn[place](data.parentId));
   }
 
   #pick<T>(items: readonly T[]): T {
@@ -441,7 +518,7 @@ class Family {
 
   async judge(): Promise<string[]> {
     this.#log("everybody is there");
-    for (const computer of this.#computers) await this.#turnOn(computer);
+    await this.#settleAll();
     for (const person of this.#people) await this.#addComputer(person);
     await this.#settle();
     await this.#seeWhoIsOut();
@@ -468,7 +545,7 @@ class Family {
     const [share] = await ada.device.page.sharesList();
     const guests = share?.people.filter(({ status }) => status === "accepted") ?? [];
     const inside = { family: members, garden: guests };
-    for (const place of ["family", "garden"] as const) {
+    for (const place of PLACES) {
       for (const person of this.#members[place].intersection(this.#onceOut[place])) {
         if (inside[place].some(({ email }) => email === person.email)) continue;
         this.#log(`${person.name} is out of ${place} again`);
@@ -483,14 +560,14 @@ class Family {
     const check = async (place: Place) => {
       await this.#openNow(computer, place);
       const text = JSON.stringify(await this.#notesIn(computer, place));
-      for (const word of this.#words) {
+      for (const word of this.#words.filter(({ keptBy }) => !keptBy)) {
         const isHere = word.place === place && (place !== "own" || word.author === person);
         if (isHere && !text.includes(word.text)) {
           faults.push(`${name} lacks ${word.text}, written by ${word.author.name} in ${place}`);
         }
       }
     };
-    const places = (["family", "garden"] as const).filter((at) => this.#members[at].has(person));
+    const places = PLACES.filter((at) => this.#members[at].has(person));
     for (const place of [...places, "own"] as const) {
       await check(place).catch((error: unknown) =>
         faults.push(`${name}, ${place}: ${String(error)}`),
@@ -501,12 +578,19 @@ class Family {
       await device.page.workspaceSwitch(id);
       all += JSON.stringify(await device.page.docsList({}));
     }
-    for (const { text, readers, place } of this.#words) {
-      if (readers.has(person) || !all.includes(text)) continue;
-      faults.push(`${name} has ${text} of ${place}, written while ${person.name} was out`);
+    for (const { text, readers, keptBy, place } of this.#words) {
+      const isHere = all.includes(text);
+      if (isHere && !readers.has(person)) {
+        faults.push(`${name} has ${text} of ${place}, written while ${person.name} was out`);
+      }
+      if (!isHere && keptBy?.has(person)) faults.push(`${name} lacks ${text} of the old ${place}`);
     }
     return faults;
   }
+}
+
+function without<T>(all: Set<T>, one: T): Set<T> {
+  return all.difference(new Set([one]));
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
