@@ -90,7 +90,8 @@ export function inviteRoutes(server: ServerContext): Route[] {
       const isForWorkspace = kind === "workspace";
       if (isForWorkspace) requireShared(server, account, String(workspace));
 
-      const id = randomUUID();
+      const id = optionalText(body, "id") ?? randomUUID();
+      if (inviteOf(server, id)) throw new Refusal(409, "That id is taken.", "conflict");
       store.run(
         "INSERT INTO invites VALUES (?, ?, ?, ?, ?, 'pending', NULL, NULL, 0, ?, ?, ?, ?)",
         id,

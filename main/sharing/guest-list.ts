@@ -10,6 +10,7 @@
 
 import { normalizeEmail } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
+import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export class GuestList {
@@ -21,33 +22,48 @@ export class GuestList {
     this.#workspaceId = workspaceId;
   }
 
-  /** Call this before the invite goes out: after a crash, nothing else shows who sent it. */
-  invited(email: string, collectionId?: string): void {
-    this.#note("in", email, collectionId);
+  /**
+   * To be called before the invite goes out: after a crash, nothing else shows who sent it. Each has
+   * a note of its own, so that two devices that invite at once don't undo each other's.
+   */
+  invited(email: string, inviteId: string, collectionId?: string): void {
+    const at = 1 + this.#latest(removal(email, collectionId));
+    this.#note(`${invitation(email, collectionId)}${inviteId}`, at);
   }
 
-  /** From here on, an invite to this person is not the user's own, until they are invited again. */
+  /** This person was taken out or has left. No invite of before lets them in again. */
   removed(email: string, collectionId?: string): void {
-    this.#note("out", email, collectionId);
+    this.#note(removal(email, collectionId), 1 + this.#latest(invitation(email, collectionId)));
   }
 
-  /** Undefined when no device of the account has ever invited or removed this person. */
-  has(email: string, collectionId?: string): boolean | undefined {
-    const [invitedAt, removedAt] = this.#times(email, collectionId);
-    return invitedAt === removedAt ? undefined : invitedAt > removedAt;
+  /**
+   * Whether the invite lets anybody in. False when this person was removed since, and undefined when
+   * no device of the account has sent the invite.
+   */
+  has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
+    const invitedAt = this.#latest(invitation(email, collectionId));
+    if (this.#latest(removal(email, collectionId)) > invitedAt) return false;
+    return this.#notes[`${invitation(email, collectionId)}${id}`] === undefined ? undefined : true;
   }
 
   /** To be called before a member gets the keys. From then on, only this key stands for them. */
   letIn(publicKey: Uint8Array): void {
-    this.#note("in", toHex(publicKey));
+    const member = toHex(publicKey);
+    this.#note(`${MEMBER}${member}`, 1 + this.#latest(`${FORMER}${member}`));
   }
 
-  letOut(publicKey: Uint8Array): void {
-    this.#note("out", toHex(publicKey));
+  /** To be called when a workspace has a new key, with the public keys of all who got it. */
+  onlyIn(publicKeys: Uint8Array[]): void {
+    const members = publicKeys.map(toHex);
+    for (const [note, at] of Object.entries(this.#notes)) {
+      const member = note.slice(MEMBER.length);
+      if (!note.startsWith(MEMBER) || members.includes(member)) continue;
+      if (this.#isMember(member)) this.#note(`${FORMER}${member}`, at + 1);
+    }
   }
 
   isIn(publicKey: Uint8Array): boolean {
-    return this.has(toHex(publicKey)) === true;
+    return this.#isMember(toHex(publicKey));
   }
 
   /**
@@ -60,40 +76,51 @@ export class GuestList {
   }
 
   hasBegun(collectionId = ""): boolean {
-    return this.#begun(collectionId) !== undefined;
+    return this.#notes[`begun ${collectionId}`] !== undefined;
   }
 
   /** Later keys of the workspace must prove that its owner made them. */
   lastEarlierEpoch(): number {
-    return this.#begun("") ?? Infinity;
+    return this.#notes["begun "] ?? Infinity;
   }
 
   accepted(collectionId: string): void {
-    this.#registry.noteGuest(this.#workspaceId, `accepted ${collectionId}`, Date.now());
+    this.#note(`accepted ${collectionId}`);
   }
 
   hasAccepted(collectionId: string): boolean {
-    const { guests = {} } = this.#registry.get(this.#workspaceId) ?? {};
-    return guests[`accepted ${collectionId}`] !== undefined;
+    return this.#notes[`accepted ${collectionId}`] !== undefined;
   }
 
-  #begun(collectionId: string): number | undefined {
-    return this.#registry.get(this.#workspaceId)?.guests?.[`begun ${collectionId}`];
+  get #notes(): Record<string, number> {
+    return this.#registry.get(this.#workspaceId)?.guests ?? {};
   }
 
-  /** Each note has its own field: two devices that invite at once must not undo each other's. */
-  #note(what: "in" | "out", email: string, collectionId?: string): void {
-    const now = Math.max(Date.now(), 1 + Math.max(...this.#times(email, collectionId)));
-    this.#registry.noteGuest(this.#workspaceId, keyOf(what, email, collectionId), now);
+  #isMember(member: string): boolean {
+    return this.#latest(`${MEMBER}${member}`) > this.#latest(`${FORMER}${member}`);
   }
 
-  #times(email: string, collectionId?: string): [invitedAt: number, removedAt: number] {
-    const { guests = {} } = this.#registry.get(this.#workspaceId) ?? {};
-    const at = (what: "in" | "out") => guests[keyOf(what, email, collectionId)] ?? 0;
-    return [at("in"), at("out")];
+  /** When the latest of the notes was made that begin so; 0 when there is none. */
+  #latest(beginning: string): number {
+    const notes = Object.entries(this.#notes).filter(([note]) => note.startsWith(beginning));
+    return Math.max(0, ...notes.map(([, at]) => at));
+  }
+
+  /** Two notes that contradict each other may come from devices whose clocks differ. */
+  #note(note: string, least = 0): void {
+    this.#registry.noteGuest(this.#workspaceId, note, Math.max(Date.now(), least));
   }
 }
 
-function keyOf(what: "in" | "out", email: string, collectionId = ""): string {
-  return [what, collectionId, normalizeEmail(email)].join(" ");
+type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
+
+const MEMBER = "member ";
+const FORMER = "former ";
+
+function invitation(email: string, collectionId = ""): string {
+  return `in ${collectionId} ${normalizeEmail(email)} `;
+}
+
+function removal(email: string, collectionId = ""): string {
+  return `out ${collectionId} ${normalizeEmail(email)} `;
 }

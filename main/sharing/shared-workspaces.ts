@@ -4,6 +4,7 @@
 // workspaces and the server. `reconcile` brings the one in line with the other, so any step
 // may be the last before the process dies.
 
+import { randomUUID } from "node:crypto";
 import { recordOf } from "../../shared/json.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type {
@@ -158,11 +159,16 @@ export class SharedWorkspaces {
       throw new Error(`${email} is already in this workspace.`);
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
-    this.#guests(id).invited(address);
+    const inviteId = randomUUID();
+    // They may have accepted one that no device of this account sent, and wait with it.
+    const earlier = (await this.#invitesTo(id))
+      .filter(({ targetEmail }) => normalizeEmail(targetEmail) === address)
+      .map((invite) => invite.id);
+    for (const one of [...earlier, inviteId]) this.#guests(id).invited(address, one);
     // The account's other devices must know of the invite, or they would take this person for
     // somebody who was taken out.
     await this.#deps.readList();
-    const invite = await this.#deps.transport.createInvite(email, payload);
+    const invite = await this.#deps.transport.createInvite(email, payload, inviteId);
     this.dismissEnded(id);
     return invite;
   }
@@ -184,6 +190,7 @@ export class SharedWorkspaces {
     if (!(await this.#withdraw(id, email))) {
       throw new Error(`${email} has already answered this invite.`);
     }
+    this.#guests(id).removed(email);
   }
 
   /** Takes back all open invites to somebody. False when one of them was answered a moment ago. */
@@ -487,7 +494,7 @@ export class SharedWorkspaces {
       if (workspacePayload(invite.payload)?.workspace !== id) continue;
       const isSpent = spentInvites.includes(invite.id);
       const isRefused = this.#isRefused(id, invite.id);
-      if (!isRefused && !this.#guests(id).has(invite.targetEmail)) continue;
+      if (!isRefused && !this.#guests(id).has(invite)) continue;
       if (status !== "accepted" || !key || (isSpent && !isRefused)) continue;
       const work = isRefused ? this.#refuse(id, invite, isSpent) : this.#admit(id, invite.id, key);
       await work.catch((error: unknown) => onError(`shared-workspace:${id}:admit`, error));
@@ -572,21 +579,19 @@ export class SharedWorkspaces {
     // Members may know later epochs than a server that was put back from a backup.
     const { shared } = this.#requireOwned(id);
     const epoch = Math.max(keyEpoch, shared.epoch ?? 0) + 1;
-    const wraps = members
+    const staying = members
       .filter((member) => !isLeaving(member))
       .map(({ account, email, publicKey }) => {
         if (!publicKey) throw new Error(`no sharing key published for ${email ?? account}`);
-        return {
-          member: account,
-          wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }),
-        };
+        return { account, publicKey };
       });
+    const wraps = staying.map(({ account: member, publicKey }) => {
+      return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
+    });
     const accounts = leaving.map(({ account }) => account);
     await transport.rotateWorkspaceKey(accountId, id, accounts, epoch, wraps);
-    for (const { email, publicKey } of leaving) {
-      if (email) this.#guests(id).removed(email);
-      if (publicKey) this.#guests(id).letOut(publicKey);
-    }
+    for (const { email } of leaving) if (email) this.#guests(id).removed(email);
+    this.#guests(id).onlyIn(staying.map(({ publicKey }) => publicKey));
     this.#noteEpoch(id, epoch);
   }
 
@@ -619,8 +624,8 @@ export class SharedWorkspaces {
       }
       for (const invite of await this.#invitesTo(id)) {
         const isOpen = ["invited", "joining"].includes(stateOf(invite, spentInvites) ?? "");
-        const isNoted = guests.has(invite.targetEmail) !== undefined;
-        if (isOpen && !isNoted) guests.invited(invite.targetEmail);
+        const isNoted = guests.has(invite) !== undefined;
+        if (isOpen && !isNoted) guests.invited(invite.targetEmail, invite.id);
       }
     }
     guests.begin("", Math.max(0, ...keys.map(({ epoch }) => epoch)));
@@ -999,6 +1004,7 @@ export class SharedWorkspaces {
   async #tellWhoHasGone(id: string): Promise<void> {
     const people = await this.invitedPeople(id);
     const emails = people.filter(({ status }) => status === "gone").map(({ email }) => email);
+    for (const email of emails) this.#guests(id).removed(email);
     const { shared } = this.#requireOwned(id);
     this.#setBinding(id, shared, { role: "owner", emails, endedAt: Date.now(), isNews: true });
   }

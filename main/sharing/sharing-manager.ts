@@ -197,8 +197,7 @@ export class SharingManager {
           if (isActive(person, email)) await this.#remove(share, person, removal);
         }
       } catch (error) {
-        const isStillIn = activePerson(this.#latest(share), email) !== undefined;
-        if (isStillIn) guests.invited(email, collectionId);
+        this.#noteGuest(this.#latest(share), email);
         throw error;
       }
       return this.#latest(share);
@@ -515,22 +514,30 @@ export class SharingManager {
     const { docId, collectionId } = share;
     for (const { email: address, role } of people) {
       const email = normalizeEmail(address);
-      // This comes first: somebody may wait with an invite that was never noted, and gets in once
-      // they are invited again.
-      guests.invited(email, collectionId);
       const known = activePerson(this.#latest(share), email);
       if (known) {
-        if (known.role === role) continue;
-        await this.#changeRoles(this.#latest(share), email, role);
+        // They may wait with an invite that was never noted.
+        this.#noteGuest(this.#latest(share), email);
+        if (known.role !== role) await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
+      const inviteId = randomUUID();
+      guests.invited(email, inviteId, collectionId);
       // The account's other devices must know of the invite, or they would take this person for
       // somebody who was taken out.
       await readList();
-      const { id: inviteId } = await transport.createInvite(email, { collectionId, role });
+      await transport.createInvite(email, { collectionId, role }, inviteId);
       this.#add(docId, { email, role, inviteId, status: "pending" });
     }
     return this.#latest(share);
+  }
+
+  /** The user wants this person in, by any of their invites. */
+  #noteGuest({ collectionId, people }: ShareView, email: string): void {
+    for (const person of people) {
+      if (!isActive(person, email)) continue;
+      this.#options.guests.invited(email, person.inviteId, collectionId);
+    }
   }
 
   #requireShare(collectionId: string): ShareView {
@@ -590,7 +597,7 @@ export class SharingManager {
     for (const invite of invites) {
       const isOut = people.some((one) => one.inviteId === invite.id && one.status === "revoked");
       if (isOut || !this.#isOpen(invite) || this.#isGuest(invite) !== undefined) continue;
-      guests.invited(invite.targetEmail, collectionId);
+      guests.invited(invite.targetEmail, invite.id, collectionId);
     }
     guests.begin(collectionId);
   }
@@ -607,10 +614,10 @@ export class SharingManager {
     }
   }
 
-  /** Whether the user wants this person in; undefined when no own device has invited them. */
+  /** Whether the user wants this person in; undefined when no own device has sent the invite. */
   #isGuest(invite: OutgoingInvite): boolean | undefined {
     const { collectionId } = payloadOf(invite);
-    return this.#options.guests.has(invite.targetEmail, String(collectionId));
+    return this.#options.guests.has(invite, String(collectionId));
   }
 
   #isOpen({ id, status }: OutgoingInvite): boolean {
@@ -745,6 +752,7 @@ export class SharingManager {
       const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
       if (!isBack) this.#keep(memo);
       if (!isBack && (await this.#options.transport.revokeGrant(collectionId, granteeAccount))) {
+        this.#options.guests.removed(person.email, collectionId);
         await this.#finishRemoval(memo, share);
       } else {
         this.#forget(inviteId);

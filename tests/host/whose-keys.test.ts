@@ -132,6 +132,45 @@ test("somebody who can sign in as the owner lets nobody in", async () => {
   expect(await allTitles(eve)).toEqual([]);
 });
 
+test("an invite counts once, also for somebody who can sign in as the owner", async () => {
+  const [ada, ben, eve] = [await person("ada"), await person("ben"), await person("eve")];
+  const { collectionId, trip, write } = await shared(ada, [ben]);
+  await ada.page.sharedWorkspaceInvite(trip, eve.email);
+  await ada.page.workspaceSwitch("default");
+  await ada.page.shareAddPerson(collectionId, { email: eve.email, role: "editor" });
+  for (const invite of await eve.page.sharedWorkspaceInvites()) {
+    await eve.page.sharedWorkspaceDecline(invite.id);
+  }
+  for (const invite of await eve.page.sharesIncoming())
+    await eve.page.shareDeclineInvite(invite.id);
+  const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
+  await ben.page.sharedWorkspaceLeave(joined.id);
+  await ben.page.workspaceSwitch("default");
+  await ben.page.shareLeave(collectionId);
+  await settle(ada, ben, eve);
+
+  const { transport } = await server.signIn(ada.email);
+  for (const guest of [ben, eve]) {
+    await transport.createInvite(guest.email, { kind: "workspace", workspace: trip, name: "Trip" });
+    await transport.createInvite(guest.email, { collectionId, role: "editor" });
+    const [invite] = await guest.page.sharedWorkspaceInvites();
+    await guest.page.sharedWorkspaceAccept(invite!.id);
+    await joinFolder(guest);
+  }
+  await settle(ada, ben, eve);
+  await write("New");
+  await settle(ada, ben, eve);
+  expect(await allTitles(ben)).toEqual(["Route"]);
+  expect(await allTitles(eve)).toEqual([]);
+
+  await ada.page.sharedWorkspaceInvite(trip, ben.email);
+  await joinWorkspace(ben, ada);
+  await eventually(async () => {
+    await settle(ada, ben);
+    expect(await allTitles(ben)).toEqual(["New route", "Route"]);
+  });
+});
+
 /** Eve makes herself a member on the server, with keys that open nothing. */
 async function pushIn(eve: Person, ada: Person, trip: string) {
   const { transport, session } = await server.signIn(ada.email);
@@ -159,6 +198,7 @@ async function withoutNotes<T>(work: () => Promise<T>): Promise<T> {
   const spies = [
     vi.spyOn(WorkspaceManager.prototype, "noteGuest").mockImplementation(() => {}),
     vi.spyOn(GuestList.prototype, "has").mockReturnValue(true),
+    vi.spyOn(GuestList.prototype, "isIn").mockReturnValue(true),
     vi.spyOn(GuestList.prototype, "hasBegun").mockReturnValue(true),
     vi.spyOn(GuestList.prototype, "hasAccepted").mockReturnValue(true),
   ];
@@ -298,6 +338,30 @@ test("what others share comes only once a device of the account has accepted it"
   await ada.start();
   await settle(ada);
   expect(await ada.titles("folder")).toEqual([]);
+});
+
+test("a workspace that was first shared since the backup is private again, and can be shared anew", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  for (const device of [ada, ben]) await device.quit();
+  await server.backUp();
+  for (const device of [ada, ben]) await device.start();
+  const { trip } = await shared(ada, [ben]);
+  await server.putBack();
+  await eventually(async () => {
+    await settle(ada, ben);
+    const { shared, ended } = (await ada.page.workspacesList()).find(({ id }) => id === trip)!;
+    expect([shared?.status, ended?.isNews]).toEqual(["unshared", true]);
+  });
+  await ada.page.sharedWorkspaceShare(trip);
+  await ada.page.sharedWorkspaceInvite(trip, ben.email);
+  await joinWorkspace(ben, ada);
+  const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
+  await ben.page.workspaceSwitch(joined.id);
+  await ben.page.docsCreate({ type: "note", title: "Plan" });
+  await eventually(async () => {
+    await settle(ben, ada);
+    expect(await allTitles(ada)).toEqual(["Beds", "Plan", "Route"]);
+  });
 });
 
 test("a workspace that was made private stays so when the server was put back", async () => {

@@ -107,8 +107,8 @@ export abstract class SharingCalls extends SignedInCalls {
     await this.request("/v1/sharing/key", init);
   }
 
-  async createInvite(targetEmail: string, payload: object): Promise<OutgoingInvite> {
-    const response = await this.request("/v1/invites", jsonPost({ targetEmail, payload }));
+  async createInvite(targetEmail: string, payload: object, id?: string): Promise<OutgoingInvite> {
+    const response = await this.request("/v1/invites", jsonPost({ id, targetEmail, payload }));
     return answerOf(response, (body) => hasTexts(body, "id"));
   }
 
