@@ -230,20 +230,19 @@ export function openStore(path: string): Store {
   db.exec(SCHEMA);
 
   const kept = (key: string, make: () => string): string => {
-    const row = db.prepare("SELECT value FROM meta WHERE key = ?").get(key);
-    if (row) return (row as { value: string }).value;
+    const [known] = db.column("SELECT value FROM meta WHERE key = ?", key);
+    if (known) return known;
     const value = make();
-    db.prepare("INSERT INTO meta VALUES (?, ?)").run(key, value);
+    db.run("INSERT INTO meta VALUES (?, ?)", key, value);
     return value;
   };
 
   return {
-    one: <Row>(sql: string, ...values: SqlValue[]) =>
-      db.prepare(sql).get(...values) as Row | undefined,
-    all: <Row>(sql: string, ...values: SqlValue[]) => db.prepare(sql).all(...values) as Row[],
+    one: (sql, ...values) => db.get(sql, ...values),
+    all: (sql, ...values) => db.all(sql, ...values),
     each: <Row>(sql: string, ...values: SqlValue[]) =>
       db.prepare(sql).iterate(...values) as Iterable<Row>,
-    run: (sql, ...values) => db.prepare(sql).run(...values).changes,
+    run: (sql, ...values) => db.run(sql, ...values).changes,
     transaction: (work) => db.transaction(work),
     secret: kept("token secret", () => randomBytes(32).toString("hex")),
     signingKey: kept("signing key", () =>

@@ -287,12 +287,13 @@ export class DocumentStore implements SyncableStore {
     if (!place) return work();
     const { reply, index } = place;
     return this.transaction(() => {
-      const finished = this.#database
-        .prepare(
-          "SELECT result_json FROM finished_calls WHERE task_id = ? AND reply = ? AND call = ?",
-        )
-        .get(taskId, reply, index) as { result_json: string } | undefined;
-      if (finished) return JSON.parse(finished.result_json) as T;
+      const [finished] = this.#database.column(
+        "SELECT result_json FROM finished_calls WHERE task_id = ? AND reply = ? AND call = ?",
+        taskId,
+        reply,
+        index,
+      );
+      if (finished) return JSON.parse(finished) as T;
 
       const changesBefore = this.#unannounced.length;
       const result = work();
@@ -312,10 +313,8 @@ export class DocumentStore implements SyncableStore {
   readBody(taskId: string, id: string, written?: string): string | undefined {
     const held = this.#heldReads.get(taskId);
     if (held) return held.sourceOf(id, written);
-    const row = this.#database
-      .prepare("SELECT body FROM read_bodies WHERE task_id = ? AND document_id = ?")
-      .get(taskId, id) as { body: string } | undefined;
-    return row?.body;
+    const sql = "SELECT body FROM read_bodies WHERE task_id = ? AND document_id = ?";
+    return this.#database.column(sql, taskId, id)[0];
   }
 
   /** With `source`, the task has written the text itself, from that reading. */
@@ -349,16 +348,14 @@ export class DocumentStore implements SyncableStore {
 
   forgetTasks(isGone: (taskId: string) => boolean): void {
     for (const table of ["read_bodies", "finished_calls"]) {
-      const rows = this.#database.prepare(`SELECT DISTINCT task_id FROM ${table}`).all();
-      for (const { task_id: id } of rows as { task_id: string }[]) {
+      for (const id of this.#database.column(`SELECT DISTINCT task_id FROM ${table}`)) {
         if (isGone(id)) this.#run(`DELETE FROM ${table} WHERE task_id = ?`, id);
       }
     }
   }
 
   storeId(): string {
-    const row = this.#database.prepare("SELECT id FROM store_identity").get() as { id: string };
-    return row.id;
+    return this.#database.column("SELECT id FROM store_identity")[0]!;
   }
 
   /** A mark shows from then on that its transaction was committed. */
@@ -367,9 +364,7 @@ export class DocumentStore implements SyncableStore {
   }
 
   hasMark(mark: string): boolean {
-    return (
-      this.#database.prepare("SELECT 1 FROM commit_marks WHERE mark = ?").get(mark) !== undefined
-    );
+    return this.#database.get("SELECT 1 FROM commit_marks WHERE mark = ?", mark) !== undefined;
   }
 
   dropMarks(): void {
@@ -381,8 +376,7 @@ export class DocumentStore implements SyncableStore {
   }
 
   listSpaces(): string[] {
-    const rows = this.#database.prepare("SELECT name FROM spaces ORDER BY name").all();
-    return (rows as { name: string }[]).map((row) => row.name);
+    return this.#database.column("SELECT name FROM spaces ORDER BY name");
   }
 
   create(input: DocumentInput): Document {
@@ -394,21 +388,18 @@ export class DocumentStore implements SyncableStore {
       const now = this.#stamp();
       this.createSpace(space);
       const stored = this.#pictures.takeOut(body);
-      const { lastInsertRowid } = this.#database
-        .prepare(
-          `INSERT INTO documents (id, space, type, title, body, data_json, created_at, updated_at)
+      const { lastInsertRowid } = this.#database.run(
+        `INSERT INTO documents (id, space, type, title, body, data_json, created_at, updated_at)
            VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-        )
-        .run(
-          id,
-          space,
-          input.type,
-          input.title,
-          stored.body,
-          JSON.stringify(input.data ?? {}),
-          stampOr(input.createdAt, now),
-          stampOr(input.updatedAt, now),
-        );
+        id,
+        space,
+        input.type,
+        input.title,
+        stored.body,
+        JSON.stringify(input.data ?? {}),
+        stampOr(input.createdAt, now),
+        stampOr(input.updatedAt, now),
+      );
       this.#pictures.notePlaces(id, stored);
       this.#addTags(id, input.tags ?? []);
 
@@ -498,7 +489,7 @@ export class DocumentStore implements SyncableStore {
   /** False when the document never was in this file. */
   wasDeleted(id: string): boolean {
     const sql = "SELECT 1 FROM document_deletions WHERE document_id = ?";
-    return this.#database.prepare(sql).get(id) !== undefined;
+    return this.#database.get(sql, id) !== undefined;
   }
 
   /** The document has only left this device, and may come back. */
@@ -524,14 +515,13 @@ export class DocumentStore implements SyncableStore {
     where("id IN (SELECT value FROM json_each(?))", query.ids && JSON.stringify(query.ids));
     if (query.limit !== undefined) values.push(query.limit);
 
-    const rows = this.#database
-      .prepare(
-        `SELECT ${query.withoutBody ? COLUMNS_WITHOUT_BODY : COLUMNS} FROM documents
-         ${conditions.length ? `WHERE ${conditions.join(" AND ")}` : ""}
-         ORDER BY updated_at DESC, id ${query.limit === undefined ? "" : "LIMIT ?"}`,
-      )
-      .all(...values);
-    return (rows as Row[]).map((row) => this.#documentOf(row));
+    const rows = this.#database.all<Row>(
+      `SELECT ${query.withoutBody ? COLUMNS_WITHOUT_BODY : COLUMNS} FROM documents
+       ${conditions.length ? `WHERE ${conditions.join(" AND ")}` : ""}
+       ORDER BY updated_at DESC, id ${query.limit === undefined ? "" : "LIMIT ?"}`,
+      ...values,
+    );
+    return rows.map((row) => this.#documentOf(row));
   }
 
   /**
@@ -552,10 +542,7 @@ export class DocumentStore implements SyncableStore {
   }
 
   contentVersion(id: string): string | undefined {
-    const row = this.#database
-      .prepare("SELECT stamp FROM document_stamps WHERE document_id = ?")
-      .get(id) as { stamp: string } | undefined;
-    return row?.stamp;
+    return this.#database.column("SELECT stamp FROM document_stamps WHERE document_id = ?", id)[0];
   }
 
   /**
@@ -564,15 +551,17 @@ export class DocumentStore implements SyncableStore {
    */
   hasDataOutside(types: string[], field: string, values: string[]): boolean {
     try {
-      const found = this.#database
-        .prepare(
-          `SELECT 1 FROM documents
+      const found = this.#database.get(
+        `SELECT 1 FROM documents
            WHERE type IN (SELECT value FROM json_each(?))
              AND json_extract(data_json, ?) <> ''
              AND json_extract(data_json, ?) NOT IN (SELECT value FROM json_each(?))
            LIMIT 1`,
-        )
-        .get(JSON.stringify(types), `$.${field}`, `$.${field}`, JSON.stringify(values));
+        JSON.stringify(types),
+        `$.${field}`,
+        `$.${field}`,
+        JSON.stringify(values),
+      );
       return found !== undefined;
     } catch {
       return true;
@@ -588,33 +577,31 @@ export class DocumentStore implements SyncableStore {
     const values: SqlValue[] = [match];
     if (types.length) values.push(JSON.stringify(types));
     if (space !== undefined) values.push(space);
-    return this.#database
-      .prepare(
-        `SELECT doc_id AS id, space, type, title, coalesce(
-           nullif(snippet(documents_fts, 4, '[', ']', ' … ', 12), ''),
-           snippet(documents_fts, 5, '[', ']', ' … ', 12)) AS snippet
-         FROM documents_fts WHERE documents_fts MATCH ?
-         ${types.length ? "AND type IN (SELECT value FROM json_each(?))" : ""}
-         ${space === undefined ? "" : "AND space = ?"}
-         ORDER BY rank LIMIT ?`,
-      )
-      .all(...values, limit) as StoreSearchHit[];
+    return this.#database.all<StoreSearchHit>(
+      `SELECT doc_id AS id, space, type, title, coalesce(
+         nullif(snippet(documents_fts, 4, '[', ']', ' … ', 12), ''),
+         snippet(documents_fts, 5, '[', ']', ' … ', 12)) AS snippet
+       FROM documents_fts WHERE documents_fts MATCH ?
+       ${types.length ? "AND type IN (SELECT value FROM json_each(?))" : ""}
+       ${space === undefined ? "" : "AND space = ?"}
+       ORDER BY rank LIMIT ?`,
+      ...values,
+      limit,
+    );
   }
 
   links(id: string): DocumentLinks {
-    const outgoing = this.#database
-      .prepare(
-        `SELECT coalesce(title, target_title) AS title, to_id AS id, type
-         FROM document_links LEFT JOIN documents ON id = to_id
-         WHERE from_id = ? ORDER BY target_title`,
-      )
-      .all(id) as { title: string; id: string | null; type: string | null }[];
-    const incoming = this.#database
-      .prepare(
-        `SELECT id, title, type FROM document_links JOIN documents ON id = from_id
-         WHERE to_id = ? ORDER BY title, id`,
-      )
-      .all(id) as DocumentLinks["incoming"];
+    const outgoing = this.#database.all<{ title: string; id: string | null; type: string | null }>(
+      `SELECT coalesce(title, target_title) AS title, to_id AS id, type
+       FROM document_links LEFT JOIN documents ON id = to_id
+       WHERE from_id = ? ORDER BY target_title`,
+      id,
+    );
+    const incoming = this.#database.all<DocumentLinks["incoming"][number]>(
+      `SELECT id, title, type FROM document_links JOIN documents ON id = from_id
+       WHERE to_id = ? ORDER BY title, id`,
+      id,
+    );
     return {
       outgoing: outgoing.map((link) => ({
         title: link.title,
@@ -642,12 +629,11 @@ export class DocumentStore implements SyncableStore {
   }
 
   #row(id: string, columns = COLUMNS): Row | undefined {
-    const row = this.#database.prepare(`SELECT ${columns} FROM documents WHERE id = ?`).get(id);
-    return row as Row | undefined;
+    return this.#database.get(`SELECT ${columns} FROM documents WHERE id = ?`, id);
   }
 
   #read(id: string): Document {
-    return this.#documentOf(this.#row(id) as Row);
+    return this.#documentOf(this.#row(id)!);
   }
 
   #documentOf(row: Row): Document {
@@ -693,9 +679,7 @@ export class DocumentStore implements SyncableStore {
         ...values,
       );
     } catch (error) {
-      const taken = this.#database
-        .prepare("SELECT 1 FROM documents_fts WHERE rowid = ?")
-        .get(rowid);
+      const taken = this.#database.get("SELECT 1 FROM documents_fts WHERE rowid = ?", rowid);
       if (!taken) throw error;
       this.#run(`INSERT INTO documents_fts (${columns}) VALUES (?, ?, ?, ?, ?, ?)`, ...values);
     }
@@ -732,7 +716,7 @@ export class DocumentStore implements SyncableStore {
   }
 
   #run(sql: string, ...values: SqlValue[]): number {
-    return this.#database.prepare(sql).run(...values).changes;
+    return this.#database.run(sql, ...values).changes;
   }
 
   #stamp(): string {

@@ -37,20 +37,22 @@ export class HookCalls {
   }
 
   add(pluginId: string, impl: string, params: ChangeHookParams): void {
-    this.#database
-      .prepare("INSERT INTO hook_calls (plugin_id, impl, params_json) VALUES (?, ?, ?)")
-      .run(pluginId, impl, JSON.stringify(params));
+    this.#database.run(
+      "INSERT INTO hook_calls (plugin_id, impl, params_json) VALUES (?, ?, ?)",
+      pluginId,
+      impl,
+      JSON.stringify(params),
+    );
   }
 
   first() {
-    const row = this.#database.prepare("SELECT * FROM hook_calls ORDER BY place LIMIT 1").get() as
-      HookCallRow | undefined;
+    const row = this.#database.get<HookCallRow>("SELECT * FROM hook_calls ORDER BY place LIMIT 1");
     if (!row) return undefined;
     const { place, plugin_id: pluginId, impl, params_json: json } = row;
     return { place, pluginId, impl, params: JSON.parse(json) as ChangeHookParams };
   }
 
   remove(place: number): void {
-    this.#database.prepare("DELETE FROM hook_calls WHERE place = ?").run(place);
+    this.#database.run("DELETE FROM hook_calls WHERE place = ?", place);
   }
 }

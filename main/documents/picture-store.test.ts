@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { openDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import { openDatabase, queriesWith, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
 import { DocumentStore } from "./document-store.ts";
 
 const LETTERS = "iVBORw0K".repeat(10_000);
@@ -28,7 +28,8 @@ beforeEach(() => {
       iterate: (...values) => statement.iterate(...values),
     };
   };
-  store = new DocumentStore(Object.create(database, { prepare: { value: prepare } }) as SqlDriver);
+  const driver = Object.create(database) as SqlDriver;
+  store = new DocumentStore(Object.assign(driver, queriesWith(prepare), { prepare }));
 });
 afterEach(() => database.close());
 

@@ -80,9 +80,11 @@ export class PictureStore {
   /** Must be called after every write of a body. */
   notePlaces(documentId: string, { places }: StoredBody): void {
     if (places === null) return;
-    this.#database
-      .prepare("INSERT INTO document_pictures (document_id, places) VALUES (?, ?)")
-      .run(documentId, places);
+    this.#database.run(
+      "INSERT INTO document_pictures (document_id, places) VALUES (?, ?)",
+      documentId,
+      places,
+    );
   }
 
   putBack({ body, places }: StoredBody): string {
@@ -104,7 +106,7 @@ export class PictureStore {
     const ids: string[] = [];
     for (const letters of partsOfText(data)) {
       const id = createHash("sha256").update(letters, "latin1").digest("base64");
-      this.#database.prepare("INSERT OR IGNORE INTO pictures VALUES (?, ?)").run(id, letters);
+      this.#database.run("INSERT OR IGNORE INTO pictures VALUES (?, ?)", id, letters);
       ids.push(id);
       yield id;
     }
@@ -119,12 +121,11 @@ export class PictureStore {
   }
 
   #isKept(id: string): boolean {
-    return this.#database.prepare("SELECT 1 FROM pictures WHERE id = ?").get(id) !== undefined;
+    return this.#database.get("SELECT 1 FROM pictures WHERE id = ?", id) !== undefined;
   }
 
   #lettersOf(id: string): string {
-    const row = this.#database.prepare("SELECT data FROM pictures WHERE id = ?").get(id);
-    return (row as { data: string }).data;
+    return this.#database.column("SELECT data FROM pictures WHERE id = ?", id)[0]!;
   }
 
   #remember(picture: Picture): void {

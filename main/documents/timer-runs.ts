@@ -22,21 +22,23 @@ export class TimerRuns {
   }
 
   add(documentId: string, run: string): void {
-    this.#database.prepare("INSERT OR IGNORE INTO timer_runs VALUES (?, ?)").run(documentId, run);
+    this.#database.run("INSERT OR IGNORE INTO timer_runs VALUES (?, ?)", documentId, run);
   }
 
   has(documentId: string, run: string): boolean {
-    const row = this.#database
-      .prepare("SELECT 1 FROM timer_runs WHERE document_id = ? AND run = ?")
-      .get(documentId, run);
+    const row = this.#database.get(
+      "SELECT 1 FROM timer_runs WHERE document_id = ? AND run = ?",
+      documentId,
+      run,
+    );
     return row !== undefined;
   }
 
   keepOnly(documentId: string, runs: string[]): void {
-    this.#database
-      .prepare(
-        "DELETE FROM timer_runs WHERE document_id = ? AND run NOT IN (SELECT value FROM json_each(?))",
-      )
-      .run(documentId, JSON.stringify(runs));
+    this.#database.run(
+      "DELETE FROM timer_runs WHERE document_id = ? AND run NOT IN (SELECT value FROM json_each(?))",
+      documentId,
+      JSON.stringify(runs),
+    );
   }
 }

@@ -220,22 +220,19 @@ export class ChunkIndex {
           this.#run("DELETE FROM chunks_fts WHERE rowid = ?", id);
           if (!sameText) this.#removeVector(id);
         } else {
-          const inserted = this.#database
-            .prepare(
-              `INSERT INTO chunks (title, space, type, tags, uri, expires_at, text, token_count,
-                 content_hash, updated_at, source, doc_id, seq)
-               VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-            )
-            .run(
-              ...described,
-              chunk.text,
-              chunk.tokenCount,
-              chunk.contentHash,
-              updatedAt,
-              source,
-              docId,
-              chunk.seq,
-            );
+          const inserted = this.#database.run(
+            `INSERT INTO chunks (title, space, type, tags, uri, expires_at, text, token_count,
+               content_hash, updated_at, source, doc_id, seq)
+             VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+            ...described,
+            chunk.text,
+            chunk.tokenCount,
+            chunk.contentHash,
+            updatedAt,
+            source,
+            docId,
+            chunk.seq,
+          );
           id = inserted.lastInsertRowid;
         }
         this.#indexWords(id, title, chunk.text, tags.join(" "));
@@ -270,34 +267,31 @@ export class ChunkIndex {
 
   purgeExpired(): void {
     const now = this.#stamp();
-    const expired = this.#database.prepare("SELECT 1 FROM chunks WHERE expires_at <= ? LIMIT 1");
-    if (!expired.get(now)) return;
+    const isExpired = "SELECT 1 FROM chunks WHERE expires_at <= ? LIMIT 1";
+    if (!this.#database.get(isExpired, now)) return;
     this.#database.transaction(() => this.#removeWhere("expires_at <= ?", now));
   }
 
   listDocIds(source: string): string[] {
-    const rows = this.#database
-      .prepare("SELECT DISTINCT doc_id AS docId FROM chunks WHERE source = ?")
-      .all(source);
-    return (rows as { docId: string }[]).map((row) => row.docId);
+    return this.#database.column("SELECT DISTINCT doc_id FROM chunks WHERE source = ?", source);
   }
 
   fingerprints(source: string): Map<string, string> {
-    const rows = this.#database
-      .prepare("SELECT doc_id AS docId, fingerprint FROM indexed_docs WHERE source = ?")
-      .all(source) as { docId: string; fingerprint: string }[];
+    const rows = this.#database.all<{ docId: string; fingerprint: string }>(
+      "SELECT doc_id AS docId, fingerprint FROM indexed_docs WHERE source = ?",
+      source,
+    );
     return new Map(rows.map((row) => [row.docId, row.fingerprint]));
   }
 
   /** Passages that have no vector, or one made from an older text. */
   pendingEmbedding(limit: number): ChunkRecord[] {
-    const rows = this.#database
-      .prepare(
-        `SELECT ${RECORD} FROM chunks
-         WHERE embedded_hash IS NULL OR embedded_hash <> content_hash ORDER BY id LIMIT ?`,
-      )
-      .all(limit);
-    return (rows as StoredRecord[]).map(recordOf);
+    const rows = this.#database.all<StoredRecord>(
+      `SELECT ${RECORD} FROM chunks
+       WHERE embedded_hash IS NULL OR embedded_hash <> content_hash ORDER BY id LIMIT ?`,
+      limit,
+    );
+    return rows.map(recordOf);
   }
 
   /** Passages that have changed meanwhile are left out. */
@@ -357,14 +351,15 @@ export class ChunkIndex {
     if (match === "") return [];
 
     const admitted = this.#admitted(filter);
-    const page = this.#database
-      .prepare(
-        `SELECT id, iif(token_count > ${MOST_SNIPPED_TOKENS}, NULL, snippet(chunks_fts, 1, '', '', ' … ', 16)) AS snippet
-         FROM chunks_fts JOIN chunks ON id = chunks_fts.rowid
-         WHERE chunks_fts MATCH ? AND ${admitted.condition}
-         ORDER BY rank LIMIT ?`,
-      )
-      .all(match, ...admitted.values, pageSize(limit)) as { id: number; snippet: string | null }[];
+    const page = this.#database.all<{ id: number; snippet: string | null }>(
+      `SELECT id, iif(token_count > ${MOST_SNIPPED_TOKENS}, NULL, snippet(chunks_fts, 1, '', '', ' … ', 16)) AS snippet
+       FROM chunks_fts JOIN chunks ON id = chunks_fts.rowid
+       WHERE chunks_fts MATCH ? AND ${admitted.condition}
+       ORDER BY rank LIMIT ?`,
+      match,
+      ...admitted.values,
+      pageSize(limit),
+    );
     const passing = this.#aboveKeywordFloor(
       query,
       page.map((row) => row.id),
@@ -391,12 +386,13 @@ export class ChunkIndex {
     // Unless all words have one character, a single one says as little as "the".
     const least = words.some((word) => word.length > 1) ? 2 : 1;
     const patterns = words.flatMap((word) => [`%${word}%`, `%${word}%`]);
-    const rows = this.#database
-      .prepare(
-        `SELECT id, text, ${held.join(" + ")} AS held FROM chunks
-         WHERE ${admitted.condition} AND held >= ${least} ORDER BY held DESC, id DESC LIMIT ?`,
-      )
-      .all(...patterns, ...admitted.values, limit) as { id: number; text: string }[];
+    const rows = this.#database.all<{ id: number; text: string }>(
+      `SELECT id, text, ${held.join(" + ")} AS held FROM chunks
+       WHERE ${admitted.condition} AND held >= ${least} ORDER BY held DESC, id DESC LIMIT ?`,
+      ...patterns,
+      ...admitted.values,
+      limit,
+    );
     return rows.map(({ id, text }) => ({ id, snippet: textAround(text, words) }));
   }
 
@@ -406,31 +402,32 @@ export class ChunkIndex {
     const admitted = this.#admitted(filter);
     const blob = vectorBlob(vector);
     const count = Math.min(pageSize(limit), MOST_NEIGHBOURS);
-    const near = this.#database
-      .prepare(
-        "SELECT rowid AS id, distance FROM chunks_vec WHERE embedding MATCH ? AND k = ? ORDER BY distance",
-      )
-      .all(blob, count) as VectorHit[];
-    const passes = this.#database.prepare(
-      `SELECT 1 FROM chunks WHERE id = ? AND ${admitted.condition}`,
+    const near = this.#database.all<VectorHit>(
+      "SELECT rowid AS id, distance FROM chunks_vec WHERE embedding MATCH ? AND k = ? ORDER BY distance",
+      blob,
+      count,
     );
-    const hits = near.filter(({ id }) => passes.get(id, ...admitted.values)).slice(0, limit);
+    const passes = `SELECT 1 FROM chunks WHERE id = ? AND ${admitted.condition}`;
+    const hits = near
+      .filter(({ id }) => this.#database.get(passes, id, ...admitted.values))
+      .slice(0, limit);
     if (hits.length === limit || near.length < count) return hits;
 
     // The filter left too few, so only the passages that it accepts are searched.
-    return this.#database
-      .prepare(
-        `SELECT rowid AS id, distance FROM chunks_vec
-         WHERE embedding MATCH ? AND k = ?
-           AND rowid IN (SELECT id FROM chunks WHERE embedded_hash IS NOT NULL AND ${admitted.condition})
-         ORDER BY distance`,
-      )
-      .all(blob, Math.min(limit, MOST_NEIGHBOURS), ...admitted.values) as VectorHit[];
+    return this.#database.all<VectorHit>(
+      `SELECT rowid AS id, distance FROM chunks_vec
+       WHERE embedding MATCH ? AND k = ?
+         AND rowid IN (SELECT id FROM chunks WHERE embedded_hash IS NOT NULL AND ${admitted.condition})
+       ORDER BY distance`,
+      blob,
+      Math.min(limit, MOST_NEIGHBOURS),
+      ...admitted.values,
+    );
   }
 
   chunkById(id: number): ChunkRecord | undefined {
-    const row = this.#database.prepare(`SELECT ${RECORD} FROM chunks WHERE id = ?`).get(id);
-    return row ? recordOf(row as StoredRecord) : undefined;
+    const row = this.#database.get<StoredRecord>(`SELECT ${RECORD} FROM chunks WHERE id = ?`, id);
+    return row && recordOf(row);
   }
 
   docChunks(source: string, docId: string): ChunkRecord[] {
@@ -438,16 +435,11 @@ export class ChunkIndex {
   }
 
   stats(): { chunks: number; embedded: number; sources: string[] } {
-    const counts = this.#database
-      .prepare(
-        `SELECT count(*) AS chunks, count(CASE WHEN embedded_hash = content_hash THEN 1 END) AS embedded
-         FROM chunks`,
-      )
-      .get() as { chunks: number; embedded: number };
-    const sources = this.#database
-      .prepare("SELECT DISTINCT source FROM chunks ORDER BY source")
-      .all() as { source: string }[];
-    return { ...counts, sources: sources.map((row) => row.source) };
+    const counts = this.#database.get<{ chunks: number; embedded: number }>(
+      "SELECT count(*) AS chunks, total(embedded_hash = content_hash) AS embedded FROM chunks",
+    )!;
+    const sources = this.#database.column("SELECT DISTINCT source FROM chunks ORDER BY source");
+    return { ...counts, sources };
   }
 
   close(): void {
@@ -486,9 +478,11 @@ export class ChunkIndex {
     // The index shortens words to a stem. That of "handy" is "handi", which doesn't begin
     // "Handyvertrag", but that of "handye" is "handy".
     const beginning = quoteFullText([parted(word).replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
-    const { length: holding } = this.#database
-      .prepare("SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? LIMIT ?")
-      .all(quoted, ENOUGH_HOLDING);
+    const { length: holding } = this.#database.all(
+      "SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? LIMIT ?",
+      quoted,
+      ENOUGH_HOLDING,
+    );
     return holding < ENOUGH_HOLDING ? `${quoted} OR ${beginning}*` : quoted;
   }
 
@@ -496,35 +490,33 @@ export class ChunkIndex {
   // passage must have a minimum share of the total.
   #aboveKeywordFloor(query: string, ids: number[]): Set<number> {
     const everything = new Set(ids);
+    if (this.#keywordFloor <= 0 || ids.length === 0) return everything;
     const terms = new Map(
       query
         .split(/\s+/)
         .filter((word) => /[\p{L}\p{N}]/u.test(word))
         .map((word) => [word.toLowerCase(), this.#matchOf(word)]),
     );
-    if (this.#keywordFloor <= 0 || ids.length === 0 || terms.size <= 1) return everything;
+    if (terms.size <= 1) return everything;
 
     const count = (sql: string, ...values: SqlValue[]) =>
-      (this.#database.prepare(sql).get(...values) as { count: number }).count;
-    const corpus = count("SELECT count(*) AS count FROM chunks");
+      this.#database.column<number>(sql, ...values)[0]!;
+    const corpus = count("SELECT count(*) FROM chunks");
     const weights = new Map(ids.map((id) => [id, 0]));
     const counted: number[] = [];
     for (const term of terms.values()) {
-      const frequency = count(
-        "SELECT count(*) AS count FROM chunks_fts WHERE chunks_fts MATCH ?",
-        term,
-      );
+      const frequency = count("SELECT count(*) FROM chunks_fts WHERE chunks_fts MATCH ?", term);
       const weight = Math.log(corpus / Math.max(frequency, 1));
       if (weight <= 0) continue;
       counted.push(weight);
       if (frequency === 0) continue;
-      const holding = this.#database
-        .prepare(
-          `SELECT rowid AS id FROM chunks_fts
-           WHERE chunks_fts MATCH ? AND rowid IN (SELECT value FROM json_each(?))`,
-        )
-        .all(term, JSON.stringify(ids)) as { id: number }[];
-      for (const { id } of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
+      const holding = this.#database.column<number>(
+        `SELECT rowid FROM chunks_fts
+         WHERE chunks_fts MATCH ? AND rowid IN (SELECT value FROM json_each(?))`,
+        term,
+        JSON.stringify(ids),
+      );
+      for (const id of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
     }
     // With only the rarest words, one telling word is enough even in a long question.
     const total = counted
@@ -577,14 +569,19 @@ export class ChunkIndex {
   }
 
   #storedChunks(source: string, docId: string): StoredRecord[] {
-    return this.#database
-      .prepare(`SELECT ${RECORD} FROM chunks WHERE source = ? AND doc_id = ? ORDER BY seq`)
-      .all(source, docId) as StoredRecord[];
+    return this.#database.all<StoredRecord>(
+      `SELECT ${RECORD} FROM chunks WHERE source = ? AND doc_id = ? ORDER BY seq`,
+      source,
+      docId,
+    );
   }
 
   #removeWhere(condition: string, ...values: SqlValue[]): void {
-    const rows = this.#database.prepare(`SELECT id FROM chunks WHERE ${condition}`).all(...values);
-    for (const { id } of rows as { id: number }[]) this.#removeChunk(id);
+    const ids = this.#database.column<number>(
+      `SELECT id FROM chunks WHERE ${condition}`,
+      ...values,
+    );
+    for (const id of ids) this.#removeChunk(id);
   }
 
   #removeChunk(id: number): void {
@@ -598,8 +595,7 @@ export class ChunkIndex {
   }
 
   #meta(key: string): string | null {
-    const row = this.#database.prepare("SELECT value FROM search_meta WHERE key = ?").get(key);
-    return (row as { value: string } | undefined)?.value ?? null;
+    return this.#database.column("SELECT value FROM search_meta WHERE key = ?", key)[0] ?? null;
   }
 
   #setMeta(key: string, value: string): void {
@@ -607,7 +603,7 @@ export class ChunkIndex {
   }
 
   #run(sql: string, ...values: SqlValue[]) {
-    return this.#database.prepare(sql).run(...values);
+    return this.#database.run(sql, ...values);
   }
 
   #stamp(): string {

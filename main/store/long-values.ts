@@ -48,9 +48,12 @@ export class LongValues {
       if (value.length < LONG_BYTES) continue;
       const name = randomUUID();
       for (let at = 0; at < value.length; at += PART_BYTES) {
-        this.#database
-          .prepare("INSERT INTO long_values VALUES (?, ?, ?)")
-          .run(name, at, value.subarray(at, at + PART_BYTES));
+        this.#database.run(
+          "INSERT INTO long_values VALUES (?, ?, ?)",
+          name,
+          at,
+          value.subarray(at, at + PART_BYTES),
+        );
         await nextTurn();
       }
       names.set(value, name);
@@ -72,8 +75,8 @@ export class LongValues {
   /** Undefined when the value was deleted meanwhile. */
   async readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
     if (typeof stored !== "string") return stored;
-    const size = "SELECT sum(length(part)) AS bytes FROM long_values WHERE name = ?";
-    const { bytes } = this.#database.prepare(size).get(stored) as { bytes: number | null };
+    const size = "SELECT sum(length(part)) FROM long_values WHERE name = ?";
+    const [bytes] = this.#database.column<number | null>(size, stored);
     const whole = new Uint8Array(new SharedArrayBuffer(bytes ?? 0));
     let at = 0;
     for (const part of this.#partsOf(stored)) {
@@ -85,18 +88,18 @@ export class LongValues {
   }
 
   *#partsOf(name: string): Generator<Uint8Array> {
-    const next = this.#database.prepare("SELECT part FROM long_values WHERE name = ? AND at = ?");
+    const next = "SELECT part FROM long_values WHERE name = ? AND at = ?";
     for (let at = 0; ;) {
-      const row = next.get(name, at) as { part: Uint8Array } | undefined;
-      if (!row) return;
-      yield row.part;
-      at += row.part.length;
+      const [part] = this.#database.column<Uint8Array>(next, name, at);
+      if (!part) return;
+      yield part;
+      at += part.length;
     }
   }
 
   #drop(owner: string): void {
     for (const name of this.#ahead.get(owner)?.values() ?? []) {
-      this.#database.prepare("DELETE FROM long_values WHERE name = ?").run(name);
+      this.#database.run("DELETE FROM long_values WHERE name = ?", name);
     }
     this.#ahead.delete(owner);
   }

@@ -14,14 +14,24 @@ const opened = new Map<Database.Database, boolean>();
 export type SqlValue = string | number | bigint | null | Uint8Array;
 
 export interface SqlStatement {
-  run(...values: SqlValue[]): { changes: number; lastInsertRowid: number | bigint };
+  run(...values: SqlValue[]): SqlOutcome;
   get(...values: SqlValue[]): unknown;
   all(...values: SqlValue[]): unknown[];
   iterate(...values: SqlValue[]): Iterable<unknown>;
 }
 
+export interface SqlOutcome {
+  changes: number;
+  lastInsertRowid: number | bigint;
+}
+
 export interface SqlDriver {
   exec(sql: string): void;
+  run(sql: string, ...values: SqlValue[]): SqlOutcome;
+  get<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
+  all<Row>(sql: string, ...values: SqlValue[]): Row[];
+  /** The values of a query for a single column. */
+  column<Value = string>(sql: string, ...values: SqlValue[]): Value[];
   /** The same text gives the same statement; don't keep an iteration open across calls. */
   prepare(sql: string): SqlStatement;
   /** Takes the write lock first. A nested transaction that throws is undone alone. */
@@ -112,17 +122,19 @@ export function resolveDatabase(database: string | SqlDriver): SqlDriver {
 function driverOf(database: Database.Database): SqlDriver {
   const statements = new Map<string, SqlStatement>();
   let depth = 0;
+  const prepare = (sql: string) => {
+    let statement = statements.get(sql);
+    if (!statement) {
+      statement = database.prepare(sql);
+      statements.set(sql, statement);
+    }
+    return statement;
+  };
 
   return {
+    ...queriesWith(prepare),
     exec: (sql) => void database.exec(sql),
-    prepare(sql) {
-      let statement = statements.get(sql);
-      if (!statement) {
-        statement = database.prepare(sql);
-        statements.set(sql, statement);
-      }
-      return statement;
-    },
+    prepare,
     transaction(work) {
       const name = `level_${depth}`;
       database.exec(depth === 0 ? "BEGIN IMMEDIATE" : `SAVEPOINT ${name}`);
@@ -150,6 +162,20 @@ function driverOf(database: Database.Database): SqlDriver {
       database.close();
       opened.delete(database);
     },
+  };
+}
+
+export function queriesWith(
+  prepare: SqlDriver["prepare"],
+): Pick<SqlDriver, "run" | "get" | "all" | "column"> {
+  const all = <Row>(sql: string, ...values: SqlValue[]) => prepare(sql).all(...values) as Row[];
+  return {
+    run: (sql, ...values) => prepare(sql).run(...values),
+    get: <Row>(sql: string, ...values: SqlValue[]) =>
+      prepare(sql).get(...values) as Row | undefined,
+    all,
+    column: <Value>(sql: string, ...values: SqlValue[]) =>
+      all<Record<string, Value>>(sql, ...values).map((row) => Object.values(row)[0]!),
   };
 }
 

@@ -9,7 +9,12 @@ import { join } from "node:path";
 import { identityOf } from "../../account-server/log-pages.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import { nextTurn } from "../../main/lib/async.ts";
-import { openDatabase, type SqlDriver, type SqlStatement } from "../../main/store/sqlite.ts";
+import {
+  openDatabase,
+  queriesWith,
+  type SqlDriver,
+  type SqlStatement,
+} from "../../main/store/sqlite.ts";
 import { SyncNetworkError } from "../../main/sync/client/net.ts";
 import type { LogIdentity } from "../../main/sync/client/partitions.ts";
 import type { ChangePage } from "../../main/sync/client/transport.ts";
@@ -88,20 +93,22 @@ class TestDisk {
       if (this.#owner !== owner) throw new Error("this process was killed");
       beforeWrite();
     };
+    const prepare = (sql: string) => {
+      const statement = database.prepare(sql);
+      const isWrite = /^\s*(INSERT|UPDATE|DELETE)/i.test(sql);
+      return new Proxy(statement, {
+        get(target, name: keyof SqlStatement) {
+          return (...values: never[]) => {
+            if (isWrite) check();
+            return (target[name] as (...values: never[]) => unknown)(...values);
+          };
+        },
+      });
+    };
     return {
+      ...queriesWith(prepare),
       exec: (sql) => database.exec(sql),
-      prepare(sql) {
-        const statement = database.prepare(sql);
-        const isWrite = /^\s*(INSERT|UPDATE|DELETE)/i.test(sql);
-        return new Proxy(statement, {
-          get(target, name: keyof SqlStatement) {
-            return (...values: never[]) => {
-              if (isWrite) check();
-              return (target[name] as (...values: never[]) => unknown)(...values);
-            };
-          },
-        });
-      },
+      prepare,
       transaction: (work) => database.transaction(work),
       get inTransaction() {
         return database.inTransaction;

@@ -181,20 +181,19 @@ export class EngineStore {
   }
 
   run(sql: string, ...values: SqlValue[]): number {
-    return this.#database.prepare(sql).run(...values).changes;
+    return this.#database.run(sql, ...values).changes;
   }
 
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
-    return this.#database.prepare(sql).get(...values) as Row | undefined;
+    return this.#database.get<Row>(sql, ...values);
   }
 
   all<Row>(sql: string, ...values: SqlValue[]): Row[] {
-    return this.#database.prepare(sql).all(...values) as Row[];
+    return this.#database.all<Row>(sql, ...values);
   }
 
-  /** What a query for a single column finds. */
   column<Value = string>(sql: string, ...values: SqlValue[]): Value[] {
-    return this.all<Record<string, Value>>(sql, ...values).map((row) => Object.values(row)[0]!);
+    return this.#database.column(sql, ...values);
   }
 
   // Stamps

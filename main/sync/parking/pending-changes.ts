@@ -37,8 +37,8 @@ export class PendingChangeStore implements ParkedChanges {
   constructor(database: string | SqlDriver) {
     this.#db = resolveDatabase(database);
     this.#db.exec(SCHEMA);
-    const columns = this.#db.prepare("PRAGMA table_info(pending_changes)").all();
-    if (!columns.some((column) => (column as { name: string }).name === "key_epoch")) {
+    const columns = this.#db.column("SELECT name FROM pragma_table_info('pending_changes')");
+    if (!columns.includes("key_epoch")) {
       this.#db.exec("ALTER TABLE pending_changes ADD COLUMN key_epoch INTEGER");
     }
   }
@@ -48,15 +48,14 @@ export class PendingChangeStore implements ParkedChanges {
    * they go.
    */
   adoptPartition(stamp: string): boolean {
-    const stored = this.#db.prepare("SELECT stamp FROM pending_partition").get() as
-      { stamp: string } | undefined;
-    if (stored?.stamp === stamp) return false;
+    const [stored] = this.#db.column("SELECT stamp FROM pending_partition");
+    if (stored === stamp) return false;
     this.#db.transaction(() => {
-      if (stored) {
+      if (stored !== undefined) {
         this.#db.exec("DELETE FROM pending_changes");
         this.#db.exec("DELETE FROM pending_meta");
       }
-      this.#db.prepare("INSERT OR REPLACE INTO pending_partition VALUES (1, ?)").run(stamp);
+      this.#db.run("INSERT OR REPLACE INTO pending_partition VALUES (1, ?)", stamp);
     });
     return stored !== undefined;
   }
@@ -71,7 +70,7 @@ export class PendingChangeStore implements ParkedChanges {
     }
     this.#db.transaction(() => {
       const reachesParked = cursor >= this.heldAfter();
-      this.#db.prepare("DELETE FROM pending_changes WHERE seq <= ?").run(cursor);
+      this.#db.run("DELETE FROM pending_changes WHERE seq <= ?", cursor);
       // Later records stay. Read again, they replace themselves.
       this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
       this.#setMeta("heldAfter", cursor);
@@ -139,19 +138,18 @@ export class PendingChangeStore implements ParkedChanges {
   stage(changes: RemoteChange[], cursor: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", this.heldAfter());
-      const insert = this.#db.prepare(
-        "INSERT OR REPLACE INTO pending_changes (seq, device_id, data, key_epoch) VALUES (?, ?, ?, ?)",
-      );
-      for (const { seq, deviceId, data, keyEpoch } of changes) {
-        insert.run(seq, deviceId, data, keyEpoch ?? null);
+      const insert =
+        "INSERT OR REPLACE INTO pending_changes (seq, device_id, data, key_epoch) VALUES (?, ?, ?, ?)";
+      for (const { seq, deviceId, data, keyEpoch = null } of changes) {
+        this.#db.run(insert, seq, deviceId, data, keyEpoch);
       }
       this.#setMeta("cursor", cursor);
     });
   }
 
   list(): RemoteChange[] {
-    const rows = this.#db.prepare("SELECT * FROM pending_changes ORDER BY seq").all();
-    return (rows as PendingRow[]).map(({ seq, device_id: deviceId, data, key_epoch: epoch }) => {
+    const rows = this.#db.all<PendingRow>("SELECT * FROM pending_changes ORDER BY seq");
+    return rows.map(({ seq, device_id: deviceId, data, key_epoch: epoch }) => {
       const change = { seq, deviceId, data: new Uint8Array(data) };
       return epoch === null ? change : { ...change, keyEpoch: epoch };
     });
@@ -159,19 +157,18 @@ export class PendingChangeStore implements ParkedChanges {
 
   hasKeyedChanges(): boolean {
     const keyed = "SELECT 1 FROM pending_changes WHERE key_epoch IS NOT NULL LIMIT 1";
-    return this.#db.prepare(keyed).get() !== undefined;
+    return this.#db.get(keyed) !== undefined;
   }
 
   count(): number {
-    const row = this.#db.prepare("SELECT count(*) AS count FROM pending_changes").get();
-    return (row as { count: number }).count;
+    return this.#db.column<number>("SELECT count(*) FROM pending_changes")[0]!;
   }
 
   /** Drops records that were taken over. */
   clearUpTo(seq: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", Math.max(this.heldAfter(), seq));
-      this.#db.prepare("DELETE FROM pending_changes WHERE seq <= ?").run(seq);
+      this.#db.run("DELETE FROM pending_changes WHERE seq <= ?", seq);
     });
   }
 
@@ -180,13 +177,12 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   #meta<Value = number>(key: ParkedMark): Value | undefined {
-    const row = this.#db.prepare("SELECT value FROM pending_meta WHERE key = ?").get(key);
-    return (row as { value: Value } | undefined)?.value;
+    return this.#db.column<Value>("SELECT value FROM pending_meta WHERE key = ?", key)[0];
   }
 
   #setMeta(key: ParkedMark, value: number | string | null): void {
-    if (value === null) this.#db.prepare("DELETE FROM pending_meta WHERE key = ?").run(key);
-    else this.#db.prepare("INSERT OR REPLACE INTO pending_meta VALUES (?, ?)").run(key, value);
+    if (value === null) this.#db.run("DELETE FROM pending_meta WHERE key = ?", key);
+    else this.#db.run("INSERT OR REPLACE INTO pending_meta VALUES (?, ?)", key, value);
   }
 }
 
