@@ -6,6 +6,7 @@ import {
   checkWhoAnswers,
   errorMessage,
   hasTexts,
+  jsonPost,
   netFetch,
   SyncApiError,
 } from "./net.ts";
@@ -75,11 +76,7 @@ export class AccountClient {
   }
 
   async #post(path: string, body: object): Promise<Response> {
-    const response = await netFetch(this.baseUrl + path, {
-      method: "POST",
-      headers: { "content-type": "application/json" },
-      body: JSON.stringify(body),
-    });
+    const response = await netFetch(this.baseUrl + path, jsonPost(body));
     checkWhoAnswers(response);
     if (!response.ok) throw new SyncApiError(response.status, await errorMessage(response));
     return response;

@@ -101,6 +101,14 @@ export async function netFetch(
   }
 }
 
+export function jsonPost(body: object): RequestInit {
+  return {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(body),
+  };
+}
+
 function streamOf(pieces: Uint8Array[]): ReadableStream {
   return new ReadableStream({
     start(stream) {

@@ -4,9 +4,9 @@
 import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
 import { fromBase64, fromHex, toBase64 } from "../../crypto/encodings.ts";
-import { answerOf, hasTexts } from "./net.ts";
+import { answerOf, hasTexts, jsonPost } from "./net.ts";
 import { DEFAULT_WORKSPACE, workspaceQuery, type LogIdentity } from "./partitions.ts";
-import { jsonPost, SignedInCalls } from "./signed-in-calls.ts";
+import { SignedInCalls } from "./signed-in-calls.ts";
 
 export interface IncomingInvite {
   id: string;

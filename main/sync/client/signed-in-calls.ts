@@ -10,6 +10,7 @@ import {
   answerOf,
   checkWhoAnswers,
   errorMessage,
+  jsonPost,
   netFetch,
   REQUEST_TIMEOUT_MS,
   senseless,
@@ -141,12 +142,4 @@ export abstract class SignedInCalls {
     );
     return answer[name]!;
   }
-}
-
-export function jsonPost(body: object): RequestInit {
-  return {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-  };
 }

@@ -3,7 +3,7 @@
 
 import { recordOf } from "../../../shared/json.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
-import { answerOf, hasTexts, KeyRotatedError, SyncApiError } from "./net.ts";
+import { answerOf, hasTexts, jsonPost, KeyRotatedError, SyncApiError } from "./net.ts";
 import {
   DEFAULT_WORKSPACE,
   partitionMembers,
@@ -13,7 +13,6 @@ import {
   type PartitionAddress,
 } from "./partitions.ts";
 import { SharingCalls } from "./sharing-calls.ts";
-import { jsonPost } from "./signed-in-calls.ts";
 
 const CHUNK_TIMEOUT_MS = 120_000;
 

@@ -128,19 +128,18 @@ export async function applyRemote(
   type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
   const waiting = documents[Symbol.iterator]();
   for (let next = waiting.next() as Next; !next.done;) {
-    const ahead = isLongMerge(engine, ...next.value)
+    let ahead = isLongMerge(engine, ...next.value)
       ? await mergeAhead(engine, ...next.value, sources)
       : undefined;
     if (engine.isClosed) throw new Error("the sync engine was closed");
     const until = performance.now() + SLICE_MS;
     const writes: MergedWrite[] = [];
     const mark = engine.database.transaction(() => {
-      let isFirst = true;
-      while (!next.done && (isFirst || !isLongMerge(engine, ...next.value))) {
-        writes.push(...mergeRemote(engine, ...next.value, sources, isFirst ? ahead : undefined));
-        isFirst = false;
+      while (!next.done) {
+        writes.push(...mergeRemote(engine, ...next.value, sources, ahead));
+        ahead = undefined;
         next = waiting.next() as Next;
-        if (performance.now() > until) break;
+        if (next.done || isLongMerge(engine, ...next.value) || performance.now() > until) break;
       }
       return announceWrites(engine, writes);
     });

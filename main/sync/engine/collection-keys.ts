@@ -52,8 +52,8 @@ export function forgetOwner({ database }: EngineContext, collectionId: string): 
   database.deleteMeta(`colowner:${collectionId}`);
 }
 
-export function canPush(row: CollectionRow | undefined): boolean {
-  return row !== undefined && (row.own === 1 || row.role === "editor");
+export function canPush(row: CollectionRow): boolean {
+  return row.own === 1 || row.role === "editor";
 }
 
 /** Shown to somebody who wants to change a share whose keys are not here. */
@@ -185,6 +185,9 @@ export function renewDocKey(engine: EngineContext, collectionId: string, docId: 
 }
 
 // Records of a collection's log
+
+/** Selects parked records that bring a document's key. */
+export const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 
 export interface CollectionRecord {
   v: 1;

@@ -19,6 +19,7 @@ import {
   emitAllDkwraps,
   emitTakenOut,
   gensOf,
+  IS_KEY,
   oweGrants,
   renewDocKey,
   storeVaultWrappedDk,
@@ -28,7 +29,7 @@ import {
 import type { EngineContext } from "./context.ts";
 import type { Mark } from "./marks.ts";
 import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
-import { BATCH_RECORDS, pushOutbox } from "./push.ts";
+import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
 import {
@@ -42,7 +43,6 @@ import {
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { turnsEvery } from "../../lib/async.ts";
 
-const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 /** The first value of a refill mark. Later it lists the documents that are left. */
 const ALL = "1";
 
@@ -82,29 +82,8 @@ export async function pushCollection(
 ): Promise<void> {
   const { database, transport } = engine;
   const refused = await pushOutbox(engine, {
+    collectionId: id,
     afterBatch,
-    next: (after) =>
-      database.all(
-        `SELECT id, length(data) AS bytes FROM collection_outbox WHERE collection_id = ? AND id > ?
-         ORDER BY id LIMIT ${BATCH_RECORDS}`,
-        id,
-        after,
-      ),
-    read: (first, last) =>
-      database.all(
-        `SELECT id, data FROM collection_outbox
-         WHERE collection_id = ? AND id BETWEEN ? AND ? ORDER BY id`,
-        id,
-        first,
-        last,
-      ),
-    remove: (first, last) =>
-      database.run(
-        "DELETE FROM collection_outbox WHERE collection_id = ? AND id BETWEEN ? AND ?",
-        id,
-        first,
-        last,
-      ),
     async send(blobs) {
       const known = database.getMeta(`colhead:${id}`);
       const answer = await createIfMissing(engine, id, () =>

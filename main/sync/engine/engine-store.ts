@@ -110,13 +110,19 @@ export function partitionStamp(workspaceId: string, owner?: string): string {
   return `${owner ?? ""}|${workspaceId}`;
 }
 
+const BATCH_RECORDS = 200;
+
+export interface WaitingRecord {
+  id: number;
+  bytes: number;
+}
+
 export interface OutboxRow {
   id: number;
   data: Uint8Array;
 }
 
 export interface PartitionIdentity {
-  accountId?: string;
   workspaceId: string;
   owner?: string;
   carriesCopy?: boolean;
@@ -413,20 +419,6 @@ export class EngineStore {
     this.run("INSERT INTO outbox (doc_id, data) VALUES (?, ?)", docId, stored);
   }
 
-  async readOutbox(first: number, last: number): Promise<OutboxRow[]> {
-    const rows = this.all<{ id: number; data: StoredBytes }>(
-      "SELECT id, data FROM outbox WHERE id BETWEEN ? AND ? ORDER BY id",
-      first,
-      last,
-    );
-    const read: OutboxRow[] = [];
-    for (const { id, data } of rows) {
-      const bytes = await this.#long.readInTurns(data);
-      if (bytes) read.push({ id, data: bytes });
-    }
-    return read;
-  }
-
   queueForCollection(collectionId: string, data: Uint8Array): void {
     this.run(
       "INSERT INTO collection_outbox (collection_id, data) VALUES (?, ?)",
@@ -435,7 +427,39 @@ export class EngineStore {
     );
   }
 
+  /** What waits for a collection's log or, without an id, for the partition's own. */
+  outbox(collectionId?: string) {
+    const isOwn = collectionId === undefined;
+    const rows = isOwn ? "outbox WHERE true" : "collection_outbox WHERE collection_id = ?";
+    const values = isOwn ? [] : [collectionId];
+    return {
+      next: (after: number) =>
+        this.all<WaitingRecord>(
+          `SELECT id, ${sizeOf("data")} AS bytes FROM ${rows} AND id > ?
+           ORDER BY id LIMIT ${BATCH_RECORDS}`,
+          ...values,
+          after,
+        ),
+      read: async (first: number, last: number) => {
+        const stored = this.all<{ id: number; data: StoredBytes }>(
+          `SELECT id, data FROM ${rows} AND id BETWEEN ? AND ? ORDER BY id`,
+          ...values,
+          first,
+          last,
+        );
+        const read: OutboxRow[] = [];
+        for (const { id, data } of stored) {
+          const bytes = await this.#long.readInTurns(data);
+          if (bytes) read.push({ id, data: bytes });
+        }
+        return read;
+      },
+      remove: (first: number, last: number) =>
+        this.run(`DELETE FROM ${rows} AND id BETWEEN ? AND ?`, ...values, first, last),
+    };
+  }
+
   count(table: "outbox" | "collection_outbox"): number {
-    return this.get<{ count: number }>(`SELECT count(*) AS count FROM ${table}`)?.count ?? 0;
+    return this.column<number>(`SELECT count(*) FROM ${table}`)[0]!;
   }
 }

@@ -3,34 +3,23 @@
 
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
-import { sizeOf } from "../../store/long-values.ts";
 import { bytesOf, onRecords } from "../records/long-records.ts";
 import type { PartitionAddress } from "../client/partitions.ts";
 import type { EngineContext } from "./context.ts";
-import type { OutboxRow } from "./engine-store.ts";
+import type { OutboxRow, WaitingRecord } from "./engine-store.ts";
 import { keepPushed } from "./log-reading.ts";
 import type { SharedPartition } from "./types.ts";
 
-export const BATCH_RECORDS = 200;
 const LEAST_BATCH_BYTES = 16 * 1024;
 /** A server that refuses this many records one by one refuses them all. */
 const MOST_REFUSED = 5;
 
-export async function pushPersonal(
+export function pushPersonal(
   engine: EngineContext,
   afterBatch?: () => Promise<void>,
 ): Promise<Error | undefined> {
   return pushOutbox(engine, {
     afterBatch,
-    next: (after) =>
-      engine.database.all(
-        `SELECT id, ${sizeOf("data")} AS bytes FROM outbox
-         WHERE id > ? ORDER BY id LIMIT ${BATCH_RECORDS}`,
-        after,
-      ),
-    read: (first, last) => engine.database.readOutbox(first, last),
-    remove: (first, last) =>
-      engine.database.run("DELETE FROM outbox WHERE id BETWEEN ? AND ?", first, last),
     async send(blobs) {
       await pushRows(engine, blobs);
       engine.reading.sent(blobs.length);
@@ -38,17 +27,11 @@ export async function pushPersonal(
   });
 }
 
-interface WaitingRecord {
-  id: number;
-  bytes: number;
-}
-
-interface Outbox {
-  next(after: number): WaitingRecord[];
-  read(first: number, last: number): OutboxRow[] | Promise<OutboxRow[]>;
-  remove(first: number, last: number): void;
-  send(blobs: Uint8Array[]): Promise<void>;
-  afterBatch?(): Promise<void>;
+interface Push {
+  /** The partition's own log when absent. */
+  collectionId?: string;
+  send: (blobs: Uint8Array[]) => Promise<void>;
+  afterBatch?: () => Promise<void>;
 }
 
 /** As many as fit into one batch, but at least one. */
@@ -64,12 +47,13 @@ function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
  */
 export async function pushOutbox(
   engine: EngineContext,
-  outbox: Outbox,
+  { collectionId, send, afterBatch }: Push,
 ): Promise<Error | undefined> {
+  const outbox = engine.database.outbox(collectionId);
   const refused: Error[] = [];
-  const send = async (rows: OutboxRow[]): Promise<void> => {
+  const sendRows = async (rows: OutboxRow[]): Promise<void> => {
     try {
-      await outbox.send(rows.map((row) => row.data));
+      await send(rows.map((row) => row.data));
     } catch (error) {
       if (!isAboutContent(error)) throw error;
       if (rows.length === 1) {
@@ -77,8 +61,8 @@ export async function pushOutbox(
         return;
       }
       const half = Math.ceil(rows.length / 2);
-      await send(rows.slice(0, half));
-      await send(rows.slice(half));
+      await sendRows(rows.slice(0, half));
+      await sendRows(rows.slice(half));
       return;
     }
     if (!engine.isClosed) outbox.remove(rows[0]!.id, rows.at(-1)!.id);
@@ -95,7 +79,7 @@ export async function pushOutbox(
     engine.database.flush();
     await nextTurn();
     try {
-      await send(rows);
+      await sendRows(rows);
     } catch (error) {
       // It was too much for this line, so the next round begins with less.
       if (error instanceof SyncNetworkError && error.kind === "timeout") {
@@ -103,7 +87,7 @@ export async function pushOutbox(
       }
       throw error;
     }
-    await outbox.afterBatch?.();
+    await afterBatch?.();
   }
   return refused[0];
 }

@@ -10,6 +10,7 @@ import { unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import {
   forgetOwner,
+  IS_KEY,
   keepOwner,
   loadCk,
   ownerOf,
@@ -51,7 +52,6 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     forgetSharedCollection(engine, id);
     isChanged = true;
   }
-  if (entries.length === 0) return isChanged;
 
   const privateKey = deriveSharingPrivateKey(vaultKey);
   for (const entry of entries) {
@@ -77,18 +77,16 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
 
 /** Documents that other collections hold as well, once the keys from there are taken. */
 const HELD_ELSEWHERE = `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
-  AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked
-    WHERE json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap')`;
+  AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked WHERE ${IS_KEY})`;
 
 /** Whether other collections hold all its documents. The keys from there replace its own. */
 function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
-  const ids = documentsReceivedFrom(engine, id);
-  const others = engine.database.all<{ doc_id: string; collection_id: string }>(HELD_ELSEWHERE, id);
   const live = new Set(entries.map(({ collectionId }) => collectionId));
-  const covered = new Set(
-    others.filter((row) => live.has(row.collection_id)).map((row) => row.doc_id),
-  );
-  return ids.every((docId) => covered.has(docId));
+  const others = engine.database
+    .all<{ doc_id: string; collection_id: string }>(HELD_ELSEWHERE, id)
+    .filter((row) => live.has(row.collection_id));
+  const held = new Set(others.map((row) => row.doc_id));
+  return documentsReceivedFrom(engine, id).every((docId) => held.has(docId));
 }
 
 /**
@@ -320,10 +318,12 @@ export function documentsReceivedFrom({ database }: EngineContext, collectionId:
   return database.column("SELECT doc_id FROM doc_membership WHERE collection_id = ?", collectionId);
 }
 
-function documentsReceivedOnlyFrom(engine: EngineContext, collectionId: string): string[] {
-  const isElsewhere = "SELECT 1 FROM doc_membership WHERE doc_id = ? AND collection_id <> ?";
-  return documentsReceivedFrom(engine, collectionId).filter(
-    (id) => !engine.database.get(isElsewhere, id, collectionId),
+function documentsReceivedOnlyFrom({ database }: EngineContext, collectionId: string): string[] {
+  return database.column(
+    `SELECT doc_id FROM doc_membership WHERE collection_id = ?
+     AND doc_id NOT IN (SELECT doc_id FROM doc_membership WHERE collection_id <> ?)`,
+    collectionId,
+    collectionId,
   );
 }
 

@@ -42,9 +42,8 @@ export const PERSONAL = "";
 /** Sends an edit that was made here. */
 export function route(engine: EngineContext, docId: string, state: NewState): void {
   const collections = collectionsForDoc(engine, docId);
-  const owned = collections.filter((row) => row.own === 1);
-  if (owned.length > 0) {
-    routeOwned(engine, docId, state, owned);
+  if (collections.some((row) => row.own === 1)) {
+    routeOwned(engine, docId, state, collections);
   } else if (collections.length > 0) {
     routeReceived(engine, docId, state, collections);
   } else {
@@ -90,8 +89,9 @@ export interface Arrival {
 export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
   const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
-  const received = collections.filter((row) => row.own === 0);
-  if (received.length > 0) return catchUp(engine, docId, arrival, received);
+  if (collections.some((row) => row.own === 0)) {
+    return catchUp(engine, docId, arrival, collections);
+  }
 
   const { saved, before, isChanged, sources } = arrival;
   const ids = collections.map((row) => row.collection_id);
