@@ -50,9 +50,10 @@ export interface CallPlace {
  */
 export const INSIST = "make the same call again";
 
+/** Thrown, so that the store undoes what the call has written, but it is no failure. */
 class LossQuestion extends PermanentError {}
 
-/** Does nothing and asks the model first, unless it is sure that the loss is meant. */
+/** Asks the model before anything is done, unless it is sure that the loss is meant. */
 export function askBeforeLoss({ place }: ToolContext, question: string): void {
   if (place && !place.isMeant) throw new LossQuestion(`nothing was done: ${question}, ${INSIST}`);
 }
@@ -292,7 +293,10 @@ async function runTool(
       ok: true,
     };
   } catch (error) {
-    if (error instanceof LossQuestion) return failure(call, error.message);
+    if (error instanceof LossQuestion) {
+      const content = JSON.stringify({ question: error.message });
+      return { callId: call.id, toolName: tool.name, content, ok: true };
+    }
     const kind = isPermanent(error) ? "permanent" : "exhausted retries";
     return failure(call, `tool failed (${kind}): ${errorText(error)}`);
   }

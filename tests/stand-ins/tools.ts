@@ -55,22 +55,24 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
     const placeOf = () => ({ reply: ++replies, index: 0, isMeant: refused.has(called) });
     const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 }, { placeOf });
     if (content.includes(INSIST)) refused.add(called);
-    return { ok, result: JSON.parse(content) };
+    const result = JSON.parse(content);
+    const refusal = ok ? result.question : result.error.replace("tool failed (permanent): ", "");
+    return { refusal, result };
   };
   return {
     store,
     toolSet,
     /** The result as the model reads it, for a call that succeeds. */
     async call(name: string, args: object = {}) {
-      const { ok, result } = await execute(name, args);
-      if (!ok) throw new Error(result.error);
+      const { refusal, result } = await execute(name, args);
+      if (refusal) throw new Error(refusal);
       return result;
     },
-    /** The message of a refused call, without what the registry adds before it. */
+    /** What the model is told when nothing was done, without what the registry adds before it. */
     async refusal(name: string, args: object = {}): Promise<string> {
-      const { ok, result } = await execute(name, args);
-      if (ok) throw new Error(`${name} was not refused`);
-      return result.error.replace("tool failed (permanent): ", "");
+      const { refusal } = await execute(name, args);
+      if (!refusal) throw new Error(`${name} was not refused`);
+      return refusal;
     },
   };
 }
