@@ -139,7 +139,7 @@ export class AgentRunner {
     this.#with = deps;
   }
 
-  async startTask(config: TaskConfig, id: string = createTaskId()): Promise<TaskRecord> {
+  async startTask(config: TaskConfig, id: string = randomUUID()): Promise<TaskRecord> {
     const task = this.#with.store.createTask(id, JSON.stringify(config));
     return this.run(task, config, false);
   }
@@ -662,10 +662,6 @@ interface Run {
   idleSince: string | undefined;
   /** The model has refused pictures. */
   isBlind?: boolean;
-}
-
-function createTaskId(): string {
-  return randomUUID();
 }
 
 function configOf(task: TaskRecord): TaskConfig {

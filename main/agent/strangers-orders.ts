@@ -28,11 +28,10 @@ const FROM_STRANGERS =
 const MISTAKEN = "It may have misunderstood you, and what is lost or sent can't be brought back.";
 
 const DECLINED = "the user did not agree to this. Go on without it";
-const REPEATED = "the user has declined this already. Go on without it";
+const UNASKED =
+  "the user has said no before, and was not asked again. Go on without it, and tell them";
 /** After so many refusals, the user isn't asked again until they write. */
 const MOST_DECLINED = 3;
-const UNASKED =
-  "after several refusals, the user was not asked about this. Tell them what you wanted to do";
 const UNWATCHED =
   "nobody watches this run, and a text that it has read may have asked for it. Tell the user, who can ask for it in a chat";
 
@@ -100,8 +99,8 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   );
   const whyNot = async (asked: string[]): Promise<string | undefined> => {
     if (!ask) return UNWATCHED;
-    if (asked.every((deed) => declined.flat().includes(deed))) return REPEATED;
-    if (declined.length >= MOST_DECLINED) return UNASKED;
+    const isRepeated = asked.every((deed) => declined.flat().includes(deed));
+    if (isRepeated || declined.length >= MOST_DECLINED) return UNASKED;
     if (await ask(questionAbout(asked, hasReadStrangers))) return undefined;
     declined.push(asked);
     return DECLINED;

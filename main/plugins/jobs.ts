@@ -14,6 +14,7 @@ import {
   type JobData,
 } from "../../shared/jobs.ts";
 import { recordOf } from "../../shared/json.ts";
+import { excerpt } from "../../shared/text.ts";
 import { DAY_MS, HOUR_MS, isDateOnly, timeMs, toLocalNaive, weekdayOf } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -224,8 +225,7 @@ function scriptParams(params: unknown): { params?: Record<string, unknown> } {
 }
 
 function jobTitle({ prompt, script }: JobData): string {
-  const label = prompt ?? `run ${script?.name}`;
-  return label.length > 60 ? `${label.slice(0, 57)}...` : label;
+  return excerpt(prompt ?? `run ${script?.name}`, 60, 57, "...");
 }
 
 export const jobsPlugin = definePlugin(

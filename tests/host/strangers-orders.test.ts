@@ -191,7 +191,7 @@ test("one question is for all deletions of a reply, and a no counts for these al
   );
   const asked = shell.questions.map(({ detail }) => detail?.match(/“\w+”|evil/g));
   expect(asked).toEqual([["“Diary”", "“Wifi”"], ["“Keys”"], ["evil"]]);
-  expect(results.slice(1).every((text) => /did not agree|has declined/.test(text))).toBe(true);
+  expect(results.slice(1).every((text) => /did not agree|has said no/.test(text))).toBe(true);
   shell.answers.button = 0;
   await play("What does blog.example say?", [READ], [diary!, wifi!, keys!]);
   expect(await page.docsList({ type: "note" })).toEqual([]);

@@ -48,15 +48,14 @@ export class DocumentOperations {
   }
 
   /** Empty texts in the query count as left out. */
-  list({ type, space, title, ids, limit, withoutBody }: DocumentQuery = {}): Document[] {
+  list(query: DocumentQuery = {}): Document[] {
+    const { type, space, title, ids } = query;
     if (ids) this.#beforeRead(ids);
     return this.#documents.list({
-      ...(type && { type }),
-      ...(space && { space }),
-      ...(title && { title }),
-      ...(ids && { ids }),
-      ...(limit !== undefined && { limit }),
-      ...(withoutBody && { withoutBody }),
+      ...query,
+      type: type || undefined,
+      space: space || undefined,
+      title: title || undefined,
     });
   }
 
