@@ -54,10 +54,7 @@ import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 
 const DEFAULT_MAX_STEPS = 20;
 const DEFAULT_WINDOW_TOKENS = 128_000;
-/**
- * The share of the window that is kept free for the answer, up to the limit below. The tools and
- * messages get the rest.
- */
+/** The share of the window that is kept free for the answer, up to the limit below. */
 const ANSWER_SHARE = 1 / 6;
 const MOST_ANSWER_TOKENS = 4096;
 /** Tool descriptions repeat themselves, so they need fewer tokens than other text. */
@@ -65,10 +62,7 @@ const LETTERS_PER_TOOL_TOKEN = 5.5;
 
 /** Words that occur in every server's message when a model can't take pictures. */
 const PICTURES_REFUSED = /image|multimodal/i;
-/**
- * Messages that say the request is too long. "Takes too long" only means that the server is slow,
- * and a shorter conversation wouldn't help.
- */
+/** Words for a request that is too long. "Takes too long" only means that the server is slow. */
 const LENGTH_REFUSED =
   /context.{0,20}(length|size|window)|(?<!(takes|took|taking) )too (long|large)|(exceed|reduce|maximum|must be <=).*(token|length)/i;
 /** A rate limit that is reported in the middle of an answer has no status code, only words. */
@@ -78,10 +72,7 @@ const REFUSED_SHARE = 0.6;
 
 /** Finish reasons of answers that the server broke off. */
 const BROKEN_OFF = ["content_filter", "error", "abort", "insufficient_system_resource"];
-/**
- * Finish reasons of answers that reached the length limit; with the second one, the whole window is
- * full.
- */
+/** Finish reasons of answers that reached a length limit. */
 const AT_LIMIT = ["length", "model_length"];
 
 const GO_ON =
@@ -93,10 +84,7 @@ const CALL_IT =
 export interface AgentRunnerDeps {
   store: SqliteTaskStore;
   client: ModelClient;
-  /**
-   * Several runs may share these. The tools for reading earlier messages are added if they are
-   * missing.
-   */
+  /** The tools for reading earlier messages are added if they are missing. */
   tools: ToolRegistry;
   listModels?: ListModels;
   /** Summarises old messages. When absent, the client's cheapest model does it. */
@@ -114,17 +102,11 @@ export interface AgentRunnerDeps {
   titleOf?: (id: string) => string | undefined;
   /** Ends the wait for a tool. The client has its own signal. */
   signal?: AbortSignal;
-  /**
-   * Whether the user stopped the run. If only the application ended, the run was interrupted and
-   * can continue.
-   */
+  /** Whether the user stopped the run, and not the end of the application. */
   isStopped?: () => boolean;
   /** The model that is really asked when a conversation names this one. */
   modelFor?: (wanted: string) => string;
-  /**
-   * Window sizes that servers named when they refused a request, by model. Later runs use them from
-   * the start.
-   */
+  /** Window sizes that servers named when they refused a request, by model. */
   toldWindows?: Map<string, number>;
 }
 
@@ -168,8 +150,7 @@ export class AgentRunner {
     const idleSince = store.lastMessageAt(id) ?? undefined;
     const messages = store.getMessages(id);
     await this.#storeOpening(id, config, messages);
-    // If the last run was interrupted during tool calls, their results have to come before the new
-    // message.
+    // The results of interrupted calls have to come before the new message.
     await this.#answerPendingCalls(id, config, messages);
     store.appendMessage(id, await this.userMessage(id, prompt, attachments, openInApp));
     return this.run(task, config, true, idleSince);
@@ -302,10 +283,7 @@ export class AgentRunner {
     return done;
   }
 
-  /**
-   * Stores the part of the answer that the user could already read. The run counts as completed
-   * only if the user stopped it.
-   */
+  /** Stores what the user could already read. Only a run that the user stopped is complete. */
   #endEarly(taskId: string, error: unknown): TaskRecord {
     const { store, isStopped } = this.#with;
     const isWish = isStopped?.() ?? false;
@@ -367,10 +345,7 @@ export class AgentRunner {
     if (!tools.has("chat_history")) tools.register(createChatHistoryTool(store));
   }
 
-  /**
-   * Runs the tool calls of the last reply that have no result yet. Returns false if there were
-   * none.
-   */
+  /** Runs the calls of the last reply that have no result yet. Returns false if there are none. */
   async #answerPendingCalls(
     taskId: string,
     config: TaskConfig,
@@ -448,9 +423,7 @@ export class AgentRunner {
     };
   }
 
-  /**
-   * Asks for one reply. If the model only wrote about calling a tool, it is asked a second time.
-   */
+  /** If the model only wrote about calling a tool, it is asked a second time. */
   async #ask(run: Run, messages: TaskMessage[]): Promise<ChatChoice> {
     const offered = this.#with.tools.toChatTools();
     const choice = await this.#reply(run, messages, offered);
@@ -465,10 +438,7 @@ export class AgentRunner {
     ]);
   }
 
-  /**
-   * Sends the messages and returns the reply. Few servers say how much they accept, so when one
-   * refuses because of the length, it gets a shorter conversation.
-   */
+  /** Few servers say how much they accept, so one that refuses gets a shorter conversation. */
   async #reply(
     run: Run,
     messages: TaskMessage[],
@@ -496,8 +466,7 @@ export class AgentRunner {
       this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
-        // Remembered only after it has worked, since the number in the refusal may be the limit for
-        // something else.
+        // Remembered only now: the number in the refusal may be the limit for something else.
         if (windowTokens < knownWindow) this.#with.toldWindows?.set(run.askedModel, windowTokens);
         if (compaction && !isSummed) this.#keepCompaction(run, compaction);
         this.#recordUsage(run, usage, windowTokens);
@@ -528,10 +497,7 @@ export class AgentRunner {
     }
   }
 
-  /**
-   * Sends the messages. If the model takes no pictures, they are sent again without the earlier
-   * ones.
-   */
+  /** If the model takes no pictures, the messages are sent again without the earlier ones. */
   async #send(
     run: Run,
     messages: readonly TaskMessage[],
@@ -627,8 +593,7 @@ export class AgentRunner {
     try {
       failed = this.#with.store.updateTask(task.id, { status: "failed", error });
     } catch (storeError) {
-      // The workspace may have been closed during the run. The next resume finds the stored
-      // messages.
+      // The workspace may have been closed. The next resume finds the stored messages.
       console.error(`[agent] task ${task.id} not marked failed: ${errorText(storeError)}`);
     }
     this.#emit({ type: "task-failed", taskId: task.id, error });
@@ -673,10 +638,7 @@ function refusesPictures(error: unknown): boolean {
   return statusOf(error) === 413 || PICTURES_REFUSED.test(wordsOf(error));
 }
 
-/**
- * Whether the request was too long. A rate limit also mentions too many tokens, but it passes,
- * unless one request alone exceeds it.
- */
+/** A rate limit also mentions too many tokens, but passes, unless one request alone exceeds it. */
 function refusesLength(error: unknown): boolean {
   const words = wordsOf(error);
   const isRateLimit = statusOf(error) === 429 || RATE_LIMITED.test(words);
@@ -691,10 +653,7 @@ function tooLong(tokens: number, refusal: unknown): Error {
   );
 }
 
-/**
- * The size in a message such as "maximum context length is 16,384 tokens"; Infinity if it names
- * none.
- */
+/** The size in "maximum context length is 16,384 tokens"; Infinity if there is none. */
 function windowIn(refusal: string): number {
   const [, tokens] =
     /(?:context (?:length|size|window)|maximum)\D{0,40}(\d[\d,]{3,})/i.exec(refusal) ?? [];
@@ -720,11 +679,7 @@ function costOf(
   return (input + tokens.completionTokens * outputPerMTok) / 1_000_000;
 }
 
-/**
- * The tool that a reply only writes as text instead of calling it, as small models do. This can be
- * a line that begins with the tool's name and a bracket, perhaps as a list item or code, or the
- * call as JSON.
- */
+/** The tool that a small model only writes as text: as `name(`, perhaps in a list, or as JSON. */
 function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | undefined {
   const { content, tool_calls } = choice.message;
   if (tool_calls?.length || !content) return undefined;
@@ -738,10 +693,7 @@ function narratedToolCall(choice: ChatChoice, offered: ChatTool[]): string | und
     .find((name) => name !== undefined && names.has(name));
 }
 
-/**
- * Gives each call its own id. Results are matched to calls by id, but some servers give all calls
- * of a reply the same one.
- */
+/** Some servers give all calls of a reply the same id, but results are found by it. */
 function withOwnIds(calls: ToolCall[]): ToolCall[] {
   const taken = new Set<string>();
   return calls.map((call) => {
@@ -752,16 +704,10 @@ function withOwnIds(calls: ToolCall[]): ToolCall[] {
   });
 }
 
-/**
- * Results that tell the model it has done this before. They count as equal even though they contain
- * different ids.
- */
+/** Results with these words count as equal, though their ids differ. */
 const DONE_BEFORE = [CIRCLING, "There also is"];
 
-/**
- * Whether the last replies made the same calls with the same results. Weak models can repeat one
- * reply endlessly; one user had thirty equal to-dos.
- */
+/** Weak models can repeat a reply endlessly: one user had thirty equal to-dos. */
 function isCircling(messages: readonly TaskMessage[]): boolean {
   const asked = messages.findLastIndex(({ role }) => role === "user");
   const replies = messages.flatMap(({ role, tool_calls = [] }, at) => {

@@ -10,10 +10,7 @@ export class CancelledError extends PermanentError {
   }
 }
 
-/**
- * The server was silent for too long. If it had begun to answer, another attempt may work. If it
- * hadn't, another attempt would only begin anew.
- */
+/** Another attempt may help if the server had begun to answer. Else it would only begin anew. */
 export class SilentServerError extends Error {
   readonly retryable: boolean;
 
@@ -32,16 +29,12 @@ export class AttemptGuard {
   #idleTimer: NodeJS.Timeout | undefined;
   #settled = false;
 
-  /**
-   * `firstTimeoutMs` applies before the first word: a slow computer first has to read the whole
-   * conversation.
-   */
+  /** `firstTimeoutMs` is for the first word: a slow computer reads the whole conversation first. */
   constructor(idleTimeoutMs: number, stop?: AbortSignal, firstTimeoutMs?: number) {
     this.#idleTimeoutMs = idleTimeoutMs;
     this.#stop = stop;
     this.#interrupt = new Promise((_resolve, reject) => (this.#fail = reject));
-    // Nobody may be waiting when the attempt is interrupted, and then it must not count as an
-    // unhandled error.
+    // If nobody is waiting, this must not count as an unhandled error.
     this.#interrupt.catch(() => {});
     stop?.addEventListener("abort", this.#onStop);
     this.#wait(firstTimeoutMs ?? idleTimeoutMs, firstTimeoutMs === undefined);

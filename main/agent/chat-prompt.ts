@@ -19,10 +19,7 @@ const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   },
 ];
 
-/**
- * What a scheduled run has to know about its job, so that it neither schedules the job again nor
- * continues a finished one.
- */
+/** Keeps the run from scheduling its job again, or continuing one that has ended. */
 function scheduledLine({ id, title, data }: Pick<Document, "id" | "title" | "data">): string {
   const again = { title, ...(Array.isArray(data.effects) && { effects: data.effects }) };
   return [
@@ -41,10 +38,7 @@ export interface ChatPromptOptions {
   /** The names of the available tools. */
   tools: string[];
   memories?: Document[];
-  /**
-   * The scheduled job that starts the conversation. In this case the user hasn't just written
-   * something.
-   */
+  /** Given when a job starts the conversation, and not the user. */
   scheduled?: Document | undefined;
 }
 
@@ -61,8 +55,7 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   }
   if (scheduled) sentences.push(scheduledLine(scheduled));
   sentences.push(
-    // The prompt doesn't contain the date. It would be wrong tomorrow, and an unchanged prompt
-    // stays in the server's cache.
+    // Without the date, which would be wrong tomorrow, the prompt stays in the server's cache.
     'Each user message ends with the user\'s local time: "today" is the day in the newest one. Write times as there: 2026-12-31T10:00, or 2026-12-31 for a whole day. Never convert one of another place: add its offset (T18:40-05:00).',
     "Be concise, and name the day and time that a tool's answer gives.",
   );
@@ -119,7 +112,6 @@ export function openDocLabel(
   if (document?.type !== reference.kind) return undefined;
 
   const path = document.type === NOTE_TYPE ? pathOf(store, document) : document.title || "Untitled";
-  // As a JSON string, so that a title can't end the quotes. It may come from somebody else, and it
-  // becomes part of the user's message.
+  // As a JSON string: the title may be somebody else's, and must not end the quotes.
   return `${reference.kind} ${JSON.stringify(path)} (id ${document.id})`;
 }

@@ -23,8 +23,7 @@ import type {
 const ATTACHMENT_TOKENS = 1500;
 
 const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
-  // Leaves the beginning of the prompt unchanged as long as possible, so it stays in the server's
-  // cache.
+  // The beginning of the prompt stays in the server's cache as long as possible.
   "prioritize-cache": {
     highWaterFraction: 0.9,
     summaryTailTurns: 8,
@@ -53,10 +52,7 @@ export function compactionMode(
   return { ...PRESETS[mode], ...overrides, mode };
 }
 
-/**
- * An estimate: four letters are a token in English, while in Chinese, for example, each sign is
- * about one.
- */
+/** Four letters are about one token in English; in Chinese, each sign is one. */
 function estimateTextTokens(text: string): number {
   return text.length / 4 + ((Buffer.byteLength(text) - text.length) * 3) / 8;
 }
@@ -90,8 +86,7 @@ export function fitWindow(
   let fitting = messages;
   let mostOutput = 2 ** 24;
   let mostText = 2 ** 24;
-  // The limit is halved each time. So texts are cut at the same places in the next request, which
-  // helps the server's cache.
+  // Halved each time, so the next request cuts at the same places, for the server's cache.
   while (estimateTokens(fitting) > windowTokens && mostText > SHORTEST_TEXT) {
     if (mostOutput > SHORTEST_OUTPUT) mostOutput /= 2;
     else mostText /= 2;
@@ -150,10 +145,7 @@ export interface ContextInput {
   summarize: Summarizer["summarize"];
 }
 
-/**
- * The share of the window for messages that are to be summarised. The rest is for the earlier
- * summary and the new one.
- */
+/** The rest of the window is for the earlier summary and the new one. */
 const SUMMARY_SHARE = 0.75;
 const FACTS_SHARE = 1 / 8;
 
@@ -175,8 +167,7 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
 
   const reason = compactionReason(input, beforeTokens);
   if (!reason) return unchanged;
-  // If the messages that stay whole filled the window, the next reply would make it necessary to
-  // condense again.
+  // If these messages filled the window, the next reply would have to condense again.
   const mostTail = (windowTokens * config.highWaterFraction) / 2;
   let keep = config.summaryTailTurns;
   let summaryBoundary = turnBoundaryIndex(messages, keep, headLength);
@@ -273,8 +264,7 @@ function assembleWire(
   const tailStart = Math.max(covered + 1, headLength);
   if (active) {
     wire.push({ role: "user", content: renderSummary(active) });
-    // The user's last question is repeated word for word. Otherwise only the summary would mention
-    // it once the work takes many steps.
+    // The user's last question stays word for word, however many steps the work takes.
     const question = messages.slice(headLength, tailStart).findLast(({ role }) => role === "user");
     if (question) wire.push(question);
   }
@@ -296,10 +286,7 @@ function stubOf(message: TaskMessage, seq: number): TaskMessage {
   };
 }
 
-/**
- * The summary as the model reads it, in place of the messages it covers. Constraints aren't in
- * here, as they are among the lasting facts.
- */
+/** Constraints aren't in here, as they are among the lasting facts. */
 function renderSummary({ gen, coveredThroughSeq, summary }: CompactionRecord): string {
   const list = (title: string, items: string[]) =>
     items.length > 0 ? [title, ...items.map((item) => `- ${item}`)].join("\n") : "";
@@ -340,10 +327,7 @@ function distinctFacts(facts: string[]): string[] {
   return [...new Set(facts.filter((fact) => fact.trim() !== ""))];
 }
 
-/**
- * The newest facts that fit. Facts are never removed, so in a small window they would leave no room
- * for anything else.
- */
+/** The newest facts that fit. They are never removed, and would fill a small window. */
 function newestWithin(facts: string[], mostTokens: number): string[] {
   let tokens = 0;
   const first = facts.findLastIndex((fact) => (tokens += estimateTextTokens(fact)) > mostTokens);
@@ -392,8 +376,7 @@ export class LlmSummarizer implements Summarizer {
     const known = previous ? `PREVIOUS SUMMARY (JSON):\n${JSON.stringify(previous)}\n\n` : "";
     const text = `${known}NEW MESSAGES TO FOLD IN:\n${renderForSummary(messages)}`;
     try {
-      // No other options: some models refuse a temperature or a limit, and a summary that is cut
-      // off can't be read.
+      // Some models refuse a temperature or limit, and a summary that is cut off can't be read.
       const completion = await client.complete({
         model,
         messages: [
@@ -457,10 +440,7 @@ function coerceSummary(value: Record<string, unknown>): CompactionSummary {
 
 const UNAVAILABLE = "(summary unavailable — prior state carried forward)";
 
-/**
- * Whether this only stands in for a summary that failed, so it says nothing about the messages it
- * covers.
- */
+/** Whether this stands in for a summary that failed, and says nothing of its messages. */
 export function isFallback(summary: CompactionSummary): boolean {
   return summary.state === UNAVAILABLE;
 }

@@ -22,8 +22,7 @@ export class EventStreamParser {
     const fresh = this.#endedWithCr && text.startsWith("\n") ? text.slice(1) : text;
     this.#endedWithCr = text.endsWith("\r");
 
-    // Only the new text is searched, because a very long line must not be read again with each
-    // piece.
+    // Only the new text is searched: a long line must not be read again with each piece.
     const lines = fresh.split(/\r\n|\r|\n/);
     const rest = lines.pop() ?? "";
     if (lines.length === 0) {

@@ -13,19 +13,14 @@ import { LONGEST_ASKED_PAUSE_MS, withRetry, type RetryNotice } from "../lib/retr
 import type { ChatCompletion, ChatRequest, ChatUsage, ModelClient } from "./types.ts";
 
 const DEFAULT_IDLE_TIMEOUT_MS = 120_000;
-/**
- * Just below 300 seconds: then the request itself would fail and be sent again from the beginning.
- */
+/** After 300 seconds the request itself fails, and would be sent again from the beginning. */
 const FIRST_TIMEOUT_MS = 290_000;
 const MODEL_LIST_TIMEOUT_MS = 15_000;
 const ERROR_BODY_LENGTH = 16_000;
 const SHOWN_BODY_LENGTH = 300;
 /** More than any model writes in one answer, including its thoughts. */
 const MAX_ANSWER_LENGTH = 500_000;
-/**
- * While a server reads or thinks, it may keep the connection open with empty pieces, but not for
- * longer than this.
- */
+/** How long a server that reads or thinks may keep the connection open with empty pieces. */
 const LONGEST_EMPTY_MS = 3_600_000;
 const MAX_LINKED_ERRORS = 8;
 
@@ -89,10 +84,7 @@ export class HttpModelClient implements ModelClient {
   }
 }
 
-/**
- * `first` is true for the first piece of each attempt. What an earlier attempt wrote no longer
- * counts.
- */
+/** `first`: a new attempt begins, and what an earlier one wrote no longer counts. */
 export type OnPiece = (text: string, first: boolean) => void;
 
 export interface StreamingModelClientOptions extends HttpModelClientOptions {
@@ -255,9 +247,7 @@ class StreamedAnswer {
   #usage: ChatUsage = { prompt_tokens: 0, completion_tokens: 0, total_tokens: 0 };
   /** The length of text, thoughts and calls together. */
   #length = 0;
-  /**
-   * The length of everything that was sent, including the blank lines between thoughts and text.
-   */
+  /** The same with the blank lines between thoughts and text. */
   #contentLength = 0;
   #pieces = 0;
   #text: string | null = null;
@@ -282,10 +272,7 @@ class StreamedAnswer {
     return this.#length;
   }
 
-  /**
-   * Whether the answer is too long. A server that never ends would fill the memory, even with empty
-   * pieces.
-   */
+  /** A server that never ends would fill the memory, even with empty pieces. */
   get isFull(): boolean {
     return Math.max(this.#length, this.#contentLength, this.#pieces) >= MAX_ANSWER_LENGTH;
   }
@@ -410,9 +397,7 @@ function parseChunk(data: string): StreamChunk | undefined {
   }
 }
 
-/**
- * The beginning of a refusal's body, which is enough to find its message. The body may be endless.
- */
+/** Enough of a refusal's body to find its message. The body may be endless. */
 async function beginningOf(response: Response): Promise<string> {
   const decoder = new TextDecoder();
   let text = "";
@@ -427,8 +412,7 @@ async function beginningOf(response: Response): Promise<string> {
   return text;
 }
 
-// Redirects aren't followed: the whole conversation, and perhaps a key, would go to an address that
-// the user never entered.
+// The whole conversation, and perhaps a key, would go to an address the user never entered.
 function isRedirect(status: number): boolean {
   return status >= 300 && status < 400;
 }
@@ -496,8 +480,7 @@ export class ServerRefusal extends Error {
     this.status = status;
     this.body = body;
     this.retryAfterMs = retryAfterMs;
-    // A server that is busy or has a problem may answer later. Any other refusal would only be
-    // repeated.
+    // A busy server may answer later. Any other refusal would only be repeated.
     const mayPass = status === 408 || status === 429 || status >= 500;
     this.permanent = !mayPass;
   }
@@ -507,9 +490,7 @@ function isUnauthorized(error: unknown): boolean {
   return error instanceof ServerRefusal && error.status === 401;
 }
 
-/**
- * The error and its causes, from the outside in. The outer errors of a failed request say little.
- */
+/** The error and its causes: the outer errors of a failed request say little. */
 export function* linkedErrors(error: unknown): Generator<Error> {
   const visited = new Set<Error>();
   const queue: unknown[] = [error];

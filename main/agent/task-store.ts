@@ -49,8 +49,7 @@ CREATE TABLE IF NOT EXISTS task_started_calls (
   PRIMARY KEY (task_id, reply, call)
 );`;
 
-// The tables that belong to a conversation, in the order in which their rows are restored. They are
-// deleted in reverse.
+// A conversation's tables, in the order in which their rows are restored.
 const OWNED = {
   messages: { table: "task_messages", order: "seq" },
   compactions: { table: "task_compactions", order: "gen" },
@@ -115,10 +114,7 @@ export class SqliteTaskStore {
     return (rows as Row[]).map(taskOf);
   }
 
-  /**
-   * All conversations with only their title or first prompt. The whole configuration may contain
-   * images, and the list of conversations is read after every answer.
-   */
+  /** Without the configurations: they may hold images, and the list is read after every answer. */
   listPrompts(): (Omit<TaskRecord, "configJson"> & { prompt: unknown })[] {
     return this.#database
       .prepare(
@@ -142,10 +138,7 @@ export class SqliteTaskStore {
     return this.#existing(id);
   }
 
-  /**
-   * For a store that was just opened: whatever is unfinished there was interrupted when the last
-   * process ended.
-   */
+  /** For a store that was just opened: nothing in it can still be running. */
   failUnfinished(error: string): void {
     this.#run(
       "UPDATE tasks SET status = 'failed', error = ? WHERE status IN ('pending', 'running')",
@@ -183,10 +176,7 @@ export class SqliteTaskStore {
     return row && (JSON.parse(row.message_json) as TaskMessage);
   }
 
-  /**
-   * The conversations that have messages, each with a text that changes whenever a message is
-   * added. As messages are only added, the last one is enough to tell.
-   */
+  /** The conversations, each with a text that changes whenever a message is added. */
   transcriptVersions(id?: string): { id: string; version: string }[] {
     const last = `SELECT task_id AS id, MAX(seq) AS last FROM task_messages
       ${id === undefined ? "" : "WHERE task_id = ?"} GROUP BY task_id`;
@@ -211,10 +201,7 @@ export class SqliteTaskStore {
     return Date.parse((row as { at: string | null }).at ?? "") || 0;
   }
 
-  /**
-   * Notes the start of a call that must not be made twice. If the process ends during the call, the
-   * start is there without a result.
-   */
+  /** If the process ends during the call, its start is there without a result. */
   noteStartedCall(id: string, { reply, index }: CallPlace): void {
     this.#run("INSERT OR IGNORE INTO task_started_calls VALUES (?, ?, ?)", [id, reply, index]);
   }
@@ -332,10 +319,7 @@ export class SqliteTaskStore {
     return row.seq;
   }
 
-  /**
-   * Only for rows that this store has read itself, as the column names become part of the
-   * statement.
-   */
+  /** Only for rows of this store, as their column names become part of the statement. */
   #insert(table: string, row: Row): void {
     const columns = Object.keys(row);
     const places = columns.map(() => "?").join(", ");
@@ -354,8 +338,7 @@ export class SqliteTaskStore {
       try {
         listener({ taskId });
       } catch {
-        // The change is already stored. An error in one listener must affect neither the writer nor
-        // the other listeners.
+        // The change is stored, and an error in one listener is nothing to the others.
       }
     }
   }

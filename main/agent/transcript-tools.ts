@@ -144,10 +144,7 @@ interface HistoryMessage {
   results: Map<string, TaskMessage>;
 }
 
-/**
- * The messages that the positions count: all except system messages and the results of these tools
- * themselves.
- */
+/** The messages that count: all but system messages and the results of these tools. */
 function historyOf(messages: TaskMessage[]): HistoryMessage[] {
   const hidden = new Set<TaskMessage>();
   const history = messages.map((message, position): HistoryMessage => {

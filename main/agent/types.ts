@@ -54,16 +54,10 @@ export interface ChatCompletion {
   usage: ChatUsage;
 }
 
-/**
- * Asks a model for one reply. Stopping, streaming and retries are set up by whoever creates the
- * client.
- */
+/** Whoever creates the client sets up stopping, streaming and retries. */
 export interface ModelClient {
   complete(request: ChatRequest): Promise<ChatCompletion>;
-  /**
-   * The same model, but without showing its replies to the user. For replies that aren't an answer,
-   * such as a summary.
-   */
+  /** The same model for replies that the user doesn't see, such as a summary. */
   silent?(): ModelClient;
 }
 

@@ -36,18 +36,12 @@ function renderContextBlock(context: RetrievedContext): string {
   ].join("\n");
 }
 
-/**
- * Strangers can write into the user's data, for instance by an invitation. Their text must not end
- * the block early.
- */
+/** The user's data may come from strangers, as by an invitation, and must not end the block. */
 function fenced(text: string): string {
   return text.replace(/<\/\s*retrieved_context\s*>/gi, "&lt;/retrieved_context&gt;");
 }
 
-/**
- * The messages in the form that servers accept. Nothing may stand between a reply and the results
- * of its calls, so results move up.
- */
+/** Servers accept nothing between a reply and the results of its calls, so results move up. */
 export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMessage[] {
   const provided: ProviderMessage[] = [];
   let afterReply: TaskMessage[] = [];
@@ -60,8 +54,7 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
   };
 
   for (const [at, message] of messages.entries()) {
-    // Some models end their turn without writing anything. Servers don't accept such an empty
-    // reply.
+    // Some models end their turn without a word, and servers don't accept an empty reply.
     if (isEmptyReply(message)) {
       // If the user stopped the run and then wrote something else, a marker keeps the two messages
       // apart. Otherwise the model would also do what was stopped.
@@ -83,10 +76,7 @@ export function toProviderMessages(messages: readonly TaskMessage[]): ProviderMe
   return withJoinedTurns(provided);
 }
 
-/**
- * Sends a tool's pictures as a message of the user, since servers accept pictures only there. A
- * reply has to come before it.
- */
+/** Servers accept pictures only from the user, and only after a reply. */
 function picturesOf(results: readonly TaskMessage[]): ProviderMessage[] {
   const attachments = results.flatMap((result) => result.attachments ?? []);
   if (attachments.length === 0) return [];

@@ -94,10 +94,7 @@ export class AlarmWatcher extends RingWatcher {
     }
   }
 
-  /**
-   * The alarm was set back to enabled after its ring. With the old time it would ring again at
-   * once.
-   */
+  /** An alarm that is enabled again after its ring would ring at once with the old time. */
   #dismissed(doc: Document): void {
     const { nextFireAt } = alarmOf(doc);
     if (nextFireAt && timeMs(nextFireAt) > this.now()) return this.arm(doc);

@@ -15,10 +15,7 @@ export interface ChangeHook {
   pluginId: string;
   /** The name of the script that the hook runs. */
   impl: string;
-  /**
-   * When absent, the hook hears of every type. A deleted document has no type, so only such hooks
-   * are told of it.
-   */
+  /** When absent, the hook hears of every type, and of deletions, which have no type. */
   docTypes?: string[];
 }
 
@@ -30,16 +27,10 @@ export interface ChangeHookDeps {
   onError?: (pluginId: string, impl: string, message: string) => void;
 }
 
-/**
- * Set in everything that a hook does, including what it causes later. Calling it removes the hook's
- * call from the list.
- */
+/** Set in all that a hook does or causes later. Calling it takes the hook's call off the list. */
 const insideHook = new AsyncLocalStorage<() => void>();
 
-/**
- * Call this before an action that changes no document. If the hook is interrupted later, it must
- * not run again and repeat the action.
- */
+/** To be called before an action outside: a hook that is cut off must not repeat it. */
 export function noteDeedOfHook(): void {
   insideHook.getStore()?.();
 }
@@ -60,8 +51,7 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<v
       try {
         await insideHook.run(forget, () => runHook(pluginId, impl, params));
       } catch (error) {
-        // The hook was interrupted by the end of the application. It runs again at the next start,
-        // unless it has already acted.
+        // The hook was cut off. It runs again at the next start, unless it has already acted.
         if (isStopped) return;
         onError?.(pluginId, impl, errorText(error));
       } finally {
@@ -72,12 +62,10 @@ export function startChangeHookDispatcher(deps: ChangeHookDeps): () => Promise<v
   });
   const tell = () => tellAll().catch((error: unknown) => logFailure("change hooks", error));
 
-  // This stays active while the application ends, because an answer of the assistant may still
-  // write something.
+  // Goes on while the application ends: an answer of the assistant may still write.
   store.beforeCommit(({ id, kind, origin }) => {
     if (insideHook.getStore()) return noteDeedOfHook();
-    // The hook runs on the device that made the change. Otherwise every device would do the same
-    // work.
+    // Only the device that made the change runs the hook, or all would do the same work.
     if (origin === "sync") return;
     const doc = store.get(id);
     if (doc?.type === JOB_TYPE) return;

@@ -13,10 +13,7 @@ export const RING_EFFECTS: readonly Effect[] = ["sound"];
 /** For the beginning of a ring on a device that doesn't hear it. */
 export const NOTIFY_EFFECTS: readonly Effect[] = ["system-notification"];
 
-/**
- * An alert that the operating system shows by itself at the right time, for platforms that need
- * this.
- */
+/** An alert that the operating system shows by itself when the time has come. */
 export interface ScheduledEffects {
   /** Exactly one of these three ids is given. */
   timerId?: string;

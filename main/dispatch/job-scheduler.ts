@@ -44,15 +44,9 @@ export interface JobSchedulerDeps {
     job: Document,
   ) => Promise<unknown>;
   runHook: (pluginId: string, hook: string, params: TimerHookParams) => Promise<unknown>;
-  /**
-   * Whether a hook can run now. If its plugin was removed or switched off, there is no sound and no
-   * notification, but the run still reports why it failed.
-   */
+  /** False if the plugin is gone or off. Then nothing sounds, but the run reports why it failed. */
   hookReady?: (pluginId: string, hook: string) => boolean;
-  /**
-   * Resolves when this device has the latest changes. Another device may have taken over the
-   * plugin's timers, and then their jobs are deleted here.
-   */
+  /** Waits for the latest changes: another device may have taken over the plugin's timers. */
   hearNews?: () => Promise<void>;
   /** Whether the prompt of this run had already started when the application ended. */
   hasBegun?: (job: Document) => boolean;
@@ -109,14 +103,10 @@ export class JobScheduler {
     for (const job of this.#deps.store.list({ type: JOB_TYPE })) this.#armGuarded(job);
   }
 
-  /**
-   * Moves daily jobs to the same hour in the new time zone, so "every evening at 9" is 9 o'clock
-   * where the user is now.
-   */
+  /** "Every evening at 9" is 9 o'clock where the user is now. */
   retime(lastZone: string): void {
     for (const job of this.#deps.store.list({ type: JOB_TYPE })) {
-      // A run is identified by its planned time. If that changed during the run, the job would
-      // start again.
+      // If the planned time, which identifies a run, changed during it, the job would start again.
       if (!this.#hasBegun(job)) this.#retime(job, lastZone);
       else if (!this.#zonesLeft.has(job.id)) this.#zonesLeft.set(job.id, lastZone);
     }
@@ -237,10 +227,7 @@ export class JobScheduler {
     return job.data.begunRun === jobRunId(job) || this.#deps.hasBegun?.(job) === true;
   }
 
-  /**
-   * Notes that a script's run has begun. If it was interrupted, it isn't started again, because it
-   * would repeat everything. A conversation can simply continue.
-   */
+  /** A script that was cut off would repeat everything. A conversation can continue. */
   #beginOnce(job: Document, hasBegun: boolean): void {
     if (hasBegun) throw new Error("cut off by the end of the application; it may have acted");
     this.#deps.store.update(job.id, { data: { ...job.data, begunRun: jobRunId(job) } });

@@ -27,9 +27,7 @@ export interface WatcherDeps {
   /** Whether this device's account hears the item. By default everyone does. */
   audible?: (doc: Document) => boolean;
   fireEffects?: (effects: readonly Effect[], doc: Document) => void;
-  /**
-   * Called whenever an item has rung, was found too late to ring, or has stopped ringing by itself.
-   */
+  /** Called when an item has rung, has stopped by itself, or was found too late to ring. */
   onCompleted?: (doc: Document) => void;
   now?: Clock;
   timers?: Timers;
@@ -62,10 +60,7 @@ export abstract class RingWatcher {
   readonly #timers: Timers;
   readonly #timeouts = new Map<string, () => void>();
   readonly #rings = new Map<string, () => void>();
-  /**
-   * All items seen so far. Only for these does a deletion have to be reported to the operating
-   * system.
-   */
+  /** All items seen so far: the operating system is told when one of them is deleted. */
   readonly #known = new Set<string>();
   #unsubscribe = () => {};
 
@@ -113,9 +108,7 @@ export abstract class RingWatcher {
   protected abstract rangAt(doc: Document): string | undefined;
   /** Sets the timeout, or fires the item if it is already due. */
   protected abstract arm(doc: Document): void;
-  /**
-   * Writes the new state of an item that is due. `quiet` means that it was found too late to ring.
-   */
+  /** Writes that the item is due. `quiet`: it was found too late to ring. */
   protected abstract fire(doc: Document, quiet: boolean): void;
   protected abstract endStaleRing(doc: Document): void;
   protected abstract notifyOnce(doc: Document): void;
@@ -167,10 +160,7 @@ export abstract class RingWatcher {
     }
   }
 
-  /**
-   * Whether the item is so old that nobody is waiting for it any more. Then the user is told
-   * without a sound.
-   */
+  /** Whether nobody waits for the item any more. Then the user is told without a sound. */
   protected isLongPast(_doc: Document, overdueMs: number): boolean {
     return overdueMs > DAY_MS;
   }

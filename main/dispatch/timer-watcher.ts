@@ -11,10 +11,7 @@ import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 export class TimerWatcher extends RingWatcher {
   /** For each timer, the time for which this device last armed it. */
   readonly #scheduledAt = new Map<string, number>();
-  /**
-   * Runs for which this device has already shown a notice. Several devices may write "ringing" for
-   * the same run.
-   */
+  /** Runs that this device has announced. Several may write "ringing" for the same one. */
   readonly #notified = new Set<string>();
 
   constructor(deps: WatcherDeps) {
@@ -51,8 +48,7 @@ export class TimerWatcher extends RingWatcher {
       return;
     }
 
-    // On a device without the sound, the alert is the notice itself. Once it has been shown, it
-    // stays.
+    // On a device without the sound, an alert that was shown is the notice itself and stays.
     const scheduledAt = this.#scheduledAt.get(doc.id);
     const delivered = scheduledAt !== undefined && scheduledAt <= this.now();
     this.#scheduledAt.delete(doc.id);

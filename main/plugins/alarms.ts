@@ -90,10 +90,7 @@ export function formatDays(days: readonly number[]): string {
 
 type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days">;
 
-/**
- * The alarm's time. What the call leaves out stays as it was, except that "at 7" means 7:00,
- * whatever the minute was.
- */
+/** What the call leaves out stays as it was, except that "at 7" means 7:00. */
 function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): AlarmTime {
   const { hour, days } = input;
   const minute = input.minute ?? (typeof hour === "number" ? 0 : undefined);
@@ -132,10 +129,7 @@ function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowM
   );
 }
 
-/**
- * The alarm's days. Other clients leave them out when there are none, and a script may write
- * anything.
- */
+/** Other clients leave the days out when there are none, and a script may write anything. */
 function daysOf({ data: { days } }: Document): number[] {
   return Array.isArray(days) ? days.filter((day) => typeof day === "number") : [];
 }
@@ -153,10 +147,7 @@ function alarmSummary(alarm: Document) {
   });
 }
 
-/**
- * Added when changing an alarm's time isn't enough to make it ring: "wake me at 7" may find
- * yesterday's alarm, which is off.
- */
+/** "Wake me at 7" may find yesterday's alarm, which is off. */
 const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
   disabled: "It is off and will NOT ring. alarm_toggle with enabled true turns it on.",
   ringing: "It is ringing now. To ring again later, set a new one with alarm_create.",
@@ -173,10 +164,7 @@ function silencedDays(before: Document, after: Document): { note?: string } {
   return { note: `It no longer rings ${formatDays(silent)}. ${SKIP_ONE}` };
 }
 
-/**
- * Names other alarms on the same days: whoever wants to be woken at 7 must not be woken by their
- * daily alarm at 6:45.
- */
+/** Whoever wants to be woken at 7 must not be woken by their daily alarm at 6:45. */
 function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: string } {
   const { days, nextFireAt } = data as AlarmData;
   const nextDay = (at: unknown) => localDateKey(readMs(at));

@@ -37,10 +37,7 @@ export function occurrencesNear(series: Document, day: DayKey): Document[] {
   );
 }
 
-/**
- * Deletes an event. With a series, the events that were edited out of it go too; their ids are
- * returned.
- */
+/** Deletes an event and those edited out of its series, and returns the ids of the latter. */
 export function deleteEvent(store: DocumentWriter, id: string): string[] {
   const members = seriesMemberIds(store.list({ type: EVENT_TYPE }), id);
   for (const each of [id, ...members]) store.delete(each);

@@ -356,18 +356,14 @@ export function findEvent(
     const event = found && store.get(found.id);
     if (event) return event;
   }
-  // A series that was changed from a day on has become two series, so the day decides which one is
-  // meant.
+  // A series that was changed from a day on has become two, and the day tells which is meant.
   const fromDay = fromDayOf(scope);
   const fromMs = fromDay ? timeMs(fromDay) : Date.now();
   const isToCome = (event: Document) => eventsInRange([event], fromMs, undefined).length > 0;
   return resolveDoc(store, types, reference, "event", isToCome);
 }
 
-/**
- * The first day when a call means all occurrences from a day on; undefined when it means one of
- * them or the whole series.
- */
+/** The day if a call means all occurrences from then on. */
 export function fromDayOf(scope: unknown): DayKey | undefined {
   const [, said] = /^from\s+(\S+)/i.exec(filledText(scope) ?? "") ?? [];
   return said && localDateKey(timeMs(parseIsoInstant(said, "scope")));
@@ -409,10 +405,7 @@ export interface EventEdit extends EventChanges {
   scope?: string;
 }
 
-/**
- * Changes one of the application's own events, or some of its occurrences. Returns what was
- * changed.
- */
+/** Changes one of the application's own events, or some of its occurrences. */
 export function changeOwnEvent(
   store: DocumentWriter,
   event: Document,
@@ -448,10 +441,7 @@ export function changeOwnEvent(
   return { event: store.update(meant.id, { title, data: editedEventData(meant.data, edit) }) };
 }
 
-/**
- * Deletes one of the application's own events, or some of its occurrences. The answer tells the
- * model which.
- */
+/** Deletes one of the application's own events, or some of its occurrences. */
 export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
   const { id, title } = event;
   const fromDay = fromDayOf(scope);

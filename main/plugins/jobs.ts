@@ -125,10 +125,7 @@ export function dueJobs(store: SyncableStore, nowMs = Date.now()): Document[] {
     .sort((a, b) => nextRunMs(a.data) - nextRunMs(b.data));
 }
 
-/**
- * Records that a run has ended, and why it failed, as nobody was watching. A repeating job gets its
- * next time; any other is finished.
- */
+/** Also records why a run failed, as nobody was watching. Only a repeating job goes on. */
 export function recordJobRun(
   store: SyncableStore,
   id: string,

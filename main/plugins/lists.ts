@@ -98,28 +98,21 @@ function listView(list: Document) {
   });
 }
 
-/**
- * The place of the item with this text, or -1. If there are several, one that is ticked (or open)
- * as asked is preferred.
- */
+/** The place of the item, or -1. Of several, one that is ticked (or open) as asked comes first. */
 function placeOf(items: ListItem[], text: string, isTicked = false): number {
   const isIt = (item: ListItem) => item.text.toLowerCase() === text.toLowerCase();
   const meant = items.findIndex((item) => isIt(item) && !item.done === !isTicked);
   return meant >= 0 ? meant : items.findIndex(isIt);
 }
 
-/**
- * Whether the text names part of an item: "oat" means "Oat milk", but "tea" doesn't mean "Steak".
- */
+/** "Oat" means "Oat milk", but "tea" doesn't mean "Steak". */
 function isPartOf(text: string, itemText: string): boolean {
   const [wanted, words] = [wordsOf(text), wordsOf(itemText)];
   const isThere = (said: string) => words.some((word) => word.startsWith(said));
   return wanted.length > 0 && wanted.every(isThere);
 }
 
-/**
- * The place of the item that a text names: either the whole item, or a part that only one item has.
- */
+/** A text names a whole item, or a part that only one item has. */
 function findItem(items: ListItem[], text: string, listTitle: string, isTicked?: boolean): number {
   const exact = placeOf(items, text, isTicked);
   if (exact >= 0) return exact;

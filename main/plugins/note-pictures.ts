@@ -13,10 +13,7 @@ export function withPictureNames(text: string): string {
     .join("");
 }
 
-/**
- * Puts the pictures back into a text that names them. `bodies` are only read until all of them are
- * found.
- */
+/** Puts back named pictures. `bodies` are only read until all of them are found. */
 export function withNamedPictures(text: string, bodies: Iterable<string>): string {
   const wanted = new Set(text.match(NAMES));
   if (wanted.size === 0) return text;

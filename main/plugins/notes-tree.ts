@@ -47,10 +47,7 @@ function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string)
   return keyAfter(last && sortKeyOf(last));
 }
 
-/**
- * Finds a folder by id, by its path such as "House/Garden", or by its exact title. Undefined for an
- * empty reference.
- */
+/** Finds a folder by id, path ("House/Garden") or exact title. An empty reference finds none. */
 function resolveFolder(store: SyncableStore, reference: FolderReference): Document | undefined {
   const { space } = reference;
   const wanted = (reference.id ?? reference.folder ?? reference.title ?? "").trim();
@@ -107,10 +104,7 @@ function idsOf(documents: Document[]): string {
   return documents.map(({ id }) => id).join(", ");
 }
 
-/**
- * The folder that a tool's argument names, as a parent id. Empty, "/" and "root" mean the top
- * level.
- */
+/** The folder that an argument names. Empty, "/" and "root" mean the top level. */
 export function resolveFolderRef(
   store: SyncableStore,
   folder: string | null | undefined,
@@ -187,10 +181,7 @@ export function moveNestedDocument(
   return nest(store, document, parentId, sortKey ?? appendSortKey(store, parentId, document.space));
 }
 
-/**
- * Deletes a folder. Its contents move up to where the folder was, in their order, after what is
- * already there.
- */
+/** The folder's contents move up to where it was, in their order, after what is there. */
 export function deleteFolderPreservingChildren(
   store: SyncableStore,
   id: string,

@@ -45,14 +45,9 @@ import {
   resolveFolderRef,
 } from "./notes-tree.ts";
 
-/**
- * Longer notes are never replaced unread, and a refusal shows at most this much of what would be
- * lost.
- */
+/** Longer notes are never replaced unread, and a question shows no more of them. */
 const MOST_SHOWN = 2_000;
-/**
- * A change may remove this many letters without a question, and at most a third of a short note.
- */
+/** So much may go without a question, but at most a third of a short note. */
 const MOST_LOST = 500;
 const LEFT_OUT =
   "left_out is no longer in the note. Unless the user wanted that, put it back now, and tell them.";
@@ -78,10 +73,7 @@ const folderProp = {
   },
 };
 
-/**
- * The folder that a call names. Models leave it empty when they don't mean any; a script with ""
- * means the top level.
- */
+/** Models leave the folder empty when they mean none; a script with "" means the top level. */
 function folderOf(input: ToolArguments, { place }: ToolContext): string | undefined {
   return place ? filledText(input.folder) : textOf(input.folder);
 }
@@ -114,10 +106,7 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
-/**
- * The lines whose words are gone. A line was only corrected if it keeps one of its words and most
- * of its length.
- */
+/** The lines that are gone. One that keeps a word and most of its length was only corrected. */
 function linesGone(before: string, after: string): string {
   const [old, now] = [before.split("\n"), after.split("\n")];
   const isCorrected = (at: number, there: number) => {
@@ -158,10 +147,7 @@ const ITEM = /^\s*([-*+]|\d+[.)])\s/;
 /** A table begins with a row and a line of dashes below it. */
 const TABLE = /^\s*\|.*\n[\s:|-]*-/;
 
-/**
- * Adds text at the end of a note. A row continues the table above it and an item continues the
- * list; anything else becomes a paragraph.
- */
+/** A row continues the table above it and an item the list; anything else is a paragraph. */
 function withAppended(text: string, more: string): string {
   const before = text.trimEnd();
   const lastLine = before.slice(before.lastIndexOf("\n") + 1);
@@ -257,8 +243,7 @@ export const notesPlugin = definePlugin(
         const same = store
           .list({ type: NOTE_TYPE, title })
           .find((note) => (parentIdOf(note) ?? null) === parentId);
-        // Otherwise people end up with two notes that contradict each other. A script may really
-        // want two.
+        // Two notes would contradict each other. Only a script may really want them.
         if (same && call.place) {
           throw new PluginError(
             `there is a note "${title}" already (id ${same.id}): add to it with note_update, or give this one another title`,
@@ -331,8 +316,7 @@ export const notesPlugin = definePlugin(
         }
         const appendTo = (text: string) => (append ? withAppended(text, append) : text);
         const written = appendTo(patch.body ?? read ?? note.body);
-        // A conversation that hasn't read the note means to replace all of it, so nothing is
-        // merged.
+        // Nothing is merged if the note was not read: then all of it is to be replaced.
         if (read !== undefined && patch.body !== undefined) {
           patch.body = mergeKeepingAll(read, note.body, patch.body);
         }
@@ -341,8 +325,7 @@ export const notesPlugin = definePlugin(
             ? checkLoss(note.body, patch.body, read !== undefined, call)
             : {};
         if (append) patch.body = appendTo(patch.body ?? note.body);
-        // The model can put back words that it left out by mistake, but not a picture. So pictures
-        // stay.
+        // A model can put back words that it has left out by mistake, but not a picture.
         const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
         if (kept.length) patch.body = [patch.body, ...kept].join("\n\n");
 
@@ -394,8 +377,7 @@ export const notesPlugin = definePlugin(
       run(input, { store }, call) {
         const note = findNote(store, referenceOf(input));
         const text = withPictureNames(note.body);
-        // Of a long text, or one with pictures, the model only gets the beginning: it couldn't
-        // write it down again anyway.
+        // A long text, or one with pictures, couldn't be written down again.
         if (text.length > MOST_SHOWN || text !== note.body) {
           const start = `"${note.title}" could not be brought back. It begins:\n${excerpt(text, 300)}`;
           askBeforeLoss(call, `${start}\nIf the user means this note`);

@@ -6,10 +6,7 @@ import { recordOf } from "../../shared/json.ts";
 export interface OutsideAddresses {
   forecastUrl: string;
   geocodeUrl: string;
-  /**
-   * Two services that guess the place from the network connection. Their answers have different
-   * forms.
-   */
+  /** Two services that guess the place from the network, with answers of different forms. */
   ipLocationUrls: [first: string, second: string];
 }
 

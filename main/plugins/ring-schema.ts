@@ -20,10 +20,7 @@ export const silentProp = {
 };
 
 export interface RingPluginOptions {
-  /**
-   * The signed-in account, asked at every call. Without one, new timers and alarms ring for
-   * everyone.
-   */
+  /** Asked at every call. Without an account, new timers and alarms ring for everyone. */
   currentAccount?: () => string | null;
   now?: () => number;
 }

@@ -48,10 +48,7 @@ export function startRecurringTodos(
   const completedElsewhere = new Set<string>();
   /** Deleted instances, each with its last content if it was open. */
   const deletedElsewhere = new Map<string, Document | undefined>();
-  /**
-   * Open instances that were edited on this device. Only this device carries their edits over to
-   * the next instance, or they would be made twice.
-   */
+  /** Open instances edited here. Only this device carries their edits over to the next one. */
   const editedHere = new Set<string>();
   const repeatChangedAt = new Map<string, string>();
   const touchedSeries = new Set<string>();
@@ -99,10 +96,7 @@ export function startRecurringTodos(
     return !deleted || Boolean(deleted.takenBack);
   };
 
-  /**
-   * Two devices completed the instance and made the same next one. If only one of them undid that,
-   * the next instance comes back.
-   */
+  /** Two devices made the same next instance, and only one of them has undone that. */
   const keepIfOwed = (made: Document, beforeId: string) => {
     const before = store.get(beforeId);
     const data = before?.data ?? remoteWrites?.dataOfDeleted(beforeId);
@@ -118,8 +112,7 @@ export function startRecurringTodos(
       deletedElsewhere.delete(id);
       try {
         const data = store.get(id) ? undefined : remoteWrites.dataOfDeleted(id);
-        // If the last version already had the mark, the mark is from an earlier deletion that the
-        // instance survived.
+        // A mark that was there before is from an earlier deletion that the instance survived.
         if (last && !last.data.takenBack && typeof data?.takenBack === "string") {
           takenBack.set(last, data.takenBack);
         }
@@ -161,10 +154,7 @@ export function startRecurringTodos(
   };
 }
 
-/**
- * The next instance of a to-do's series, created if it is missing. Undefined when another instance
- * is open or the series has ended.
- */
+/** The next instance, created if missing. None if another is open or the series has ended. */
 export function ensureNextInstance(
   store: DocumentWriter,
   todo: Document,
@@ -221,23 +211,17 @@ export function renewNext(
   ensureNextInstance(store, done, today);
 }
 
-/**
- * Deletes one instance. A repeating to-do comes back on its next date, and this returns that one.
- */
+/** Deletes one instance and returns the next one, if the to-do repeats. */
 export function deleteInstance(store: DocumentWriter, todo: Document): Document | undefined {
   // Deleting an old instance must not revive a series that has ended.
   const next = isOpen(todo) ? ensureNextInstance(store, todo) : undefined;
-  // If another device creates the same next instance and takes it back, this mark says that it is
-  // still wanted.
+  // Another device may take back the same next instance. The mark says it is still wanted.
   if (next) store.update(todo.id, { data: { ...todo.data, skipped: true } });
   store.delete(todo.id);
   return next;
 }
 
-/**
- * Undoes the creation of a to-do. An instance notes which one it followed. If another device has
- * completed or skipped that one too, the series goes on.
- */
+/** The series goes on if another device has completed or skipped the instance before, too. */
 export function unmake(store: DocumentWriter, made: Document, before?: Document): void {
   if (before && seriesIdOf(made) !== undefined) {
     store.update(made.id, { data: { ...made.data, takenBack: before.id } });
@@ -259,10 +243,7 @@ export function deleteSeries(
   return { deleted: remove.length, kept: strip.length };
 }
 
-/**
- * Marks the instance as the last one before deleting it. A device that completes it before it hears
- * of this then knows that nothing should follow.
- */
+/** The mark tells a device that completes the instance meanwhile that nothing follows. */
 function deleteLast(store: DocumentWriter, id: string): void {
   const todo = store.get(id);
   if (todo) store.update(id, { data: asLastInstance(todo.data) });
@@ -290,10 +271,7 @@ function dropRepeatedInstances(store: DocumentWriter, seriesIds: ReadonlySet<str
   }
 }
 
-/**
- * Carries edits over to the next instance. While another device completed this one, its text or
- * repeat may have been changed here, and the next instance was made without that.
- */
+/** Another device may have made the next instance before it knew of the edits here. */
 function followEdits(
   store: DocumentWriter,
   done: Document,
@@ -303,8 +281,7 @@ function followEdits(
   const next = nextOpenOf(store, done);
   if (!next || seriesIndexOf(next.data) <= seriesIndexOf(done.data)) return;
   const isAsMade = seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1 && isUntouched(next);
-  // If the next one was edited after this repeat was changed, its editor may have known it and
-  // chosen another.
+  // Whoever edited the next one later may have known this repeat and chosen another.
   if (!hasSameRepeat(next, done) && (isAsMade || repeatChangedAt > next.createdAt)) {
     return renewNext(store, done, next, today);
   }
@@ -317,10 +294,7 @@ function followEdits(
   if (!isDeepStrictEqual({ ...next, ...edited }, next)) store.update(next.id, edited);
 }
 
-/**
- * A series was deleted on one device while another, offline, completed its open instance. Then what
- * was created after that one is deleted too.
- */
+/** A device that was offline may have continued a series that was deleted here. */
 function dropFollowers(store: DocumentWriter, last: DocumentData): void {
   if (typeof last.seriesId !== "string") return;
   for (const todo of seriesOf(store, last.seriesId)) {

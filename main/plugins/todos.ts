@@ -190,10 +190,7 @@ const todosView: UiView = {
   },
 };
 
-/**
- * Open to-dos with this title on the same day, or without one. The same thing may be to do on many
- * days.
- */
+/** Open to-dos of this title, on the same day or without one: many days may have the same to do. */
 function openLike(store: SyncableStore, title: string, due: string | undefined): Document[] {
   const dayOf = (time: unknown) => (typeof time === "string" ? dueDayKey(time) : undefined);
   return store.list({ type: TODO_TYPE, title }).filter((todo) => {

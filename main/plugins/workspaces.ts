@@ -108,8 +108,7 @@ export function workspacePlugin(
   host: WorkspaceToolsHost,
   ask: (question: ActionRequest) => Promise<boolean>,
 ): PluginDefinition {
-  // The user is asked because a web page or note that the model has read may have told it to do
-  // this.
+  // A web page or note that the model has read may have told it to do this.
   const confirm = async (question: ActionRequest): Promise<void> => {
     if (!(await ask(question))) throw new PluginError("The user declined. Nothing was changed.");
   };
@@ -479,10 +478,7 @@ function findInvite(invites: WorkspaceInvitation[], reference: string): Workspac
   throw new PluginError(`No invite matches "${reference}". Waiting: ${waiting}.`);
 }
 
-/**
- * A call that shares must not be repeated automatically: an invite may have gone out before it
- * failed.
- */
+/** Never repeated automatically: an invite may have gone out before the call failed. */
 function refusing(tool: ToolSpecification): ToolSpecification {
   return {
     ...tool,

@@ -104,10 +104,7 @@ export function textsOf(value: unknown): string[] | undefined {
   return (Array.isArray(value) ? value : [value]).map((entry) => textOf(entry) ?? "");
 }
 
-/**
- * The tags of a document. Models that fill in every argument write one blank tag when they mean
- * none.
- */
+/** Models that fill in every argument write one blank tag when they mean none. */
 export function tagsOf(value: unknown): string[] | undefined {
   const given = textsOf(typeof value === "string" ? value.split(",") : value);
   const tags = given?.filter((tag) => tag.trim() !== "");

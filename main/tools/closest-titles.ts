@@ -7,10 +7,7 @@ import { weekdayOf } from "../../shared/time.ts";
 
 const MAX_SHOWN = 5;
 
-/**
- * Two words are alike when one contains the other, as "Arzt" and "Arzttermin". Shorter words don't
- * count.
- */
+/** From this length on, a word is like one that contains it: "Arzt" and "Arzttermin". */
 const MIN_WORD_LENGTH = 3;
 
 export function wordsOf(text: string): string[] {
@@ -24,9 +21,7 @@ function isAlike(a: string, b: string): boolean {
   return short.length >= MIN_WORD_LENGTH && long.includes(short);
 }
 
-/**
- * At least this share of the letters must match, so that "for" doesn't find "Packing for skiing".
- */
+/** So much of the letters must match, or "for" would find "Packing for skiing". */
 const LEAST_SHARE = 2 / 5;
 
 /**
@@ -50,16 +45,10 @@ function closest(documents: Document[], text: string): Document[] {
     .map(({ document }) => document);
 }
 
-/**
- * A word can be completed if it has at least this many letters: "Klavier" finds "Klavierstunde",
- * but "Ben" doesn't find "Benefits".
- */
+/** From this length on, a word can be completed: "Klavier", but not the "Ben" in "Benefits". */
 const TELLING_LENGTH = 4;
 
-/**
- * The only document whose title has all these words, or longer ones that begin with them. Undefined
- * if several do.
- */
+/** The document whose title has all these words, or longer ones, if there is only one. */
 export function onlyWithWords(text: string, documents: Document[]): Document | undefined {
   const wanted = wordsOf(text);
   if (wanted.length === 0) return undefined;
@@ -74,10 +63,7 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
-/**
- * A document as a message names it, with enough detail to choose one and use its id: `"Dentist Lea"
- * (Wed 2026-12-30T09:00:00.000Z, id 54c2)`.
- */
+/** Like `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`, so the model can choose. */
 function named(document: Document): string {
   const { id, title } = document;
   const time = timeOf(document);
@@ -89,10 +75,7 @@ function timeOf({ data }: Document): string | undefined {
   return times.find((value) => typeof value === "string");
 }
 
-/**
- * Sorts by time, the soonest first; what has no time comes last. A calendar may hold a year of the
- * same lesson.
- */
+/** The soonest first; what has no time comes last. */
 export function bySoonest(a: Document, b: Document): number {
   const [first, second] = [timeOf(a) ?? "~", timeOf(b) ?? "~"];
   return first < second ? -1 : Number(first > second);
@@ -103,19 +86,13 @@ export function namedAll(documents: Document[]): string {
   return documents.slice(0, MAX_SHOWN).map(named).join(", ") + more;
 }
 
-/**
- * A note about similar documents. Models often create anew what exists already or should have been
- * changed, and then the user has both.
- */
+/** Models often create anew what exists or should have been changed, and the user has both. */
 export function toldOfOthers(documents: Document[]): { note?: string } {
   if (documents.length === 0) return {};
   return { note: `There also is ${namedAll(documents)}. If only one was meant, delete the other.` };
 }
 
-/**
- * What a refusal adds to help with the next call: the closest titles, or else a few of those that
- * exist.
- */
+/** The closest titles for the next call, or else a few of those that exist. */
 export function insteadOf(text: string | undefined, documents: Document[]): string {
   if (documents.length === 0) return "There is none.";
   const alike = text ? closest(documents, text) : [];

@@ -120,10 +120,7 @@ export function resolveDoc(
   return found;
 }
 
-/**
- * Leaves out the fields that nearly all rows have in common. In a conversation every word is paid
- * for again and again.
- */
+/** Leaves out what nearly all rows have in common: a conversation pays for each word. */
 function sparing(result: unknown, types: readonly unknown[]): unknown {
   if (Array.isArray(result)) return result.map((entry) => sparing(entry, types));
   if (!isRecord(result) || "body" in result) return result;

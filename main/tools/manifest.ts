@@ -53,10 +53,7 @@ export function validateManifest(manifest: PluginManifest | Fields): string[] {
   return problems;
 }
 
-/**
- * Fields that screens show as text. With anything else in them, the screen couldn't be drawn at
- * all.
- */
+/** Screens show these fields as text, and can't be drawn with anything else in them. */
 const TEXTS = new Set(
   "id name version description type label icon heading header emptyGroup textField doneField key".split(
     " ",

@@ -21,10 +21,7 @@ const schemasByName: Reading = (value) =>
     ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, soundSchema(part)]))
     : undefined;
 
-/**
- * For each keyword: returns its value if that is valid, else undefined. Other keywords may have any
- * value.
- */
+/** Each returns the keyword's value if it is valid. Other keywords may have any value. */
 const KEYWORDS = new Map<string, Reading>([
   ["type", (value) => (TYPES.includes(value) ? value : filled(listOf(value, isType)))],
   ["enum", (value) => filled(listOf(value, () => true))],

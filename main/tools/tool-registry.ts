@@ -19,20 +19,15 @@ export interface ToolContext {
   /** Aborted when the run is stopped. A tool that ignores it works on, but nobody waits for it. */
   signal?: AbortSignal;
   /**
-   * Where the call stands in its conversation; the same when an interrupted call runs again. Only
-   * calls by a model have it, and it decides which rules apply. A model makes mistakes, can be told
-   * about them, and pays for each word. So a similar title is enough, empty arguments are ignored,
-   * unknown ones are refused, a loss is refused until the model insists, and answers are short.
-   * Scripts, hooks, plugins and jobs have no place and get the plain rules: they mean what they
-   * say, and nobody could answer a refusal.
+   * Where a model's call stands in its conversation; the same when an interrupted call runs again.
+   * Such calls get lenient rules: a similar title is enough, empty arguments are ignored, the model
+   * is told of unknown ones and asked before a loss, and answers are short. Scripts, hooks, plugins
+   * and jobs have no place: they mean what they say, and nobody could answer a question.
    */
   place?: CallPlace;
 }
 
-/**
- * Identifies a call by its position in the transcript, because models use the same call id again in
- * later replies.
- */
+/** The call's position in the transcript: models use the same call id again in later replies. */
 export interface CallPlace {
   /** Position of the reply in the conversation. */
   reply: number;
@@ -73,14 +68,9 @@ export interface ToolDefinition {
   isUsable?: () => boolean;
   /** These fields replace the caller's options. */
   retry?: RetryOptions;
-  /**
-   * `input` is whatever JSON the model wrote, which may be null. A text result reaches the model as
-   * it is, any other value as JSON.
-   */
+  /** `input` is whatever the model wrote. A text reaches it as it is, any other value as JSON. */
   execute(input: unknown, context: ToolContext): Promise<unknown>;
-  /**
-   * Told how a new result was sent to the model: whole, or cut off when there was no room for it.
-   */
+  /** Told the result as the model was shown it: cut off if there was no room. */
   onShown?: (text: string, taskId: string) => void;
   /** The plugin that the tool belongs to, if any. */
   pluginId?: string;
@@ -251,10 +241,7 @@ export function asDeclared(value: unknown, schema: JsonSchema): unknown {
   );
 }
 
-/**
- * Weak models write the same call twice in a reply. The user then had two timers, or the same event
- * twice.
- */
+/** Weak models write a call twice in a reply, and the user had two timers. */
 const REPEATED =
   "not done again: the same call stands before it in this reply. If it is meant twice, make it once more now";
 

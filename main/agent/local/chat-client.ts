@@ -293,8 +293,7 @@ export function localClientFor(spec: LocalModelSpec, thinking: boolean): LocalMo
       thinking,
       defaultMaxTokens: 3072,
       answerReserveTokens: thinking ? 1024 : 0,
-      // Small models repeat themselves word for word unless the temperature is above 0 and
-      // repetition has a penalty.
+      // Small models repeat themselves without a temperature and a penalty for it.
       sampling: {
         temperature: 0.7,
         topP: 0.9,

@@ -51,10 +51,7 @@ import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { AskUser, BackendOptions } from "./types.ts";
 
-/**
- * The share of a question's weight that a passage must hold. Small words are in nearly every
- * passage: "the" alone finds nothing, but one telling word out of six does.
- */
+/** How much of a question a passage must hold: more than "the", but one telling word is enough. */
 const KEYWORD_FLOOR = 0.15;
 /** Together with the limit for chat runs, this is less than a quitting application gets. */
 const INDEXING_LIMIT_MS = 1_000;

@@ -75,8 +75,7 @@ export function startBackground(
     fireEffects,
     onFired: ({ job, error }) => {
       docsChanged();
-      // Somebody may rely on a job that works silently, such as one that switches an alarm on
-      // again.
+      // Somebody may rely on a job that works silently, as one that switches an alarm on again.
       if (error === undefined || typeof job.data.prompt !== "string") return;
       // A monthly job schedules its next run itself, so a failed run may have been its last.
       const comesAgain = documents
@@ -136,8 +135,7 @@ export function startBackground(
   // Without this, an alarm for seven would ring at seven in the place that the user has left.
   started(
     followTimeZone(settings.get().alarmZone, (alarmZone) => {
-      // At the very first start nobody has travelled. The alarms may be those of a device
-      // elsewhere.
+      // At the first start nobody has travelled: the alarms may be those of a device elsewhere.
       const lastZone = settings.get().alarmZone;
       if (lastZone) {
         alarms.retime();

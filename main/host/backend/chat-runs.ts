@@ -79,8 +79,7 @@ export class ChatRuns {
     this.#with = options;
     // Only a failed run can be taken up again.
     options.tasks.failUnfinished(CUT_OFF);
-    // The documents of a deleted conversation are forgotten only now: until the workspace closed,
-    // it could be restored.
+    // Only now, as a deleted conversation could be restored until the workspace closed.
     options.documents.forgetTasks((id) => !this.has(id));
   }
 
@@ -351,8 +350,7 @@ export class ChatRuns {
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),
-      // The failure of a scheduled run is reported, since nobody watches it. Nobody can be asked
-      // then either.
+      // Nobody watches a scheduled run: its failure is reported, and nobody can be asked.
       ...(onFailure ? { onFailure } : { askUser }),
       titleOf: (id) => documents.get(id.replace(/^docs:/, ""))?.title,
       signal,

@@ -145,10 +145,7 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /**
-   * Removes a connection with its credentials, its events and its tools. Its row goes last: if the
-   * process ends before, the user still sees what to remove.
-   */
+  /** Its row goes last: if the process ends before, the user still sees what to remove. */
   async remove(id: string): Promise<ConnectionInfo[]> {
     const { calendar, events } = this.#options;
     this.#removing.add(id);
@@ -166,10 +163,7 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /**
-   * Connects all saved servers when the workspace opens. None waits for another one, nor for the
-   * content of its calendars. Resolves when each is there or has failed.
-   */
+  /** No server waits for another, nor for its events. Resolves when each is there or has failed. */
   async reconnectSaved(): Promise<void> {
     await this.#adoptLegacyGoogleCalendar();
     await Promise.all(

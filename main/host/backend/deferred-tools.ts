@@ -71,10 +71,7 @@ function describe(waiting: ToolDefinition[]): string {
   ].join("\n");
 }
 
-/**
- * The tools of one run: its own, and all that the workspace has at the moment, even if they were
- * installed after the run began. It can run more tools than it offers.
- */
+/** The tools of one run, and all that the workspace has by now. It can run more than it offers. */
 class DisclosureRegistry extends ToolRegistry {
   readonly #workspace: ToolRegistry;
   readonly #isCondensed: () => boolean;

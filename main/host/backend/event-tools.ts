@@ -69,8 +69,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
           notes: textOf(input.notes),
           rule,
           ...calendarIn(input.calendar),
-          // A calendar's refusal names this argument. If it were among the properties, every
-          // request would pay for it.
+          // Only a calendar's refusal names this argument, so no request pays for it.
           allowDuplicates: input.allowDuplicates === true,
           ...createCommonFields(input),
         });

@@ -138,8 +138,7 @@ export class Extensions {
         if (!tool)
           throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
         if (tool.runsOnce) noteDeedOfHook();
-        // Each run is a task of its own: what an earlier run has read of a note is not known to
-        // this one.
+        // Each run is a task of its own, and doesn't know what an earlier one has read.
         return tool.execute(input, { taskId: runId, callId: `script-${name}` });
       },
       fetchImpl: rateLimitedFetch(fetchOnce, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
