@@ -10,16 +10,14 @@ const STAMP = join(ROOT, "build", ".sources");
 const INTERFACE = ["renderer", "tour", "shared", "bridge", "resources", "vite.config.ts"];
 const SOURCES = [...INTERFACE, "main/shell/page", "package-lock.json", "scripts/build.ts"];
 
-/** Returns whether something had to be built. */
-export async function buildIfChanged(): Promise<boolean> {
+export async function buildIfChanged(): Promise<void> {
   const state = stateOf(SOURCES);
-  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === state) return false;
+  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === state) return;
   const lastBuild = statSync(STAMP, { throwIfNoEntry: false });
   await Promise.all([buildInterface(), buildPageScript()]);
   removeOldFiles(join(ROOT, "build/renderer/assets"), lastBuild?.mtimeMs ?? Date.now());
   // The state is from before the build, so a file that was saved in the meantime is built next time.
   writeFileSync(STAMP, state);
-  return true;
 }
 
 export async function buildPageScript(): Promise<void> {

@@ -4,7 +4,8 @@
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { buildIfChanged } from "./build.ts";
+import { styleText } from "node:util";
+import { installBrowser } from "./install-browser.ts";
 
 const ROOT = join(import.meta.dirname, "..");
 const CACHE = join(ROOT, ".cache");
@@ -16,13 +17,14 @@ interface Outcome {
   output: string;
 }
 
+const hasOnlyTypes = process.argv[2] === "types";
+if (!hasOnlyTypes) installBrowser({ display: true });
 mkdirSync(CACHE, { recursive: true });
-const isColoured = process.stdout.isTTY;
 
 const types = ["shared", "main", "main/shell/page", "renderer", "tour", "."].map((project) =>
   check(`types ${project === "." ? "tests" : project}`, "tsc", ["-p", project]),
 );
-const outcomes = await Promise.all(process.argv[2] === "types" ? types : [...types, ...others()]);
+const outcomes = await Promise.all(hasOnlyTypes ? types : [...types, ...others()]);
 
 for (const { name, failed, output } of outcomes) {
   if (failed) console.log(`\n──── ${name} ────\n${output.trim()}`);
@@ -32,7 +34,10 @@ console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
 process.exit(sum("failed") ? 1 : 0);
 
 function others(): Promise<Outcome>[] {
-  const ground = [tests("unit tests", ["--project=host", "--project=interface"]), build()];
+  const ground = [
+    tests("unit tests", ["--project=host", "--project=interface"]),
+    check("build", "node", ["scripts/build.ts"]),
+  ];
   const cache = ["--cache", "--cache-location=.cache/prettier"];
   return [
     check("format", "prettier", ["--check", "--log-level=warn", ...cache, "."]),
@@ -48,16 +53,6 @@ async function check(name: string, program: string, args: string[]): Promise<Out
   const started = Date.now();
   const { code, output } = await run(program, args);
   return report({ name, passed: code ? 0 : 1, failed: code ? 1 : 0, output }, started);
-}
-
-async function build(): Promise<Outcome> {
-  const started = Date.now();
-  try {
-    await buildIfChanged();
-    return report({ name: "build", passed: 1, failed: 0, output: "" }, started);
-  } catch (error) {
-    return report({ name: "build", passed: 0, failed: 1, output: String(error) }, started);
-  }
 }
 
 /** If a run crashes before it writes its results, that counts as one failure. */
@@ -88,12 +83,9 @@ interface TestResults {
 
 function report(outcome: Outcome, startedMs: number): Outcome {
   const seconds = ((Date.now() - startedMs) / 1000).toFixed(1).padStart(6);
-  const mark = outcome.failed ? "✗" : "✓";
-  const colour = outcome.failed ? 31 : 32;
+  const mark = outcome.failed ? styleText("red", "✗") : styleText("green", "✓");
   const count = outcome.passed + outcome.failed > 1 ? ` (${outcome.passed})` : "";
-  console.log(
-    `${isColoured ? `\x1b[${colour}m${mark}\x1b[0m` : mark} ${seconds} s  ${outcome.name}${count}`,
-  );
+  console.log(`${mark} ${seconds} s  ${outcome.name}${count}`);
   return outcome;
 }
 

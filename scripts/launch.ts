@@ -5,42 +5,43 @@
 // as a link that was clicked, are passed on to the application.
 
 import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { localClientSettings } from "../account-server/client-settings.ts";
 import { explainStart, profileFolder } from "../main/host/profile-folder.ts";
 import { buildIfChanged, buildPageScript } from "./build.ts";
+import { installBrowser } from "./install-browser.ts";
 import { startLocalServer } from "./local-server.ts";
 import { serverOf } from "./server-of-profile.ts";
 
 const ROOT = join(import.meta.dirname, "..");
+const { env } = process;
 const words = process.argv.slice(2);
-const isDevelopment = words.includes("--dev");
-const isFresh = words.includes("--fresh");
 const isVariable = (word: string) => /^ASSISTANT_[A-Z_]+=/.test(word);
 for (const word of words.filter(isVariable)) {
   const [name = "", ...value] = word.split("=");
-  process.env[name] = value.join("=");
+  env[name] = value.join("=");
 }
 
-// These are called in reverse order at the end.
-const endings: (() => unknown)[] = [];
-const environment = { ...process.env };
+installBrowser();
 // The command for links contains these variables, so a link opens the application with the same
 // profile and account server.
 const named = ["ASSISTANT_DATA_DIR", "ASSISTANT_SERVER_URL"].flatMap((name) => {
-  const value = process.env[name];
+  const value = env[name];
   return value ? `${name}=${name.endsWith("DIR") ? resolve(value) : value}` : [];
 });
-environment.ASSISTANT_START = JSON.stringify([process.execPath, import.meta.filename, ...named]);
+env.ASSISTANT_START = JSON.stringify([process.execPath, import.meta.filename, ...named]);
 
-if (isFresh) {
+// These are called in reverse order at the end.
+const endings: (() => unknown)[] = [];
+if (words.includes("--fresh")) {
   const folder = mkdtempSync(join(tmpdir(), "velmora-"));
   endings.push(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-  environment.ASSISTANT_DATA_DIR = folder;
+  env.ASSISTANT_DATA_DIR = folder;
 }
-if (isDevelopment) {
+if (words.includes("--dev")) {
   const { createServer } = await import("vite");
   await buildPageScript();
   const server = await createServer({
@@ -50,55 +51,45 @@ if (isDevelopment) {
   });
   await server.listen();
   endings.push(() => server.close());
-  environment.ASSISTANT_PAGE_URL = server.resolvedUrls?.local[0];
+  env.ASSISTANT_PAGE_URL = server.resolvedUrls!.local[0]!;
 } else {
-  await buildIfChanged().catch((error: unknown) => {
-    console.error(explainBuild(error));
-    process.exit(1);
-  });
+  await buildIfChanged().catch((error: unknown) => fail(explainBuild(error)));
 }
-const profile = resolve(environment.ASSISTANT_DATA_DIR ?? profileFolder(false));
+const profile = profileFolder(false);
 try {
-  environment.ASSISTANT_SERVER_URL = serverOf(profile, environment.ASSISTANT_SERVER_URL);
+  const server = serverOf(profile, env.ASSISTANT_SERVER_URL);
+  if (server) {
+    // Another launch has started this server. A second device or person can sign in there too.
+    Object.assign(env, { ...localClientSettings(server), ...env, ASSISTANT_SERVER_URL: server });
+  } else {
+    const own = await startLocalServer(join(profile, "account-server"));
+    endings.push(() => own.close());
+    Object.assign(env, own.settings);
+    console.log(`Your account server: ${own.url}`);
+  }
 } catch (error) {
-  console.error((error as Error).message);
-  process.exit(1);
-}
-if (!environment.ASSISTANT_SERVER_URL) {
-  const server = await startLocalServer(join(profile, "account-server")).catch((error: unknown) => {
-    console.error(explainStart(error, profile));
-    process.exit(1);
-  });
-  endings.push(() => server.close());
-  Object.assign(environment, server.settings);
-  console.log(`Your account server: ${server.url}`);
-} else {
-  // This server was started by another launch. A second device or person can sign in there too.
-  const settings = localClientSettings(environment.ASSISTANT_SERVER_URL);
-  const { ASSISTANT_SERVER_URL } = { ...environment, ...settings };
-  Object.assign(environment, { ...settings, ...environment, ASSISTANT_SERVER_URL });
+  fail(explainStart(error, profile));
 }
 
 const passedOn = words.filter((word) => !["--dev", "--fresh"].includes(word) && !isVariable(word));
 const application = spawn(process.execPath, [join(ROOT, "main/run.js"), ...passedOn], {
   stdio: "inherit",
-  env: environment,
 });
 // The application handles Ctrl+C itself and closes properly.
 process.on("SIGINT", () => {});
 for (const signal of ["SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => application.kill(signal));
 }
-const code = await new Promise<number>((resolve) => {
-  application.on("exit", (exitCode) => resolve(exitCode ?? 1));
-});
+const [code] = (await once(application, "exit")) as [number | null];
 for (const end of endings.reverse()) await end();
-process.exit(code);
+process.exit(code ?? 1);
 
-/**
- * The folder may belong to somebody else who has changed the sources but not started the
- * application since.
- */
+function fail(message: string): never {
+  console.error(message);
+  process.exit(1);
+}
+
+/** The folder may belong to somebody else who has changed it but not started the application. */
 function explainBuild(error: unknown): string {
   const { code } = error as NodeJS.ErrnoException;
   if (code !== "EACCES" && code !== "EPERM") return String(error);

@@ -1,7 +1,7 @@
 // Checks which file imports which, by the tables below. If an import is refused, the code you need
 // usually belongs in shared/, or the caller should pass it in.
 
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { builtinModules } from "node:module";
 import { dirname, join, posix } from "node:path";
 
@@ -110,8 +110,7 @@ export function circles(imports: Map<string, string[]>): string[] {
 
 function checkAll(): string[] {
   const folders = new Set(Object.keys(LAYERS).map((name) => name.split("/", 1)[0] as string));
-  const present = [...folders].filter((folder) => existsSync(join(ROOT, folder)));
-  const files = present.flatMap((folder) =>
+  const files = [...folders].flatMap((folder) =>
     readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
       .filter((name) => /\.tsx?$/.test(name))
       .map((name) => posix.join(folder, name.replaceAll("\\", "/"))),

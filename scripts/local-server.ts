@@ -1,7 +1,8 @@
-// The account server for running from the sources. It is a separate process that ends together with
-// its parent, and its work never slows down the application.
+// The account server for running from the sources. It is a process of its own, so its work never
+// slows down the application.
 
 import { fork } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { makePrivateFolder } from "../main/host/profile-folder.ts";
@@ -29,8 +30,7 @@ export async function startLocalServer(
     (await startOn(lastPort || USUAL_PORT, dataDir, environment)) ||
     (await startOn("0", dataDir, environment));
   if (!server) throw new Error("The account server did not start.");
-  // The port isn't stored again. If another process uses it just now, it can be used again next
-  // time.
+  // If another process only uses the stored port just now, it may be free next time.
   if (!lastPort) writeFileSync(portFile, new URL(server.url).port);
   return server;
 }
@@ -52,18 +52,14 @@ function startOn(
     // With Ctrl+C, the server must not end before the application has closed.
     detached: process.platform !== "win32",
   });
-  const exited = new Promise<undefined>((resolve) => {
-    child.once("exit", () => resolve(undefined));
-  });
-  const started = new Promise<LocalServer>((resolve) => {
-    child.once("message", (message) => {
-      const { url, settings } = message as Pick<LocalServer, "url" | "settings">;
-      const close = async () => {
-        child.kill();
-        await exited;
-      };
-      resolve({ url, settings, close });
-    });
+  const exited = once(child, "exit").then(() => undefined);
+  const started = once(child, "message").then(([message]) => {
+    const { url, settings } = message as Pick<LocalServer, "url" | "settings">;
+    const close = async () => {
+      child.kill();
+      await exited;
+    };
+    return { url, settings, close };
   });
   return Promise.race([started, exited]);
 }

@@ -1,33 +1,22 @@
-// Creates the sounds in resources/chimes/ by adding up sine waves. There is one WAV file for each
-// chime, exactly as long as the catalogue says. Run this after changing a sound:
+// Creates the sounds in resources/chimes/ by adding up sine waves. Run this after changing one:
 // npx node scripts/make-chimes.ts [id...]
-// In a loop, notes that are still sounding at the end continue at the beginning.
 
-import { mkdirSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { CHIMES, type Chime } from "../shared/chimes.ts";
 
 const RATE = 22_050;
 
-/** How one note of an instrument sounds. */
 interface Voice {
-  /**
-   * For each partial: its frequency as a multiple of the note's, its loudness, and the seconds
-   * until it has faded to a third.
-   */
+  /** `ratio` is a multiple of the note's frequency. After `fade` seconds a third is left. */
   partials: [ratio: number, gain: number, fade: number][];
   attack: number;
-  /**
-   * How long the note continues after its end, in seconds. For plucked and struck notes the length
-   * doesn't matter.
-   */
+  /** How long the note continues after its end, in seconds. */
   release: number;
+  /** Struck and plucked notes fade from the start, whatever their length. */
   struck?: boolean;
   vibrato?: number;
-  /**
-   * The note begins at another frequency (a multiple of its own) and reaches its own after these
-   * seconds.
-   */
+  /** The note slides from this multiple of its frequency to its own. */
   slide?: [from: number, seconds: number];
 }
 
@@ -231,6 +220,7 @@ class Track {
     }
   }
 
+  /** In a loop, notes that still sound at the end go on at the beginning. */
   #add(at: number, value: number): void {
     const { length } = this.samples;
     if (at < length) this.samples[at]! += value;
@@ -255,10 +245,7 @@ class Track {
     }
   }
 
-  /**
-   * The sound as 16-bit mono. With `drive` above 1, loud parts are compressed, which makes the
-   * whole sound louder.
-   */
+  /** The sound as 16-bit mono. A `drive` above 1 makes it louder by compressing its loud parts. */
   wav(peak: number, drive = 1): Buffer {
     const { samples } = this;
     const loudest = samples.reduce((most, value) => Math.max(most, Math.abs(value)), 0);
@@ -278,9 +265,8 @@ class Track {
     bytes.writeUInt32LE(samples.length * 2, 40);
     samples.forEach((value, at) => {
       const pressed = Math.tanh((value / loudest) * drive) / Math.tanh(drive);
-      const fade = Math.min(1, (samples.length - 1 - at) / (fadeSamples || 1));
-      const level = fadeSamples ? pressed * fade : pressed;
-      bytes.writeInt16LE(Math.round(level * peak * 32767), 44 + at * 2);
+      const fade = fadeSamples ? Math.min(1, (samples.length - 1 - at) / fadeSamples) : 1;
+      bytes.writeInt16LE(Math.round(pressed * fade * peak * 32767), 44 + at * 2);
     });
     return bytes;
   }
@@ -332,7 +318,7 @@ const SOUNDS: Record<string, (track: Track) => void> = {
     track.play(wood, 1, 1, [[0, 67]]);
     track.hiss(0.12, 1, [0], 0.004);
   },
-  bloom: (track) => track.play(bell, 1, 0.02, [...chord(0, 1, [72, 76, 79])]),
+  bloom: (track) => track.play(bell, 1, 0.02, chord(0, 1, [72, 76, 79])),
   sparkle: (track) =>
     track.play(glass, 1, 0.12, [
       [0, 84],
@@ -596,12 +582,11 @@ const SOUNDS: Record<string, (track: Track) => void> = {
         [3, 74, 0.9],
       ]),
     );
-    track.play(siren, 0.6, beat, [
-      ...repeat(2, 8, [
-        [0, 57, 3.8],
-        [4, 58, 3.8],
-      ]),
-    ]);
+    const low: Note[] = [
+      [0, 57, 3.8],
+      [4, 58, 3.8],
+    ];
+    track.play(siren, 0.6, beat, repeat(2, 8, low));
     track.play(drum, 2.2, beat, repeat(16, 1, [[0, 38]]));
     track.hiss(
       0.4,
@@ -617,7 +602,6 @@ const PEAKS: Record<string, number> = { glide: 0.4, beacon: 0.45, battle_station
 
 const folder = join(import.meta.dirname, "..", "resources", "chimes");
 const asked = process.argv.slice(2);
-mkdirSync(folder, { recursive: true });
 for (const chime of CHIMES) {
   if (asked.length > 0 && !asked.includes(chime.id)) continue;
   const track = new Track(chime);

@@ -5,10 +5,12 @@ import { join } from "node:path";
 import type { Measured } from "../bench/measure.ts";
 import { openDisplay } from "../tests/stand-ins/display.ts";
 import { buildIfChanged } from "./build.ts";
+import { installBrowser } from "./install-browser.ts";
 
 const FOLDER = join(import.meta.dirname, "../bench");
 const named = process.argv.slice(2);
 
+installBrowser({ display: true });
 await buildIfChanged();
 const display = await openDisplay();
 process.env.DISPLAY = display.name;

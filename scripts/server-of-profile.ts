@@ -12,10 +12,14 @@ import { readIfThere } from "../main/lib/files.ts";
 export function serverOf(profile: string, given?: string): string | undefined {
   const file = join(profile, "signs-in-at");
   const textOf = (path: string) => readIfThere(path)?.toString().trim();
+  const addressOf = (text?: string) =>
+    text && (localClientSettings(text)?.ASSISTANT_SERVER_URL ?? text);
   const ownPort = textOf(join(profile, "account-server", "port"));
   const own = ownPort && `http://127.0.0.1:${ownPort}`;
-  const known = existsSync(join(profile, "accounts")) ? (textOf(file) ?? own) : undefined;
-  const named = given && (localClientSettings(given)?.ASSISTANT_SERVER_URL ?? given);
+  const known = existsSync(join(profile, "accounts"))
+    ? (addressOf(textOf(file)) ?? own)
+    : undefined;
+  const named = addressOf(given);
   if (known && named && known !== named) {
     throw new Error(
       `The account in ${profile} is at ${known}, not at ${named}. Leave ASSISTANT_SERVER_URL out, or name another folder in ASSISTANT_DATA_DIR. If it is the same server at a new address, write that into ${file}.`,
