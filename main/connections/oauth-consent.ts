@@ -1,13 +1,11 @@
 // Signing in to Google in the user's own browser, which then redirects to this computer. The host
 // has only one such sign-in at a time; a new one replaces the old one.
 
-import { randomUUID } from "node:crypto";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { CONSENT_CANCELLED, type PendingConsent } from "../../shared/account.ts";
 import { errorText } from "../lib/errors.ts";
 import type { DesktopShell } from "../shell/types.ts";
-import { CONSENT_PAGES, sendPage } from "./landing-page.ts";
+import { CONSENT_PAGES, type LandingPage } from "./landing-page.ts";
+import { listenForRedirect } from "./redirect-listener.ts";
 
 const CONSENT_TIMEOUT_MS = 10 * 60_000;
 export const CONSENT_EXPIRED = "Google sign-in wasn't finished in the browser in time. Try again.";
@@ -79,47 +77,38 @@ export function authorizeViaLoopback<Result>(
 ): Promise<Result> {
   running?.cancel();
 
-  const state = randomUUID();
-  let resolve!: (result: Result) => void;
-  let reject!: (error: unknown) => void;
-  const outcome = new Promise<Result>((yes, no) => ([resolve, reject] = [yes, no]));
-  const server = createServer((request, response) => void answer(request, response));
-  let redirectUri = "";
-  let answered = false;
-  let ended = false;
-
+  const { promise: outcome, resolve, reject } = Promise.withResolvers<Result>();
   const end = (settle: () => void) => {
-    if (ended) return;
-    ended = true;
+    if (running !== consent) return;
     clearTimeout(timer);
-    server.close();
-    if (running === consent) {
-      running = undefined;
-      announce();
-    }
+    listening.then((listener) => listener.close()).catch(() => {});
+    setRunning(undefined);
     settle();
   };
   const fail = (error: unknown) => end(() => reject(error));
-
+  const timer = setTimeout(() => fail(new Error(CONSENT_EXPIRED)), timeoutMs).unref();
   const consent: RunningConsent = {
     title: flow.title,
     host,
     cancel: () => fail(new Error(CONSENT_CANCELLED)),
   };
-  const timer = setTimeout(() => fail(new Error(CONSENT_EXPIRED)), timeoutMs);
-  timer.unref();
-  running = consent;
-  announce();
+  setRunning(consent);
 
-  server.on("error", fail);
-  server.listen(0, "127.0.0.1", () => {
-    if (ended) return void server.close();
-    redirectUri = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-    void show();
+  let redirectUri = "";
+  const listening = listenForRedirect(({ code = "", error }, show) => {
+    if (!error) return void exchange(code, show);
+    const declined = error === "access_denied";
+    show(declined ? CONSENT_PAGES.declined : CONSENT_PAGES.failed);
+    host.returnToApp();
+    fail(new Error(declined ? CONSENT_CANCELLED : `Google sign-in failed: ${error}`));
   });
+  void openPage();
 
-  async function show(): Promise<void> {
+  async function openPage(): Promise<void> {
     try {
+      const { port, state } = await listening;
+      if (running !== consent) return;
+      redirectUri = `http://127.0.0.1:${port}`;
       consent.url = flow.authUrl(redirectUri, state);
       await host.openBrowser(consent.url);
     } catch (error) {
@@ -127,33 +116,16 @@ export function authorizeViaLoopback<Result>(
     }
   }
 
-  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const query = new URLSearchParams(request.url?.split("?")[1]);
-    const code = query.get("code");
-    const error = query.get("error");
-    if ((!code && !error) || answered) {
-      response.writeHead(204, { connection: "close" }).end();
-      return;
-    }
-    if (ended || query.get("state") !== state) return sendPage(response, 400, CONSENT_PAGES.stale);
-    answered = true;
-
-    if (error) {
-      const declined = error === "access_denied";
-      sendPage(response, 200, declined ? CONSENT_PAGES.declined : CONSENT_PAGES.failed);
-      host.returnToApp();
-      return fail(new Error(declined ? CONSENT_CANCELLED : `Google sign-in failed: ${error}`));
-    }
-
+  async function exchange(code: string, show: (page: LandingPage) => void): Promise<void> {
     try {
-      const result = await flow.exchange(code!, redirectUri);
-      if (ended) return sendPage(response, 200, CONSENT_PAGES.failed);
-      sendPage(response, 200, CONSENT_PAGES.done);
-      host.returnToApp();
+      const result = await flow.exchange(code, redirectUri);
+      const isWanted = running === consent;
+      show(isWanted ? CONSENT_PAGES.done : CONSENT_PAGES.failed);
+      if (isWanted) host.returnToApp();
       end(() => resolve(result));
     } catch (failure) {
-      sendPage(response, 200, CONSENT_PAGES.failed);
-      if (!ended) host.returnToApp();
+      show(CONSENT_PAGES.failed);
+      if (running === consent) host.returnToApp();
       fail(failure);
     }
   }
@@ -161,7 +133,8 @@ export function authorizeViaLoopback<Result>(
   return outcome;
 }
 
-function announce(): void {
+function setRunning(consent: RunningConsent | undefined): void {
+  running = consent;
   const pending = pendingConsent();
   for (const listener of [...listeners]) listener(pending);
 }

@@ -1,10 +1,7 @@
-// Signing in to a remote tool server. The client library finds the server's sign-in page and
-// exchanges codes for tokens. This file stores those, receives the redirect and opens the user's
-// browser. The browser opens only while the user is waiting for a connection they asked for.
+// Signing in to a remote tool server. The client library finds the sign-in page and exchanges the
+// code for tokens. This stores them, and opens the browser if the user has asked for a connection.
 
 import { randomUUID } from "node:crypto";
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import type { OAuthClientProvider } from "@modelcontextprotocol/sdk/client/auth.js";
 import type {
   OAuthClientInformationMixed,
@@ -13,7 +10,8 @@ import type {
 } from "@modelcontextprotocol/sdk/shared/auth.js";
 import type { McpServerConfig } from "../../shared/connections.ts";
 import type { CredentialStore } from "./credential-store.ts";
-import { CONSENT_PAGES, sendPage, type LandingPage } from "./landing-page.ts";
+import { CONSENT_PAGES, type LandingPage } from "./landing-page.ts";
+import { listenForRedirect } from "./redirect-listener.ts";
 
 const SIGN_IN_TIMEOUT_MS = 5 * 60_000;
 
@@ -56,10 +54,7 @@ export function oauthCredentialId(connectionId: string): string {
   return `${connectionId}:oauth`;
 }
 
-/**
- * Prepares the sign-in for one connection attempt. Resolves when the address for the redirect is
- * ready.
- */
+/** Prepares the sign-in for one attempt to connect. */
 export async function createRemoteOAuthProvider(
   config: McpServerConfig,
   credentials: CredentialStore,
@@ -70,7 +65,7 @@ export async function createRemoteOAuthProvider(
   const stored = JSON.parse((await credentials.get(credentialId)) || "{}") as RemoteOAuthState;
   const save = () => credentials.set(credentialId, JSON.stringify(stored));
   const listener = options.interactive
-    ? await waitForRedirect(portOf(stored.clientInformation), timeoutMs)
+    ? await waitForCode(portOf(stored.clientInformation), timeoutMs)
     : undefined;
   // Many servers accept only exactly the address that was registered, including its port.
   if (listener && portOf(stored.clientInformation) !== listener.port) {
@@ -140,7 +135,7 @@ function clientMetadata(redirectUrl: string): OAuthClientMetadata {
   };
 }
 
-/** The server chooses the address, so it must not be able to start programs or read files. */
+/** The server chooses the address. It must not be able to start programs or read files with it. */
 function isWebPage(url: URL): boolean {
   const isLoopback = ["127.0.0.1", "localhost", "[::1]"].includes(url.hostname);
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopback);
@@ -151,51 +146,22 @@ function portOf(client: OAuthClientInformationMixed | undefined): number | undef
   return (address && Number(URL.parse(address)?.port)) || undefined;
 }
 
-interface RedirectListener {
-  port: number;
-  state: string;
-  code: Promise<string>;
-  end(): void;
-}
-
-async function waitForRedirect(
-  wantedPort: number | undefined,
-  timeoutMs: number,
-): Promise<RedirectListener> {
-  const state = randomUUID();
+async function waitForCode(wantedPort: number | undefined, timeoutMs: number) {
   const { promise: code, resolve, reject } = Promise.withResolvers<string>();
-  // If the stored sign-in is still valid, nobody waits for this code, and then its failure is no
-  // error.
+  // With a stored sign-in that is still valid, nobody waits for this code.
   code.catch(() => {});
-
-  const server = createServer((request, response) => {
-    const query = new URLSearchParams(request.url?.split("?")[1]);
-    const [given, error] = [query.get("code"), query.get("error")];
-    if (!given && !error) return void response.writeHead(204, { connection: "close" }).end();
-    // This belongs to an earlier attempt, or a page is guessing. The real answer may still come.
-    if (query.get("state") !== state) return sendPage(response, 400, CONSENT_PAGES.stale);
-    if (error) {
-      sendPage(response, 200, CONSENT_PAGES.failed);
-      finish(() => reject(new Error(`Sign-in failed: ${error}`)));
-    } else {
-      sendPage(response, 200, DONE);
-      finish(() => resolve(given!));
-    }
-  });
-  const finish = (settle: () => void) => {
+  const { port, state, close } = await listenForRedirect(({ code: given = "", error }, show) => {
+    show(error ? CONSENT_PAGES.failed : DONE);
+    if (error) reject(new Error(`Sign-in failed: ${error}`));
+    else resolve(given);
+  }, wantedPort);
+  const end = (reason: string) => {
     clearTimeout(timer);
-    server.close();
-    settle();
+    close();
+    reject(new Error(reason));
   };
-  const timer = setTimeout(
-    () => finish(() => reject(new Error("Sign-in timed out"))),
-    timeoutMs,
-  ).unref();
-
-  const port = await listen(server, wantedPort).catch(() => listen(server, 0));
-  server.on("error", (error) => finish(() => reject(error)));
-  server.unref();
-  return { port, state, code, end: () => finish(() => reject(new Error("Sign-in was cancelled"))) };
+  const timer = setTimeout(() => end("Sign-in timed out"), timeoutMs).unref();
+  return { port, state, code, end: () => end("Sign-in was cancelled") };
 }
 
 const DONE: LandingPage = {
@@ -203,13 +169,3 @@ const DONE: LandingPage = {
   heading: "You're connected.",
   text: "You can close this window and return to Velmora.",
 };
-
-function listen(server: Server, port = 0): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(port, "127.0.0.1", () => {
-      server.off("error", reject);
-      resolve((server.address() as AddressInfo).port);
-    });
-  });
-}
