@@ -1,23 +1,19 @@
 // The saved connections of a workspace, in its file "mcp.json". They contain commands to run and
 // perhaps keys, so a workspace with a password encrypts the file like its settings.
 
+import { existsSync } from "node:fs";
 import type { McpServerConfig } from "../../shared/connections.ts";
-import { readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
+import { parseJson } from "../../shared/json.ts";
+import { SealedFile, type TextCipher } from "../crypto/sealed-file.ts";
+import { setAside } from "../lib/files.ts";
 
 export const CONNECTIONS_FILE = "mcp.json";
 
-export interface TextSeal {
-  encrypt(text: string): string;
-  decrypt(text: string): string;
-}
-
 export class McpConfigStore {
-  readonly #path: string;
-  readonly #seal: TextSeal | undefined;
+  readonly #file: SealedFile;
 
-  constructor(path: string, seal?: TextSeal) {
-    this.#path = path;
-    this.#seal = seal;
+  constructor(path: string, cipher?: TextCipher) {
+    this.#file = new SealedFile(path, cipher);
   }
 
   /** All connections, in the order in which they were last saved. */
@@ -30,35 +26,24 @@ export class McpConfigStore {
   }
 
   put(config: McpServerConfig): void {
-    this.replaceAll([...this.list().filter(({ id }) => id !== config.id), config]);
+    this.#replaceAll([...this.list().filter(({ id }) => id !== config.id), config]);
   }
 
   remove(id: string): void {
-    this.replaceAll(this.list().filter((config) => config.id !== id));
+    this.#replaceAll(this.list().filter((config) => config.id !== id));
   }
 
-  replaceAll(configs: McpServerConfig[]): void {
-    if (!this.#read() && readIfThere(this.#path)) setAside(this.#path);
-    const text = JSON.stringify(configs, null, 2);
-    writeFileAtomic(this.#path, this.#seal?.encrypt(text) ?? text, { mode: 0o600 });
+  #replaceAll(configs: McpServerConfig[]): void {
+    if (!this.#read() && existsSync(this.#file.path)) setAside(this.#file.path);
+    this.#file.write(JSON.stringify(configs, null, 2));
   }
 
   #read(): McpServerConfig[] | undefined {
     try {
-      const text = readIfThere(this.#path)?.toString("utf8");
-      if (text === undefined) return undefined;
-      const saved: unknown = JSON.parse(this.#unsealed(text));
+      const saved = parseJson(this.#file.read() ?? "");
       return Array.isArray(saved) ? (saved as McpServerConfig[]) : undefined;
     } catch {
       return undefined;
     }
-  }
-
-  /**
-   * Decrypts the file. It may still be plain text from before the workspace had a password; the
-   * next write encrypts it.
-   */
-  #unsealed(text: string): string {
-    return !this.#seal || text.startsWith("[") ? text : this.#seal.decrypt(text);
   }
 }

@@ -1,36 +1,30 @@
-// What was typed into forms and not saved when the window closed. It waits in the folder of
-// its workspace, under the same key as the settings, and is no item until the user says so.
+// What was typed into forms and not saved when the window closed.
 
 import { join } from "node:path";
 import { recordOf } from "../../shared/json.ts";
-import { readIfThere, writeFileAtomic } from "../lib/files.ts";
-import type { TextCipher } from "./settings-store.ts";
+import { SealedFile, type TextCipher } from "../crypto/sealed-file.ts";
 
 export const DRAFTS_FILE = "drafts.json";
 
-export type FormDrafts = Record<string, unknown>;
+type FormDrafts = Record<string, unknown>;
 
 export class FormDraftStore {
-  readonly #path: string;
-  readonly #cipher: TextCipher | undefined;
+  readonly #file: SealedFile;
 
   constructor(folder: string, cipher?: TextCipher) {
-    this.#path = join(folder, DRAFTS_FILE);
-    this.#cipher = cipher;
+    this.#file = new SealedFile(join(folder, DRAFTS_FILE), cipher);
   }
 
   get(): FormDrafts {
     try {
-      const text = readIfThere(this.#path)?.toString("utf8");
-      return text === undefined ? {} : recordOf(JSON.parse(this.#cipher?.decrypt(text) ?? text));
+      return recordOf(JSON.parse(this.#file.read() ?? "{}"));
     } catch {
-      // A damaged draft must not keep the screen from opening.
+      // Damaged drafts must not keep the screen from opening.
       return {};
     }
   }
 
   replaceAll(drafts: FormDrafts): void {
-    const text = JSON.stringify(drafts);
-    writeFileAtomic(this.#path, this.#cipher?.encrypt(text) ?? text, { mode: 0o600 });
+    this.#file.write(JSON.stringify(drafts));
   }
 }

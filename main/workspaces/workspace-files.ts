@@ -1,9 +1,8 @@
-// The files of a workspace and the key they are under.
+// The files of a workspace and the key that encrypts them.
 //
-// A change of key must survive being killed at any moment, since a database under a key
-// that nobody knows is lost. So the files are written anew beside the old ones, and
-// only when all of them are whole does a journal say that the new ones count. From then
-// on the change is carried through, at the next start if need be, and needs no key.
+// A change of key may be interrupted at any moment, and a database whose key nobody knows is lost. So
+// new files are written beside the old ones. When all are complete, a journal says that the new ones
+// count. After that, the change can be completed at the next start, and needs no key.
 
 import {
   closeSync,
@@ -17,26 +16,27 @@ import {
   rmSync,
   statSync,
 } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { errorText } from "../lib/errors.ts";
-import { CONNECTIONS_FILE, McpConfigStore } from "../connections/config-store.ts";
-import { readIfThere, readJson, writeFileAtomic, writeJson } from "../lib/files.ts";
+import { CONNECTIONS_FILE } from "../connections/config-store.ts";
+import { SealedFile } from "../crypto/sealed-file.ts";
+import { readJson, writeJson } from "../lib/files.ts";
 import { isEncrypted, openDatabase, type SqlDriver } from "../store/sqlite.ts";
-import { DRAFTS_FILE, FormDraftStore } from "./form-drafts.ts";
+import { DRAFTS_FILE } from "./form-drafts.ts";
 import { isLock, sameLock, settingsCipher, type WorkspaceLock } from "./workspace-lock.ts";
 
 export const WORKSPACE_DBS = ["documents.db", "tasks.db", "search.db", "sync.db"];
 export const SETTINGS_FILE = "settings.json";
 
 /**
- * These files hold the lock that the databases here really have; the account's list may be ahead of
- * it. There are two, because without the lock the right password opens nothing.
+ * The lock that the databases here really have, while the list may already have a newer one. There
+ * are two copies, because without the lock even the right password opens nothing.
  */
 const LOCK_FILES = ["lock.json", "lock-copy.json"];
 const JOURNAL_FILE = "rekey.json";
 const NEW_FILES = "rekey";
 
-/** The lock of the files. Undefined without databases, or when nothing says how to open them. */
+/** Null if the files aren't encrypted; undefined if there are none, or if their lock is lost. */
 export function lockOfFiles(folder: string): WorkspaceLock | null | undefined {
   const journal = readJournal(folder);
   if (journal) return journal.lock;
@@ -46,7 +46,7 @@ export function lockOfFiles(folder: string): WorkspaceLock | null | undefined {
   return notedLocks(folder).find((lock) => lock !== undefined);
 }
 
-/** To be called before the first file is written under the lock. */
+/** Call this before writing the first file with this lock. */
 export function noteLock(folder: string, lock: WorkspaceLock | null): void {
   const noted = notedLocks(folder);
   for (const [at, name] of LOCK_FILES.entries()) {
@@ -64,18 +64,17 @@ function notedLocks(folder: string): (WorkspaceLock | undefined)[] {
 }
 
 export interface Rekeying {
-  /** Absent when the files are not encrypted. */
+  /** Absent if the files aren't encrypted. */
   oldKey?: Uint8Array;
   newKey?: Uint8Array;
   newLock: WorkspaceLock | null;
-  /** Called once the new files count, and again at the next start when that was cut short. */
+  /** Called when the new files count, and again at the next start if that was interrupted. */
   record: (lock: WorkspaceLock | null) => void;
 }
 
 /**
- * Puts every file of a workspace under another key, or none. Nobody may have them open. When it
- * throws, nothing has changed. Otherwise the new key counts, and `finishRekeying` completes what is
- * left.
+ * Encrypts all files of a workspace with another key, or decrypts them. Nobody may have them open. If
+ * this throws, nothing has changed.
  */
 export function rekeyFolder(folder: string, rekeying: Rekeying): void {
   const { oldKey, newKey, newLock, record } = rekeying;
@@ -84,9 +83,9 @@ export function rekeyFolder(folder: string, rekeying: Rekeying): void {
 
   try {
     mkdirSync(side);
-    rekeySettings(folder, side, oldKey, newKey);
-    rekeyConnections(folder, side, oldKey, newKey);
-    rekeyDrafts(folder, side, oldKey, newKey);
+    for (const name of [SETTINGS_FILE, CONNECTIONS_FILE, DRAFTS_FILE]) {
+      rekeyText(join(folder, name), join(side, name), oldKey, newKey);
+    }
     for (const name of WORKSPACE_DBS.filter((name) => existsSync(join(folder, name)))) {
       copyClosedDatabase(join(folder, name), join(side, name), oldKey);
       rekeyDatabase(join(side, name), oldKey, newKey);
@@ -103,14 +102,14 @@ export function rekeyFolder(folder: string, rekeying: Rekeying): void {
   }
 }
 
-/** Completes a change of key that was cut short; run before anything opens the files. */
+/** Completes an interrupted change of key. Call this before anything opens the files. */
 export function finishRekeying(folder: string, record: Rekeying["record"]): void {
   const side = join(folder, NEW_FILES);
   const journal = readJournal(folder);
 
   if (journal) {
     for (const name of existsSync(side) ? readdirSync(side) : []) {
-      // Leftovers of the old file would be taken for the new one's own.
+      // The database would take these old files for its own.
       for (const suffix of ["-wal", "-shm"]) rmSync(join(folder, name + suffix), { force: true });
       renameSync(join(side, name), join(folder, name));
     }
@@ -125,7 +124,6 @@ function readJournal(folder: string): { lock: WorkspaceLock | null } | undefined
   return readJson(join(folder, JOURNAL_FILE)) as { lock: WorkspaceLock | null } | undefined;
 }
 
-/** Puts one database under another key, or none. */
 function rekeyDatabase(path: string, oldKey?: Uint8Array, newKey?: Uint8Array): void {
   const driver = openDatabase(path, oldKey);
   try {
@@ -134,7 +132,7 @@ function rekeyDatabase(path: string, oldKey?: Uint8Array, newKey?: Uint8Array): 
   } finally {
     driver.close();
   }
-  // Read it back with the key it should have now; a damaged copy must never count.
+  // Read it with the new key, since a damaged copy must never count.
   const rekeyed = openDatabase(path, newKey);
   try {
     rekeyed.prepare("SELECT count(*) FROM sqlite_schema").get();
@@ -155,39 +153,24 @@ function copyClosedDatabase(from: string, to: string, key?: Uint8Array): void {
   copyFileSync(from, to);
 }
 
-/** Brings everything into the one file, which works only when nobody else has it open. */
+/** Moves everything into the one file. This only works if nobody else has the database open. */
 function leaveWal(driver: SqlDriver): void {
   const answer = driver.prepare("PRAGMA journal_mode = DELETE").get() as { journal_mode: string };
   if (answer.journal_mode !== "delete") throw new Error("A database of this workspace is in use.");
 }
 
-function rekeySettings(folder: string, side: string, oldKey?: Uint8Array, newKey?: Uint8Array) {
-  const stored = readIfThere(join(folder, SETTINGS_FILE))?.toString("utf8");
-  if (stored === undefined) return;
-  let text: string;
+function rekeyText(from: string, to: string, oldKey?: Uint8Array, newKey?: Uint8Array): void {
+  let text: string | undefined;
   try {
-    text = oldKey ? settingsCipher(oldKey).decrypt(stored) : stored;
+    text = new SealedFile(from, oldKey && settingsCipher(oldKey)).read();
   } catch {
+    // The other files begin empty when they can't be read, whatever their key.
+    if (basename(from) !== SETTINGS_FILE) return;
     throw new Error(
       "The settings of this workspace cannot be read, so its password was left as it is.",
     );
   }
-  const sealed = newKey ? settingsCipher(newKey).encrypt(text) : text;
-  writeFileAtomic(join(side, SETTINGS_FILE), sealed);
-}
-
-function rekeyConnections(folder: string, side: string, oldKey?: Uint8Array, newKey?: Uint8Array) {
-  if (!existsSync(join(folder, CONNECTIONS_FILE))) return;
-  const storeIn = (place: string, key?: Uint8Array) =>
-    new McpConfigStore(join(place, CONNECTIONS_FILE), key && settingsCipher(key));
-  storeIn(side, newKey).replaceAll(storeIn(folder, oldKey).list());
-}
-
-function rekeyDrafts(folder: string, side: string, oldKey?: Uint8Array, newKey?: Uint8Array) {
-  if (!existsSync(join(folder, DRAFTS_FILE))) return;
-  const storeIn = (place: string, key?: Uint8Array) =>
-    new FormDraftStore(place, key && settingsCipher(key));
-  storeIn(side, newKey).replaceAll(storeIn(folder, oldKey).get());
+  if (text !== undefined) new SealedFile(to, newKey && settingsCipher(newKey)).write(text);
 }
 
 function rawKey(key: Uint8Array): string {

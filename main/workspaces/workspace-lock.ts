@@ -1,6 +1,5 @@
-// What locks a protected workspace: a key made from its password, and a record by which
-// a password can be proved right without opening a database. The record travels to the
-// account's other devices, so all of them make the same key from the same password.
+// The lock of a workspace with a password. From the password and the lock's salt all devices make the
+// same key. The verifier shows whether a key is right without opening a database.
 
 import type { DocumentData } from "../../shared/documents.ts";
 import { recordOf } from "../../shared/json.ts";
@@ -8,7 +7,7 @@ import type { KdfParams } from "../sharing/workspace-partitions.ts";
 import { fromBase64, fromHex, toBase64, toHex } from "../crypto/encodings.ts";
 import { decryptJson, decryptString, encryptJson, encryptString } from "../crypto/envelope.ts";
 import { DEFAULT_SCRYPT_PARAMS, deriveKeyFromPassword, generateSalt } from "../crypto/keys.ts";
-import type { TextCipher } from "./settings-store.ts";
+import type { TextCipher } from "../crypto/sealed-file.ts";
 
 export interface WorkspaceLock {
   kdf: KdfParams;
@@ -26,17 +25,14 @@ export function isLock(value: unknown): value is WorkspaceLock {
 
 const MARKER = "velmora workspace";
 
-/**
- * A fresh lock; nothing uses it before the files are under its key. It brings earlier keys
- * along, for the computers whose files are still under one of them.
- */
+/** The lock also contains the earlier keys, for computers whose files still have one of them. */
 export function createLock(
   password: string,
   earlier: readonly Uint8Array[] = [],
 ): { lock: WorkspaceLock; key: Uint8Array } {
   const salt = generateSalt();
   const key = deriveKeyFromPassword(password, salt, DEFAULT_SCRYPT_PARAMS);
-  // Each key is listed once. A double one would be there four times with the next password.
+  // Without duplicates, because these would double with each new password.
   const record = { v: 1, marker: MARKER, earlier: [...new Set(earlier.map(toHex))] };
   return {
     lock: {
@@ -47,10 +43,10 @@ export function createLock(
   };
 }
 
-/** Returns the key when the password is right. */
+/** Returns the key if the password is right. */
 export function unlock(lock: WorkspaceLock, password: string): Uint8Array | undefined {
   const { salt, N, r, p } = lock.kdf;
-  // The figures may come from another device. No lock made here asks for this much work.
+  // The lock may come from another device. No honest one needs this much work.
   if (N > 2 ** 17 || r > 8 || p > 4) return undefined;
   try {
     const key = deriveKeyFromPassword(password, fromHex(salt), { N, r, p });
@@ -64,7 +60,7 @@ export function keyFits(lock: WorkspaceLock, key: Uint8Array): boolean {
   return openRecord(lock, key) !== undefined;
 }
 
-/** The keys that the workspace had before; none if `key` does not fit the lock. */
+/** The keys that the workspace had before. Returns none if `key` doesn't fit the lock. */
 export function earlierKeys(lock: WorkspaceLock | null, key: Uint8Array): Uint8Array[] {
   const earlier = lock && openRecord(lock, key)?.earlier;
   return Array.isArray(earlier)

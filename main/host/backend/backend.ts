@@ -248,7 +248,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   });
   const connections: ConnectionOperations = new ConnectionOperations({
     dataDir,
-    ...(key && { seal: settingsCipher(key) }),
+    ...(key && { cipher: settingsCipher(key) }),
     host: mcpHost,
     credentials,
     registry,

@@ -10,7 +10,7 @@ import type {
 } from "../../../shared/connections.ts";
 import { googleCalendarConfig, isGoogleCalendarConfig } from "../../calendar/google/config.ts";
 import { GoogleCalendarConnection } from "../../calendar/google/google-calendar.ts";
-import { CONNECTIONS_FILE, McpConfigStore, type TextSeal } from "../../connections/config-store.ts";
+import { CONNECTIONS_FILE, McpConfigStore } from "../../connections/config-store.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
 import {
   DesktopGoogleTokenSource,
@@ -24,6 +24,7 @@ import {
 import { wireToolName, type McpHost } from "../../connections/mcp-host.ts";
 import { oauthCredentialId } from "../../connections/remote-oauth.ts";
 import type { CalendarFollower } from "../../connections/types.ts";
+import type { TextCipher } from "../../crypto/sealed-file.ts";
 import { settledWithin } from "../../lib/async.ts";
 import type { Clock } from "../../lib/clock.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -45,7 +46,7 @@ export interface ConnectionOperationsOptions {
   /** The workspace's folder. */
   dataDir: string;
   /** Seals the saved connections of a workspace with a password. */
-  seal?: TextSeal;
+  cipher?: TextCipher;
   host: McpHost;
   credentials: CredentialStore;
   registry: ToolRegistry;
@@ -66,7 +67,7 @@ export class ConnectionOperations {
   constructor(options: ConnectionOperationsOptions) {
     this.#options = options;
     this.#host = options.host;
-    this.#configs = new McpConfigStore(join(options.dataDir, CONNECTIONS_FILE), options.seal);
+    this.#configs = new McpConfigStore(join(options.dataDir, CONNECTIONS_FILE), options.cipher);
   }
 
   /** One row for each saved connection. */
