@@ -1,18 +1,17 @@
-// Light, dark or the system's own: kept beside the profile's other files, since it
-// holds before any workspace is open.
+// The choice of light, dark or the system's colours. It counts before any workspace is open, so it
+// is stored in the profile.
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isAppearance, type Appearance } from "../../shared/app.ts";
+import { recordOf } from "../../shared/json.ts";
 
 export function readAppearance(profile: string): Appearance {
   try {
-    const stored = JSON.parse(readFileSync(appearanceFile(profile), "utf8")) as {
-      appearance?: unknown;
-    } | null;
-    return isAppearance(stored?.appearance) ? stored.appearance : "system";
+    const { appearance } = recordOf(JSON.parse(readFileSync(appearanceFile(profile), "utf8")));
+    return isAppearance(appearance) ? appearance : "system";
   } catch {
-    // Missing or damaged: it holds nothing that one click would not bring back.
+    // The file is missing or damaged. One click writes it again.
     return "system";
   }
 }

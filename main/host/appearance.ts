@@ -1,4 +1,4 @@
-// The page's questions about light and dark.
+// Answers the page's requests for light and dark colours.
 
 import { IPC_CHANNELS } from "../../bridge/channels.ts";
 import { envelope } from "../../bridge/envelope.ts";
@@ -15,7 +15,7 @@ export function registerAppearanceIpc(
   shell.handle(IPC_CHANNELS.appearanceSet, ([appearance]) =>
     envelope(() => {
       if (!isAppearance(appearance)) throw new Error(`Unknown appearance: ${String(appearance)}`);
-      // This comes first, so that the choice holds for this run even where nothing can be written.
+      // First, so that the choice counts for this run even if the file can't be written.
       shell.setTheme(appearance);
       writeFileAtomic(appearanceFile(profile), JSON.stringify({ appearance }));
     }),

@@ -1,5 +1,5 @@
-// What ties the backend of a workspace to the rest of the host: its secrets, the
-// question whether a script may do more, and what a fired job, timer or alarm does.
+// Connects the backend of a workspace with the rest of the host: with its secrets, with questions
+// to the user, and with the notices and sounds of jobs, timers and alarms.
 
 import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
@@ -26,7 +26,7 @@ export interface BackendSurroundings {
   googleCalendarOAuth?: GoogleCalendarOAuth;
   workspaceTools: WorkspaceToolsHost;
   chimes: Pick<ChimePlayer, "playAlarmSound">;
-  /** The last window was closed, and the application runs on. */
+  /** Whether the last window was closed while the application goes on. */
   isWindowless: () => boolean;
   environment: NodeJS.ProcessEnv;
   isShared: () => boolean;
@@ -69,18 +69,18 @@ export function workspaceCredentials(dataDir: string, secrets: SecretBox): Crede
   return new KeychainCredentialStore(join(dataDir, "mcp-credentials.json"), secrets);
 }
 
-/** Anything but a positive number would make the timer spin. */
+/** Without a positive number, the timer would run without a pause. */
 export function syncInterval(environment: NodeJS.ProcessEnv): { syncIntervalMs?: number } {
   const syncIntervalMs = Number(environment.ASSISTANT_SYNC_INTERVAL_MS);
   return syncIntervalMs > 0 ? { syncIntervalMs } : {};
 }
 
-/** A longer text would push the question itself out of sight. */
+/** Longer texts would push the question itself out of sight. */
 const LONGEST_TEXT = 500;
 
 /**
- * Other people, or what the assistant has read, may have written parts of a question. Such a part
- * must not look like a line of the question itself, turn its letters round or hide the rest.
+ * Parts of a question may come from other people, or from a page that the assistant has read. They
+ * must not look like lines of the question itself, reverse its letters or hide the rest.
  */
 function inPlainLines(question: UserQuestion): UserQuestion {
   const plain = (key: string, value: unknown): unknown => {

@@ -1,4 +1,4 @@
-// Backup files between the account and the user's own folders.
+// Saves backups of the account where the user wants them, and reads them again.
 
 import { readFile } from "node:fs/promises";
 import type { BackupProtection } from "../../shared/account.ts";
@@ -24,7 +24,7 @@ export class BackupFiles {
     this.#workspaces = workspaces;
   }
 
-  /** An empty passphrase makes a file that anybody can read. */
+  /** With an empty passphrase, anybody can read the file. */
   async save(
     snapshots: Pick<Snapshots, "exportSyncSnapshot">,
     passphrase?: string,
@@ -65,7 +65,7 @@ export class BackupFiles {
     return { imported: true, docs, missing };
   }
 
-  /** Brings back what was deleted or emptied since the backup. To be called after `restore`. */
+  /** Brings back what was deleted or emptied since the backup. Call it after `restore`. */
   async bringBack(
     snapshots: Pick<Snapshots, "bringBack">,
     path: string,

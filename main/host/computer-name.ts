@@ -8,20 +8,14 @@ interface ComputerNameOptions {
   hostName?: () => string;
 }
 
-/** The name this computer proposes for itself. */
+/** The suggested name for this device. */
 export async function computerName({
   platform = process.platform,
   systemName = macComputerName,
   hostName = hostname,
 }: ComputerNameOptions = {}): Promise<string> {
-  const given = platform === "darwin" ? (await systemName().catch(() => "")).trim() : "";
-  return (
-    given ||
-    hostName()
-      .trim()
-      .replace(/\.local$/i, "") ||
-    "Desktop"
-  );
+  const given = platform === "darwin" ? await systemName().catch(() => "") : "";
+  return given.trim() || hostName().replace(/\.local$/i, "") || "Desktop";
 }
 
 async function macComputerName(): Promise<string> {

@@ -1,11 +1,11 @@
-// What the process was started with, read once while the host loads. The env file of
-// the profile is read later, so it cannot point the application at another server.
+// Environment variables of the process. They are read before the profile's own file of variables,
+// which therefore can't choose another server.
 
 import { VELMORA_SERVER_URL } from "../../shared/server-address.ts";
 
 const PAGE_URL = process.env.ASSISTANT_PAGE_URL;
 
-/** A page in place of the built one. It could do all that the user can, so a release takes none. */
+/** A page instead of the built one. It can do everything that the user can, so releases allow none. */
 export function developmentPage({ packaged }: { packaged: boolean }): string | undefined {
   return packaged ? undefined : PAGE_URL;
 }

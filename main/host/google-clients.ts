@@ -1,5 +1,4 @@
-// The Google features that this installation has been set up for. A release brings its own values.
-// Without them, the features say that they aren't configured.
+// The Google features that this installation is configured for.
 
 import { join } from "node:path";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
@@ -49,13 +48,12 @@ export function configureGoogleCalendar(
   });
 }
 
-/** The user's tokens go only to Google, or to a server on a developer's own machine. */
+/** The user's tokens must only go to Google, or to a server on a developer's own machine. */
 function loopback(address: string | undefined): string | undefined {
   const url = URL.parse(address ?? "");
   return url?.protocol === "http:" && url.hostname === "127.0.0.1" ? url.origin : undefined;
 }
 
-/** Moves sign-ins that an old profile has in plain files into the keychain, or deletes them. */
 export async function adoptLegacyCalendars(
   shell: Pick<DesktopShell, "secrets">,
   profile: string,

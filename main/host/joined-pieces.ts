@@ -1,13 +1,12 @@
-// Every event costs the window a call and a drawing. A fast server sends the pieces of an answer
-// by the thousand, and the window would work through them for minutes, deaf to "Stop" too.
+// A fast model sends an answer in thousands of pieces. The page would draw for each of them, and
+// react to nothing else for minutes, not even to "Stop". So pieces are joined before they are sent.
 
 import type { BackendEvent, BackendEventOf } from "../../bridge/events.ts";
 import { runSoon, type Timers } from "../lib/clock.ts";
 
-/** About the time that one picture on the screen stays. */
+/** About the time for which the screen shows one picture. */
 const JOIN_MS = 16;
 
-/** Sends on every event. Pieces of an answer that come in the same moment go as one. */
 export function withJoinedPieces(
   send: (event: BackendEvent) => void,
   timers?: Timers,
@@ -18,7 +17,7 @@ export function withJoinedPieces(
 
   return (event) => {
     if (event.type !== "chat-delta" && event.type !== "chat-reasoning") {
-      // The end of a run must not overtake its last words.
+      // The end of a run must not arrive before its last words.
       sendWaiting();
       return send(event);
     }

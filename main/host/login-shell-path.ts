@@ -1,4 +1,4 @@
-// An application opened from the dock or a menu gets a short PATH. The programs that it runs for
+// An application that is opened from the dock or a menu has a short PATH. The programs for
 // connections are often only in the PATH of the user's login shell.
 
 import { execFileSync } from "node:child_process";
@@ -18,7 +18,7 @@ function readLoginShellPath(options: LoginShellOptions = {}): string | undefined
   if (platform === "win32" || !shell) return undefined;
   try {
     const output = run(shell, ["-ilc", `printf '%s' "${MARKER}$PATH"`]);
-    // The last marker counts: what the shell prints while it starts may hold one, too.
+    // The last marker counts, because the shell may print its own command while it starts.
     const at = output.lastIndexOf(MARKER);
     return at < 0 ? undefined : output.slice(at + MARKER.length).trim() || undefined;
   } catch {
@@ -26,7 +26,7 @@ function readLoginShellPath(options: LoginShellOptions = {}): string | undefined
   }
 }
 
-/** Adds the login shell's folders behind those that PATH already has. */
+/** Adds the login shell's folders after those that PATH already has. */
 export function applyLoginShellPath(
   options: LoginShellOptions = {},
   environment: NodeJS.ProcessEnv = process.env,

@@ -1,6 +1,6 @@
-// Which model answers a chat run, chosen from the settings at the moment the run is
-// built. The account's access token can do anything the account can, so of all model
-// servers only the account's own ever sees it; every other gets the key entered for it.
+// Chooses the model for a chat run from the settings. With the account's token one can do everything
+// that the account can, so only its own server gets it. Other model servers get the key that the
+// user has entered for them.
 
 import type { ModelInfo } from "../../shared/agent.ts";
 import type { ModelServer, ServerModel, Settings } from "../../shared/settings.ts";
@@ -36,7 +36,7 @@ function noModelMessage(): string {
 }
 
 export interface RunHandlers {
-  /** The run's stop switch. */
+  /** Aborts when the user stops the run. */
   signal?: AbortSignal;
   onDelta?: OnPiece;
   onReasoning?: OnPiece;
@@ -46,11 +46,10 @@ export interface RunHandlers {
 export interface ModelAccess {
   client: ModelClient;
   listModels(): Promise<ModelInfo[]>;
-  /** The model that is asked when a conversation wants this one. */
+  /** The model that will answer if a conversation wants this one, which may be gone. */
   modelFor(wanted: string): string;
 }
 
-/** What this application signs in to model servers with. */
 export interface ModelLogins {
   account: TokenSource;
   keys: ModelKeys;
@@ -71,12 +70,11 @@ export function isAccountServer(url: string): boolean {
   return sameOrigin(url, ACCOUNT_SERVER_URL);
 }
 
-/** The account's token for its own server, the server's own key for any other. */
 export function tokenSourceFor(server: ModelServer, { account, keys }: ModelLogins): TokenSource {
   return isAccountServer(server.url) ? account : keys.sourceFor(server);
 }
 
-/** Lists the models that the server offers. A failure says how to mend it. */
+/** If this fails, the message tells the user what to do. */
 export async function listServerModels(
   server: ModelServer,
   logins: ModelLogins,
@@ -88,7 +86,7 @@ export async function listServerModels(
 function localAccess(settings: Settings, handlers: RunHandlers): ModelAccess {
   const { signal, onDelta, onReasoning } = handlers;
   const spec = resolveLocalSpec(settings.localModel);
-  // Shared by all runs on this model, which it answers one after another.
+  // All runs share this model. It answers them one after another.
   const model = localClientFor(spec, settings.localThinking);
 
   const clientWith = (sink?: { onText?: OnPiece; onThought?: OnPiece }): ModelClient => ({
@@ -122,14 +120,14 @@ function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandler
     baseUrl: server.url,
     auth,
     ...handlers,
-    // The account server never tries a refused key again, so it needs no such notice.
+    // The account server's failures are shown as they are.
     ...(onRetry &&
       !isAccountServer(server.url) && {
         onRetry: (notice) =>
           onRetry({ ...notice, error: plainFailure(notice.error, server, false) }),
       }),
   });
-  /** Does the work. A failure is reported in words that help the user. */
+  /** Explains a failure to the user. */
   const telling = async <T>(work: () => Promise<T>): Promise<T> => {
     if (isAccountServer(server.url)) return work();
     const problem = addressProblem(server);
@@ -146,27 +144,26 @@ function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandler
 function serverAccess(settings: Settings, handlers: RunHandlers, logins: ModelLogins): ModelAccess {
   const server = resolveActiveServer(settings) ?? NO_SERVER;
   const { client: streaming, telling } = clientOf(server, logins, handlers);
-  // Without stored models the list is read now: the first message may come before the first
-  // refresh.
+  // If no models are stored yet, `listModels` reads them.
   let models: ServerModel[] = server.models;
   const modelFor = (wanted: string) =>
     modelToAsk(wanted, { ...server, models }, settings.activeModel.modelId);
   const isSignedIn = async () => Boolean(await logins.account.token());
 
-  // This is asked before every call, so that signing out in the middle of a run ends it.
+  // Checked before every call, so that signing out also ends a run.
   const signedIn = (client: StreamingModelClient): ModelClient => ({
     complete: async ({ conversation_id, ...request }) => {
       if (!(await isSignedIn())) throw new PermanentError(SIGNED_OUT_MESSAGE);
       const asked = {
         ...request,
         model: modelFor(request.model),
-        // Other servers refuse members that they don't know.
+        // Other servers refuse fields that they don't know.
         ...(conversation_id && isAccountServer(server.url) && { conversation_id }),
       };
       try {
         return await telling(() => client.complete(asked));
       } catch (error) {
-        // The account server's own words are meant for the person who runs it.
+        // The account server's own message is for the person who runs it.
         if (saysNoModel(error)) throw new PermanentError(noModelMessage());
         throw error;
       }

@@ -1,5 +1,4 @@
-// What the user reads when one of their model servers doesn't answer as it should: what is
-// wrong, and where to put it right. The clients' own errors are for whoever reads a log.
+// Explains to the user why one of their model servers can't be used, and where to change that.
 
 import type { ModelServer } from "../../shared/settings.ts";
 import { SilentServerError } from "../agent/attempt-guard.ts";
@@ -13,20 +12,20 @@ const NOBODY_THERE_CODES = ["ECONNREFUSED", "EHOSTUNREACH", "ENETUNREACH"];
 
 type NamedServer = Pick<ModelServer, "name" | "url">;
 
-/** Says what is wrong with an address; undefined when requests can go to it. */
+/** What is wrong with the server's address; undefined if nothing is. */
 export function addressProblem({ name, url }: NamedServer): string | undefined {
   const address = URL.canParse(url) ? new URL(url) : undefined;
   if (!address || !/^https?:$/.test(address.protocol)) {
     return `“${name}” has no valid address. Enter one like http://localhost:8420 under ${PLACE}.`;
   }
-  // A password in the address would be shown and stored in the clear, as the address is.
+  // The address is shown and stored unencrypted.
   if (address.username || address.password) {
     return `The address of “${name}” has a name or password in it. Remove it under ${PLACE}, and enter it as the server's key.`;
   }
   return undefined;
 }
 
-/** The failure in words for the user. One that says enough comes back as it is. */
+/** Returns the same error if there is nothing to explain. */
 export function plainFailure(error: unknown, server: NamedServer, hasKey: boolean): unknown {
   const sentence = addressProblem(server) ?? sentenceFor(error, server, hasKey);
   if (!sentence) return error;
@@ -47,7 +46,7 @@ function sentenceFor(
         ? `${host} doesn't accept the key that is saved for it. Press “Edit” at “${name}” under ${PLACE}, and enter the right one.`
         : `${host} asks for a key. Press “Edit” at “${name}” under ${PLACE}, and enter it.`;
     }
-    // A real model server answers in JSON, even when it refuses.
+    // Model servers answer in JSON, even when they refuse.
     const isJson = /^\s*\{/.test(body ?? "");
     if ([200, 404, 405].includes(status) && !isJson) return noModelServer(host);
     if (status === 413 && !isJson) {
@@ -82,7 +81,7 @@ function sentenceFor(
   if (failedRequest) {
     return `${unreachable(url, failedRequest)}. Check the address under ${PLACE}, and your connection.`;
   }
-  // This is all that fetch says when an answer breaks off.
+  // With this message fetch reports that an answer has broken off.
   if (links.some((link) => link.message === "terminated")) {
     return `The connection to ${host} broke off before the answer was complete. Check that the model server still runs, and try again.`;
   }
@@ -93,7 +92,6 @@ function noModelServer(host: string): string {
   return `${host} answers, but not as a model server. Check the address under ${PLACE}.`;
 }
 
-/** Says that a refresh has found no models to choose from. */
 export function noModelsListed(url: string): string {
   return `${new URL(url).host} answers, but lists no models. Add one there, or check the address under ${PLACE}.`;
 }

@@ -1,7 +1,6 @@
-// The keys that the user's own model servers ask for. A key is a secret like those of the
-// connections and is kept with them: it never enters the settings, which the page, the
-// assistant and a copied workspace get to see. It counts only for the address it was entered
-// for, so that a changed address doesn't hand it to somebody else.
+// The keys for the user's own model servers. They aren't in the settings, which the page and the
+// assistant can read, but with the secrets of the connections. A key only counts for the address it
+// was entered for, so that nobody else gets it when the address changes.
 
 import type { ModelServer } from "../../shared/settings.ts";
 import { sameOrigin, type TokenSource } from "../agent/account-auth.ts";
@@ -16,11 +15,11 @@ export class ModelKeys {
     this.#credentials = credentials;
   }
 
-  /** Keeps a key. An empty one removes the key that is kept. */
+  /** An empty text deletes the key. */
   async set({ id, url }: KeyedServer, text: string): Promise<void> {
     const key = text.trim();
     if (!key) return this.#credentials.delete(credentialId(id));
-    // A header takes no other characters, and the failure to send it would show the key.
+    // Other characters can't be sent in a header, and the error message would contain the key.
     if (!/^[\x21-\x7e]+$/.test(key)) {
       throw new Error("This is no key: keys have only plain letters, digits and signs.");
     }
@@ -41,7 +40,7 @@ export class ModelKeys {
   }
 }
 
-/** Copies the keys by server id, since copied settings have the same ids. */
+/** Copied settings have the same server ids. */
 export async function copyModelKeys(
   from: CredentialStore,
   to: CredentialStore,
@@ -54,7 +53,7 @@ export async function copyModelKeys(
   }
 }
 
-/** The colon keeps this apart from the id of any connection. */
+/** The ids of connections have no colon, so they are never the same as this. */
 function credentialId(serverId: string): string {
   return `model-server:${serverId}`;
 }

@@ -1,5 +1,5 @@
-// Links that add this device to an account. They come from outside at any time, also
-// before there is a page to take them, so the last one waits until it is taken.
+// Links that add this device to an account. One may be opened before there is a page, so the last
+// one is kept until the page asks for it.
 
 import type { DesktopShell } from "../shell/types.ts";
 
@@ -29,7 +29,7 @@ export class PairLinks {
     return taken;
   }
 
-  /** False when none of the arguments is such a link. */
+  /** Returns whether one of the arguments was such a link. */
   #receive(argv: string[]): boolean {
     const url = pairUrlIn(argv);
     if (!url) return false;

@@ -1,4 +1,4 @@
-// Where the application keeps everything it writes.
+// The folder with everything that the application stores.
 
 import { chmodSync, mkdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
@@ -11,18 +11,18 @@ export function profileFolder(packaged: boolean): string {
   return join(applicationData(), packaged ? "velmora" : "velmora-development");
 }
 
-/** The profile is for its user alone, even if its folder was open to others. */
+/** Makes the folder private even if it exists already and others can open it. */
 export function makePrivateFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });
   if (process.platform === "win32" || !(statSync(path).mode & 0o077)) return;
   try {
     chmodSync(path, 0o700);
   } catch {
-    // Some drives have no access rights, and the user chose to keep the profile there.
+    // Some drives have no access rights, and the user has chosen one.
   }
 }
 
-/** Explains a failed start, since no window opens that could. */
+/** The message for a failed start, which no window can show. */
 export function explainStart(error: unknown, profile: string): string {
   const code = (error as NodeJS.ErrnoException | null)?.code ?? "";
   const isDisk = ["ENOSPC", "EDQUOT", "EROFS", "EACCES", "EPERM", "ENOENT"].includes(code);

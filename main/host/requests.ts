@@ -1,24 +1,24 @@
-// Which part of the host answers which request of the page. Targets are looked up when
-// a request arrives, inside its envelope, so a missing one becomes that request's error.
+// Which part of the host answers which request of the page. The open workspace and the account are
+// looked up for each request. If there is none, the request fails with a sentence for the user.
 
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
 import { envelope } from "../../bridge/envelope.ts";
-import type { PendingConsent, SignOutOutcome } from "../../shared/account.ts";
-import type { UpdateStatus } from "../../shared/app.ts";
+import type { SignOutOutcome } from "../../shared/account.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
 import type { GoogleSignIn } from "../connections/google-identity.ts";
+import { cancelConsent, pendingConsent, reopenConsent } from "../connections/oauth-consent.ts";
 import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import type { DesktopShell } from "../shell/types.ts";
 import type { DesktopBackend } from "./backend/backend.ts";
 import { catalogueHere } from "./backend/connection-catalogue.ts";
 import { BackupFiles } from "./backup-files.ts";
 import { computerName } from "./computer-name.ts";
+import type { Updater } from "./updater.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 import type { WorkspaceRequests } from "../workspaces/types.ts";
 
-/** What the requests reach. The first three throw a sentence for the user while there is none. */
-export interface RequestTargets {
+interface RequestTargets {
   backend: () => DesktopBackend;
   /** The settings of the open workspace, or else those of the device. */
   settings: () => SettingsStore;
@@ -26,36 +26,19 @@ export interface RequestTargets {
   googleSignIn: GoogleSignIn | undefined;
   workspaces: WorkspaceRequests;
   takePendingPairLink(): string | null;
-  updater: UpdateRequests;
-  consent: ConsentRequests;
+  updater: Updater;
   previewChime(id: string): void;
   /** Tells the page that the account or its workspaces have changed. */
   accountChanged(): void;
   answerQuestion(id: string, approved: boolean): void;
 }
 
-export interface UpdateRequests {
-  status(): UpdateStatus;
-  check(): Promise<UpdateStatus>;
-  download(): Promise<UpdateStatus>;
-  installNow(): void;
-  openDownloadPage(): void;
-}
-
-export interface ConsentRequests {
-  pending(): PendingConsent | null;
-  cancel(): void;
-  reopen(): void;
-}
-
+/** The two about the appearance are answered in appearance.ts. */
 type Handlers = {
-  [Key in BridgeKey]: (
+  [Key in Exclude<BridgeKey, "appearanceGet" | "appearanceSet">]: (
     ...args: Parameters<BridgeCalls[Key]>
   ) => ReturnType<BridgeCalls[Key]> | Promise<ReturnType<BridgeCalls[Key]>>;
 };
-
-/** The window's own module answers these. */
-type AppearanceKeys = "appearanceGet" | "appearanceSet";
 
 const NO_GOOGLE =
   "Google sign-in isn't configured in this build, and it is the only way in. Set it up from another device instead.";
@@ -64,18 +47,17 @@ export function registerIpc(
   shell: Pick<DesktopShell, "dialogs" | "handle" | "windows">,
   targets: RequestTargets,
 ): void {
-  const serve = (key: BridgeKey, handler: (...args: never[]) => unknown) =>
-    shell.handle(IPC_CHANNELS[key], (args) => envelope(() => handler(...(args as never[]))));
-
-  for (const [key, handler] of Object.entries(handlersFor(shell, targets)))
-    serve(key as BridgeKey, handler);
+  for (const [key, handler] of Object.entries(handlersFor(shell, targets))) {
+    const answer = handler as (...args: unknown[]) => unknown;
+    shell.handle(IPC_CHANNELS[key as BridgeKey], (args) => envelope(() => answer(...args)));
+  }
 }
 
 function handlersFor(
   shell: Pick<DesktopShell, "dialogs" | "windows">,
   targets: RequestTargets,
-): Omit<Handlers, AppearanceKeys> {
-  const { backend, settings, account, workspaces, updater, consent } = targets;
+): Handlers {
+  const { backend, settings, account, workspaces, updater } = targets;
   const backups = new BackupFiles(shell, () => workspaces.list());
   /** The account, for requests that are offered only inside an open workspace. */
   const accountInUse = () => {
@@ -169,7 +151,7 @@ function handlersFor(
     },
     accountDeviceName: () => computerName(),
     accountGoogleAvailable: () => targets.googleSignIn !== undefined,
-    // The window goes on into this workspace as soon as there is a key.
+    // The workspace opens as soon as there is a key.
     accountSetupVault: () => account().setupNewVault({ opensWorkspace: true }),
     accountUseThisKey: () => accountInUse().useThisKey(),
     accountHasVaultElsewhere: () => account().hasVaultElsewhere(),
@@ -192,7 +174,7 @@ function handlersFor(
     devicesRemove: (deviceId) => accountInUse().removeDevice(deviceId),
     accountSignOut: (options) => signOut(account(), options),
 
-    // Somebody at the lock screen of a workspace must not let a device in, nor take a copy along.
+    // At the lock screen of a workspace, nobody must be able to add a device or save a copy.
     pairingStart: () => accountInUse().pairing.startDevicePairing(),
     pairingPoll: (id) => accountInUse().pairing.pollDevicePairing(id),
     pairingApprove: (id) => accountInUse().pairing.approveDevicePairing(id),
@@ -201,8 +183,7 @@ function handlersFor(
       account().pairing.redeemPairingInvite(invite, deviceName),
     pairingAwait: (id) => account().pairing.awaitPairingApproval(id),
     pairingPendingLink: () => targets.takePendingPairLink(),
-    vaultRequestAsk: (replace) =>
-      account().keyRequests.requestVaultKey({ replace: replace === true }),
+    vaultRequestAsk: (replace) => account().keyRequests.requestVaultKey({ replace }),
     vaultRequestAwait: () => account().keyRequests.awaitVaultKey(),
     vaultRequestsList: () => accountInUse().keyRequests.listVaultKeyRequests(),
     vaultRequestApprove: (id) => accountInUse().keyRequests.approveVaultKeyRequest(id),
@@ -261,9 +242,7 @@ function handlersFor(
       return invites.map(({ fromAccount: _, ...invite }) => invite);
     },
     sharedWorkspaceAccept: (inviteId, keepsCopyApart) =>
-      changingWorkspaces((shared) =>
-        shared.accept(inviteId, { keepsCopyApart: keepsCopyApart === true }),
-      ),
+      changingWorkspaces((shared) => shared.accept(inviteId, { keepsCopyApart })),
     sharedWorkspaceDecline: (inviteId) => account().declineInvite(inviteId),
     sharedWorkspaceReconcile: () => changingWorkspaces(() => account().reconcileSharedWorkspaces()),
 
@@ -287,13 +266,12 @@ function handlersFor(
     updateDownload: () => updater.download(),
     updateInstall: () => updater.installNow(),
     updateOpenPage: () => updater.openDownloadPage(),
-    consentPending: () => consent.pending(),
-    consentCancel: () => consent.cancel(),
-    consentReopen: () => consent.reopen(),
+    consentPending: pendingConsent,
+    consentCancel: cancelConsent,
+    consentReopen: reopenConsent,
   };
 }
 
-/** Each flag counts only when it is exactly true. */
 async function signOut(
   account: AccountManager,
   options: { force?: boolean; forgetKey?: boolean } = {},

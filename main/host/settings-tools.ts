@@ -1,5 +1,5 @@
-// The assistant reads and changes the user's settings, when asked to use another model
-// or to put new events elsewhere.
+// The assistant's tools for the user's settings, for example to choose another model or the calendar
+// for new events.
 
 import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
 import { CONTEXT_MODES, MODEL_PROVIDERS, type Settings } from "../../shared/settings.ts";
@@ -15,7 +15,7 @@ import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 
-/** What the model may change, in the order it hears of it. */
+/** The settings that the assistant may change. */
 const CHANGEABLE = [
   "defaultCalendarHome",
   "modelProvider",
@@ -29,7 +29,6 @@ const CHANGEABLE = [
 
 export function settingsTools(
   settings: SettingsStore,
-  /** The calendars of connected servers that the user can write to. */
   writableCalendars: () => Promise<CalendarTarget[]> = async () => [],
 ): ToolDefinition[] {
   return [
@@ -115,7 +114,7 @@ function homesOf({ serverId, calendars }: CalendarTarget) {
   }));
 }
 
-/** The valid fields of this input. Only a wrong calendar is an error. */
+/** Leaves out invalid fields. Only an invalid calendar is an error. */
 function patchFrom(input: unknown): Partial<Settings> {
   const given = new Map(Object.entries(input ?? {}));
   if (given.has("defaultCalendarHome")) {
@@ -130,7 +129,7 @@ function patchFrom(input: unknown): Partial<Settings> {
   return Object.fromEntries(kept.map((field) => [field, valid[field]]));
 }
 
-/** Refuses a model that is not offered: without one, the user can't ask for another. */
+/** Refuses a model that isn't offered. Without a model, the user couldn't even ask for another. */
 async function checkModel(settings: Settings): Promise<void> {
   const server = resolveActiveServer(settings);
   const isLocal = settings.modelProvider === "local";

@@ -1,17 +1,11 @@
-// The application from start to end: what is made in which order, what is told to whom, and how
-// everything closes.
+// Creates all parts of the application, connects them, and closes them at the end.
 
 import { join } from "node:path";
 import { AccountManager } from "../account/account-manager.ts";
 import { ForgottenAccounts } from "../account/forgotten-accounts.ts";
 import { KeychainCredentialStore } from "../connections/credential-store.ts";
 import { loadLocalEnv } from "../connections/env-file.ts";
-import {
-  cancelConsent,
-  onConsentChange,
-  pendingConsent,
-  reopenConsent,
-} from "../connections/oauth-consent.ts";
+import { onConsentChange } from "../connections/oauth-consent.ts";
 import { createChimePlayer } from "../dispatch/chime-player.ts";
 import { settledWithin } from "../lib/async.ts";
 import type { Timers } from "../lib/clock.ts";
@@ -57,11 +51,9 @@ import {
   type WindowContext,
 } from "./window.ts";
 
-export interface HostOptions {
+interface HostOptions {
   shell: DesktopShell;
-  /** The folder of everything the application keeps. */
   profile: string;
-  /** What the application was started with. */
   argv?: string[];
   environment?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
@@ -70,10 +62,10 @@ export interface HostOptions {
 }
 
 const AFTER_FIRST_SCREEN_MS = 2000;
-/** A page that takes in a large picture may need this long to send its unsaved text. */
+/** A page that is loading a large picture may need this long to send its unsaved text. */
 const BUSY_PAGE_MS = 3000;
 
-/** Starts the application in this shell; resolves when the signed-in account is open. */
+/** Resolves when there is a window and the account is open. */
 export async function startHost(options: HostOptions): Promise<void> {
   const { shell, profile, argv = process.argv.slice(2) } = options;
   const { environment = process.env, platform = process.platform, timers } = options;
@@ -192,7 +184,7 @@ export async function startHost(options: HostOptions): Promise<void> {
       ),
     emit(event) {
       forwardEvent(event);
-      // The page has dropped the last workspace's questions, and heard none of this one's yet.
+      // The page has dropped the questions of the last workspace, and doesn't know this one's yet.
       if (event.type === "workspace-switched") askAgain();
     },
     copyModelKeys: (from, to, servers) =>
@@ -235,7 +227,6 @@ export async function startHost(options: HostOptions): Promise<void> {
     workspaces,
     takePendingPairLink: () => pairLinks.take(),
     updater,
-    consent: { pending: pendingConsent, cancel: cancelConsent, reopen: () => void reopenConsent() },
     previewChime: (id) => void chimes.previewChime(id),
     accountChanged,
     answerQuestion(id, approved) {
@@ -260,16 +251,16 @@ export async function startHost(options: HostOptions): Promise<void> {
   shell.on("all-closed", () => {
     if (!isMac) return shell.quit();
     isWindowless = true;
-    // Questions that still wait can only be asked outside the window now.
+    // Open questions can now only be asked outside the window.
     for (const waiting of questions()) {
       waiting.askElsewhere((request) => askInBox(shell, request));
     }
   });
-  // The account opens while the browser is still starting: its page then finds everything.
+  // The account opens while the browser is still starting.
   const opened = Promise.all([openWindow(), workspaces.syncOpenAccount()]);
   updater.start();
   await opened;
-  // Registering runs several programs of the desktop, so it waits until the first screen is there.
+  // This starts several programs of the desktop, so it waits for the first screen.
   const registering = setTimeout(() => {
     shell.registerSchemes(PAIR_SCHEMES).catch((error: unknown) => {
       console.error(`[main] links will not open the application: ${errorText(error)}`);
@@ -284,7 +275,7 @@ export async function startHost(options: HostOptions): Promise<void> {
   });
 }
 
-/** Pages send their unsaved text when they close, but then the workspace is closed already. */
+/** Pages also send it when they close, but by then the workspace is closed. */
 function sendUnsavedText(windows: readonly ShellWindow[]): Promise<unknown> {
   const sent = windows.map((window) => window.run('dispatchEvent(new Event("pagehide"))'));
   return settledWithin(Promise.allSettled(sent), BUSY_PAGE_MS);

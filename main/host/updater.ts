@@ -1,5 +1,5 @@
-// When the update engine is used, and how what it reports becomes one status. The
-// engine is touched only by the first check or download of a build that can update.
+// Decides when to look for updates, and turns the engine's events into one status. The engine is only
+// loaded when it is needed.
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -15,7 +15,6 @@ const INSTALL_DELAY_MS = 100;
 
 export interface UpdaterOptions {
   app: AppInfo;
-  /** The platform's engine, asked for when it is first needed. */
   loadEngine: () => UpdateEngine;
   /** Replaces the platform's engine, and lets any build update. */
   engine?: UpdateEngine;
@@ -31,7 +30,7 @@ export interface Updater {
   download(): Promise<UpdateStatus>;
   installNow(): void;
   openDownloadPage(): void;
-  /** Checks soon and then every few hours, until stopped. */
+  /** Checks soon and then every few hours. */
   start(): void;
   stop(): void;
 }
@@ -59,8 +58,12 @@ export function createUpdater(
     status = { ...status, ...change };
     emit(status);
   };
-  const fail = (error: unknown) =>
-    merge({ phase: "error", percent: null, error: errorText(error) });
+  const fail = (error: unknown) => {
+    const text = errorText(error);
+    // The engine reports most failures twice: by an event and to its caller.
+    if (status.phase === "error" && status.error === text) return;
+    merge({ phase: "error", percent: null, error: text });
+  };
 
   let prepared: UpdateEngine | undefined;
   const engine = () => (prepared ??= prepareEngine());
@@ -121,8 +124,7 @@ export function createUpdater(
     try {
       await engine().checkForUpdates();
     } catch (error) {
-      // Most failures have also been reported by an event with the same message.
-      if (status.phase !== "error" || status.error !== errorText(error)) fail(error);
+      fail(error);
     }
     return status;
   }
@@ -131,7 +133,7 @@ export function createUpdater(
     if (!supported || status.readyToInstall) return status;
     if (status.latestVersion === null) {
       const { phase, readyToInstall } = await check();
-      // If the feed could not be read, that says more than that nothing was found to download.
+      // If the feed couldn't be read, that says more than that there is nothing to download.
       if (phase === "error" || readyToInstall) return status;
     }
     if (status.phase === "uptodate") return status;
@@ -139,7 +141,7 @@ export function createUpdater(
     try {
       await engine().downloadUpdate();
     } catch (error) {
-      if (status.phase !== "error" || status.error !== errorText(error)) fail(error);
+      fail(error);
     }
     return status;
   }
@@ -151,7 +153,7 @@ export function createUpdater(
     download,
     installNow() {
       if (!status.readyToInstall) throw new Error("No update has finished downloading yet.");
-      // The page gets its answer before the application goes.
+      // The page gets its answer before the application quits.
       timers.after(INSTALL_DELAY_MS, () => engine().quitAndInstall({ relaunch: true }));
     },
     openDownloadPage: () => options.openExternal(DOWNLOAD_PAGE),
@@ -181,7 +183,7 @@ function writeDevelopmentConfig(path: string, feedUrl: string): void {
   try {
     writeFileSync(path, lines.join("\n"));
   } catch {
-    // The feed is set on the engine as well; only its cache folder is then the usual one.
+    // The engine also gets the feed directly. Only its cache folder is then the usual one.
   }
 }
 

@@ -1,4 +1,4 @@
-// The main window, what may happen to its page, and the menu.
+// The main window, its links and the menu.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
@@ -6,10 +6,10 @@ import { isExternalLink } from "../shell/platform.ts";
 import type { DesktopShell, MenuItem, ShellWindow, WindowOptions } from "../shell/types.ts";
 import { DISPLAY_NAME, legalUrl } from "../../shared/product.ts";
 
-/** What the window asks of the open workspace when the user comes back to it. */
+/** What is refreshed when the user comes back to the window. */
 export interface RefreshedBackend {
   sweepExpiredCards(): void;
-  refreshCalendars?(): Promise<void>;
+  refreshCalendars(): Promise<void>;
 }
 
 export interface WindowContext {
@@ -18,7 +18,7 @@ export interface WindowContext {
   pendingPairLink: () => string | undefined;
   forwardEvent: (event: BackendEvent) => void;
   backgroundReset: BackgroundResetPolicy;
-  /** The page of the development server; without it, the packaged one is shown. */
+  /** The page of a development server, used instead of the built one. */
   pageUrl?: string;
 }
 
@@ -32,7 +32,7 @@ export async function createWindow(context: WindowContext): Promise<ShellWindow>
     ...(pageUrl && { pageUrl }),
   });
 
-  // The interface may load again before it takes the link, so it stays pending.
+  // The link stays pending until the page asks for it, as the page may load again before that.
   window.on("load", () => {
     const url = pendingPairLink();
     if (url) window.send({ type: "pair-link", url });
@@ -45,17 +45,17 @@ export async function createWindow(context: WindowContext): Promise<ShellWindow>
   return window;
 }
 
-/** To be called when the window gets the focus or the machine wakes up. */
+/** Call this when the window gets the focus or the computer wakes up. */
 export function refreshBackend(backend: RefreshedBackend | undefined): void {
   backend?.sweepExpiredCards();
-  backend?.refreshCalendars?.().catch((error: unknown) => {
+  backend?.refreshCalendars().catch((error: unknown) => {
     console.error("[calendar] refreshing failed:", error);
   });
 }
 
 /**
- * The page stays the application's own: web and mail links go to the user's browser, and any other
- * address goes nowhere, since a page that replaced it would get its bridge.
+ * Web and mail links open in the user's browser. Nothing may replace the application's page, because
+ * another one could then talk to the host.
  */
 export function linkRules(
   shell: Pick<DesktopShell, "openExternal">,
@@ -71,7 +71,7 @@ export function linkRules(
   };
 }
 
-/** Suggests a new chat when the user comes back after a while. One instance serves all windows. */
+/** Decides whether to suggest a new chat when the user comes back. */
 export class BackgroundResetPolicy {
   #thresholdMs: number;
   #now: Clock;
@@ -90,7 +90,7 @@ export class BackgroundResetPolicy {
     this.#backgroundedAt ??= this.#now();
   }
 
-  /** True when the application was away long enough; only the first call after it says so. */
+  /** Returns whether the user was away long enough. */
   enterForeground(): boolean {
     const since = this.#backgroundedAt;
     this.#backgroundedAt = undefined;
@@ -98,18 +98,11 @@ export class BackgroundResetPolicy {
   }
 }
 
-/** The text size is the interface's own; the menu only tells it the direction. */
-function sendTextSizeStep(shell: Pick<DesktopShell, "windows">, delta: 1 | -1 | 0): void {
-  const windows = shell.windows();
-  const window = windows.find((open) => open.focused) ?? windows[0];
-  window?.send({ type: "text-size-step", delta });
-}
-
 export function installAppMenu(
   shell: Pick<DesktopShell, "installMenu" | "windows" | "openExternal">,
   platform: NodeJS.Platform = process.platform,
 ): void {
-  // Elsewhere the menu is empty: the platform's standard one would zoom past the stored text size.
+  // Elsewhere the menu is empty. The standard one would zoom without changing the stored text size.
   if (platform !== "darwin") return shell.installMenu([]);
 
   const support = legalUrl("support");
@@ -117,7 +110,11 @@ export function installAppMenu(
   const textSize = (label: string, accelerator: string, delta: 1 | -1 | 0): MenuItem => ({
     label,
     accelerator,
-    click: () => sendTextSizeStep(shell, delta),
+    click() {
+      const windows = shell.windows();
+      const window = windows.find((open) => open.focused) ?? windows[0];
+      window?.send({ type: "text-size-step", delta });
+    },
   });
   shell.installMenu([
     {
