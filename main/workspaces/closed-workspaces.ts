@@ -1,5 +1,5 @@
-// The account's workspaces that are not open: those that can be written into without a
-// password go on syncing, for the others changes are kept until they open.
+// The account's workspaces that aren't open. Those that need no password continue to sync. For the
+// others, changes from other devices are stored until they open.
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";
@@ -40,7 +40,7 @@ export function bufferedPartitions(account: OpenAccount | undefined): BufferedPa
     }));
 }
 
-/** Gives a workspace that came from another device its files; false when its key is missing. */
+/** Creates the files of a workspace from another device. Returns false if its key isn't known. */
 export function materializeWorkspace(account: OpenAccount | undefined, id: string): boolean {
   const meta = account?.registry.get(id);
   if (!account || !meta) return false;
@@ -57,8 +57,8 @@ export function materializeWorkspace(account: OpenAccount | undefined, id: strin
 }
 
 /**
- * With which key the files of a closed workspace can be written now; undefined while they cannot.
- * The host alone writes to the one in the window, also while that is locked or about to be.
+ * The key with which the files of a closed workspace can be written; undefined if they can't. Only
+ * the host writes to the workspace in the window, even while that is locked.
  */
 function accessTo({ registry, keys, frontId }: OpenAccount, meta: WorkspaceMeta) {
   if (meta.pendingSetup || meta.id === (frontId ?? registry.getActiveId())) return undefined;

@@ -1,6 +1,5 @@
-// At most one workspace is open, and this opens and closes it. Whatever changes the open workspace
-// runs one at a time and closes the old one completely first, so no file is put under another key
-// while somebody still writes to it.
+// Opens and closes workspaces. Only one is open at a time. Operations wait for each other, and each
+// closes the old workspace completely before it opens another or encrypts its files with another key.
 
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -39,7 +38,6 @@ import { createLock, keyFits, sameLock, settingsCipher, unlock } from "./workspa
 
 export interface LifecycleOptions<Backend extends OpenBackend> {
   profile: string;
-  /** The model server that a new workspace starts with. */
   accountServerUrl: string;
   account: Pick<
     AccountManager,
@@ -58,19 +56,17 @@ export interface LifecycleOptions<Backend extends OpenBackend> {
     | "unsentIn"
     | "usedLast"
   >;
-  /** Accounts whose files are to go from this device. */
+  /** Accounts whose files have to be deleted from this device. */
   forgotten?: Pick<ForgottenAccounts, "deleteFiles" | "readyToDelete">;
-  /** Where the keys of workspaces are remembered. */
+  /** For the keys of workspaces that open without their password. */
   keyStore: CredentialStore;
   createBackend: (workspace: WorkspaceToOpen) => Promise<Backend>;
   emit: (event: BackendEvent) => void;
-  /** Gives a new workspace's folder the keys that another one has for these servers. */
+  /** Copies the keys for these servers from one workspace's folder to another. */
   copyModelKeys: (from: string, to: string, servers: ModelServer[]) => Promise<void>;
-  /** Shares the open workspace, with nobody yet. */
   share: (id: string) => Promise<void>;
-  /** Lets go of everybody else who is in a shared workspace. */
   endSharing: (id: string) => Promise<void>;
-  /** Takes what the window has not sent yet, before its workspace goes. */
+  /** Makes the window send what it hasn't saved yet. */
   saveUnsent?: () => Promise<unknown>;
   now?: Clock;
   timers?: Timers;
@@ -84,13 +80,12 @@ export interface WorkspaceToOpen {
   pendingDb: () => string;
 }
 
-/** The signed-in account, with what this device has of it. */
 export interface OpenAccount {
   id: string;
   registry: WorkspaceManager;
   keys: RememberedKeys;
   openings: Openings;
-  /** The workspace in the window: open, opening, or locked. The account leaves its files alone. */
+  /** The workspace in the window, whether open, opening or locked. The account doesn't sync it. */
   frontId?: string;
 }
 
@@ -101,35 +96,31 @@ interface OpenWorkspace<Backend> {
   backend: Backend;
 }
 
-/** What did not open, and when it may be tried again. */
+/** The workspace that didn't open; its id is null if the whole account didn't. */
 interface Failure extends WorkspaceFailure {
   accountId: string | null;
   retryAtMs: number;
   pauseMs: number;
 }
 
-/**
- * How long the first screen waits for the list of workspaces. The browser takes about as
- * long to start, so a dead network is hardly noticed.
- */
+/** How long the first screen waits for the list of workspaces. The browser takes as long to start. */
 const LIST_PATIENCE_MS = 800;
 
-/** A new computer has nothing else to show. After this, the window says what is missing. */
+/** A new computer has nothing else to show. After this time, the window says so. */
 const FIRST_LIST_PATIENCE_MS = 15_000;
 const FIRST_LIST_PAUSE_MS = 3_000;
 
-/** How long the window waits for a workspace that is opening, before it shows that there is none. */
+/** How long a window waits for a workspace that is opening, so that it draws no empty frame first. */
 const OPENING_PATIENCE_MS = 300;
 
-/** A workspace may not open again for days, so it sends its last edits before it closes. */
+/** Time to send the last changes before a workspace closes. It may not open again for days. */
 const LAST_WORDS_PATIENCE_MS = 1_500;
 
 /**
- * The account reports changes often, and each attempt may cause another. So what fails is left
- * alone for longer each time. The user may try at once.
+ * If a workspace doesn't open, each pause before the next attempt is longer. The account reports
+ * changes often, and each attempt may cause another. The user can try again at once.
  */
 const RETRY_PAUSES_MS = { first: 1_000, longest: 300_000 };
-/** The pause before it is asked again whether a deleted workspace holds something new. */
 const DELETIONS_PAUSE_MS = 20_000;
 
 const OTHER_PASSWORD_COUNTS =
@@ -138,15 +129,15 @@ const OTHER_PASSWORD_COUNTS =
 export class WorkspaceLifecycle<Backend extends OpenBackend> implements WorkspaceRequests {
   readonly #options: LifecycleOptions<Backend>;
   readonly #queue = new SerialQueue();
-  /** There is one for each account and run, since sync listens to the first one it was given. */
+  /** One for each account, kept until the end, because sync listens to the first one it gets. */
   readonly #registries = new Map<string, WorkspaceManager>();
   #account: OpenAccount | undefined;
   #open: OpenWorkspace<Backend> | undefined;
   #failure: Failure | undefined;
-  /** The account whose list has not come, while this computer has nothing of it yet. */
+  /** The account whose list hasn't arrived yet on this new computer. */
   #awaitsListOf: string | undefined;
   readonly #followDeletionsSoon = runAgainIfAsked(() => this.#followDeletions());
-  /** The end of the last move to another workspace, or to another password of the open one. */
+  /** Resolves when the last switch to another workspace or password has ended. */
   #moved: Promise<unknown> = Promise.resolve();
   #cancelRetry = () => {};
   #ended = false;
@@ -167,15 +158,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#open?.settings;
   }
 
-  /**
-   * Opens or closes the account's workspaces to match who is signed in now. Never fails:
-   * `state` tells what did not open.
-   */
+  /** Opens or closes the account to match who is signed in. If that fails, `state` says so. */
   syncOpenAccount(): Promise<void> {
     return this.#queue.run(() => this.#followAccount());
   }
 
-  /** Tries again at once, because the user asks for it. */
   retry(): Promise<WorkspaceState> {
     return this.#queue.run(async () => {
       if (this.#failure) this.#failure.retryAtMs = 0;
@@ -184,7 +171,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     });
   }
 
-  /** Waits for what is under way, closes everything and opens nothing more. */
+  /** Closes everything. After this, nothing opens any more. */
   end(): Promise<void> {
     this.#ended = true;
     this.#cancelRetry();
@@ -200,15 +187,15 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return registry.list().map((workspace) => {
       const earlierPassword =
         workspace.id !== this.#open?.id && this.#earlierPassword(workspace.id);
-      // The password may have been removed elsewhere while the files here still ask for it.
+      // Another device may have removed the password, but the files here still need it.
       const encrypted = openings.isProtected(workspace);
       return { ...workspace, encrypted, ...(earlierPassword && { earlierPassword }) };
     });
   }
 
-  /** A window that asks while a workspace opens waits for it, and draws no empty frame first. */
+  /** Waits a moment for a workspace that is opening. */
   async stateAfterSwitch(): Promise<WorkspaceState> {
-    // In the middle of a move it would look locked, and the window would drop all that it shows.
+    // During a switch the workspace would look locked, and the window would clear its screen.
     if (!this.#open) await this.#moved;
     if (!this.#open)
       await settledWithin(
@@ -248,7 +235,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return earlier && { ...earlier, unsent: unsentIn() };
   }
 
-  /** Gets a workspace from the other devices again, when its old password here is forgotten. */
+  /**
+   * For files whose old password is forgotten. They are set aside, and the other devices send the
+   * workspace again.
+   */
   fetchAnew(id: string): Promise<WorkspaceState> {
     return this.#exclusive(async ({ registry, keys }) => {
       if (this.#open?.id === id || !this.#earlierPassword(id)) return this.state();
@@ -300,7 +290,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         if (!copySettings) this.#settingsOf(registry.dirFor(id), key).update({});
         await this.#moveTo(id, { key });
       } catch (error) {
-        // Trying again must not leave a row of empty workspaces behind.
+        // Otherwise each attempt would leave an empty workspace.
         registry.remove(id);
         registry.deleteFiles(id);
         throw error;
@@ -369,11 +359,11 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   delete(id: string): Promise<PublicWorkspace[]> {
     if (!this.#account) return Promise.reject(new Error("No account is open."));
     return this.#exclusive(async ({ registry, keys }) => {
-      // What may refuse comes first, what cannot be undone comes last.
+      // Everything that may fail comes first, because deleting can't be undone.
       registry.assertRemovable(id);
       await this.#endSharing(requireMeta(registry, id));
       const seen = await this.#options.account.seenOf(id).catch(() => undefined);
-      // A joined workspace that nobody had let this account into is gone as soon as it is left.
+      // Leaving a workspace that the owner hasn't let us into has already removed it.
       if (!registry.get(id)) return registry.list();
       registry.remove(id, seen);
       await reportKeyFailure(id, keys.forget(id));
@@ -391,7 +381,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** If the sharing went on without the owner's workspace, nobody could end it any more. */
+  /** Without the owner's workspace, nobody could end its sharing any more. */
   async #endSharing({ id, shared }: WorkspaceMeta): Promise<void> {
     if (!shared || shared.status === "unshared") return;
     try {
@@ -404,8 +394,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   /**
-   * Follows the deletions that other devices made, but for workspaces in which something was
-   * written that they had not seen.
+   * Deletes the workspaces that other devices have deleted, except those with changes that these
+   * devices hadn't seen.
    */
   async #followDeletions(): Promise<void> {
     const account = this.#account;
@@ -417,7 +407,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
         await this.#queue.run(() => this.#followDeletion(account, meta));
       } catch (error) {
         console.error(`[account] deleted workspace ${meta.id}: ${errorText(error)}`);
-        // A workspace that failed to open is tried again sooner, and then this is as well.
+        // After a failure to open, the next attempt comes sooner anyway, and includes this.
         if (!this.#failure) this.#tryAgainIn(DELETIONS_PAUSE_MS);
       }
     }
@@ -435,10 +425,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const folder = registry.dirFor(id);
     if (!existsSync(join(folder, "documents.db"))) return false;
     if (id === frontId) await this.#options.saveUnsent?.();
-    // Files that have yet to get the password that was set elsewhere can be read without it.
+    // Another device may have set a password that the files here don't have yet.
     const plain: Opening | undefined = registry.fileLock(id) ? undefined : {};
     const opening = this.#open?.id === id ? this.#open : (openings.find(meta) ?? plain);
-    // A draft is nowhere else either.
+    // Drafts don't sync, so they exist nowhere else.
     const drafts = new FormDraftStore(folder, opening?.key && settingsCipher(opening.key)).get();
     if (Object.keys(drafts).length > 0) return true;
     const pendingDb = () => registry.pendingDb(id);
@@ -452,16 +442,16 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     const others = registry
       .entries()
       .filter(({ removedElsewhere, shared }) => !removedElsewhere && shared?.status !== "pending");
-    // Two devices may each have deleted the workspace that the other is in.
+    // Two devices may each have deleted the workspace that is open on the other.
     if (!others[0]) return this.#keep(registry, meta, "it is the only one on this computer");
     if (registry.getActiveId() === id) {
-      // Something may have been written while this was asked, and until the workspace has closed.
+      // Checked again here and below, as the user may write something until the workspace closes.
       if (await this.#keepsNewWords(account, meta)) return;
-      // The user gets a lock screen only when no other workspace opens without a password.
+      // Preferably one that opens without a password.
       await this.#leaveFor(others.find((other) => openings.find(other)) ?? others[0]);
       if (await this.#keepsNewWords(account, meta)) return;
     }
-    // A third device may have kept it while the window moved on.
+    // A third device may have kept it in the meantime.
     if (!registry.get(id)?.removedElsewhere) return;
     registry.tell(`“${name}” was deleted on another of your devices.`);
     registry.letGo(id);
@@ -477,7 +467,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#options.emit({ type: "account-changed" });
   }
 
-  /** Moves to another workspace. If that needs a password, its lock screen shows. */
+  /** If the other workspace needs a password, the window shows its lock screen. */
   async #leaveFor(next: WorkspaceMeta): Promise<void> {
     const { registry, openings } = this.#requireAccount();
     const opening = openings.find(next);
@@ -493,7 +483,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#options.emit({ type: "account-changed" });
   }
 
-  /** Returns why the new workspace stayed private, if it did. It exists either way. */
+  /** Returns why the workspace could not be shared; undefined if it is. */
   async #share(id: string): Promise<string | undefined> {
     try {
       await this.#options.share(id);
@@ -525,7 +515,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** The user may be signed in to the same account again by now. It begins empty then. */
+  /** The user may be signed in to the same account again. Then it begins empty. */
   async #deleteForgotten(): Promise<void> {
     const { forgotten } = this.#options;
     for (const id of forgotten?.readyToDelete() ?? []) {
@@ -543,7 +533,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return this.#failure !== undefined && this.#now() >= this.#failure.retryAtMs;
   }
 
-  /** Whether a workspace that never opened here has lost its password on another device. */
+  /** Whether another device has removed the password of the workspace that is locked here. */
   #hasLostItsLock(): boolean {
     return !this.#open && !this.#failure && !this.#windowState().locked;
   }
@@ -558,7 +548,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#tryAgainIn(pauseMs + 1);
   }
 
-  /** The account may report nothing for hours, while a full disk may have room in a minute. */
+  /** The account may report no change for hours, but a full disk may have room in a minute. */
   #tryAgainIn(pauseMs: number): void {
     this.#cancelRetry();
     if (this.#ended) return;
@@ -583,18 +573,18 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
       registrySyncDb: () => join(registry.rootDir(), REGISTRY_SYNC_DB),
       earlierAccounts: registry.earlierAccounts(),
     });
-    // What other devices did to the list decides which workspace opens, and which keys count.
+    // Other devices may have deleted workspaces, or changed passwords.
     const patienceMs = isNew && !this.#awaitsListOf ? FIRST_LIST_PATIENCE_MS : LIST_PATIENCE_MS;
     await settledWithin(account.syncWorkspaceRegistry(), patienceMs);
-    // The restore may also have been given up meanwhile, and its key with it.
+    // The user may have cancelled the restore in the meantime.
     if (account.awaitsBackedUpList() || (isNew && !account.mayOpenFirst())) return;
-    // If a protected workspace were opened on a guess, its notes would be written unencrypted.
+    // Without the list, a workspace with a password would be opened and written unencrypted.
     if (!account.knowsList() && !wasOpenHere(folder)) return this.#awaitList(accountId);
     const ids = registry.list().map(({ id }) => id);
     const keys = await RememberedKeys.load(keyStore, accountId, ids);
     this.#awaitsListOf = undefined;
     this.#account = { id: accountId, registry, keys, openings: new Openings(registry, keys) };
-    // A new computer begins with a workspace that the account may have deleted long ago.
+    // A new computer begins with the default workspace, which the account may have deleted long ago.
     const { id } = registry.getActive();
     const present = registry.entries().filter((meta) => !meta.removedElsewhere);
     const next = [account.usedLast(), id, present[0]?.id].find((wanted) =>
@@ -613,14 +603,14 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   }
 
   /**
-   * Somebody who signs in again after their account was erased gets a new one. What they wrote lies
-   * under the old account's id, where nothing would ever open it.
+   * If an account was erased on the server, the same person gets a new one with another id. This
+   * moves the files of the old account to the new one.
    */
   async #takeOverEarlier(folder: string): Promise<void> {
     for (const id of await this.#options.account.earlierAccounts()) {
       const earlier = join(dirname(folder), id);
       if (!isSafeId(id) || !existsSync(earlier)) continue;
-      // Changes that wait for a locked workspace belong to a log that is gone.
+      // Changes that wait for a locked workspace belong to the old account's log.
       rmSync(join(earlier, PENDING_FOLDER), { recursive: true, force: true });
       const registry = this.#registries.get(id) ?? new WorkspaceManager(earlier);
       registry.handOver(id);
@@ -630,7 +620,10 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** Never opens another one instead: the user would take it for the one they know, emptied. */
+  /**
+   * Never opens another workspace instead. The user would think that it is the same one, and that
+   * everything in it is lost.
+   */
   async #openActive({ registry, openings }: OpenAccount): Promise<void> {
     const active = registry.getActive();
     try {
@@ -650,7 +643,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     this.#account = undefined;
   }
 
-  /** Requests that arrive while the backend closes already find no open workspace. */
   async #teardown(): Promise<void> {
     if (this.#open) {
       await settledWithin(this.#options.account.sendOpenWorkspace(), LAST_WORDS_PATIENCE_MS);
@@ -667,7 +659,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     return moved;
   }
 
-  /** Opens a workspace in place of the open one, which opens again when that fails. */
+  /** If the workspace doesn't open, the last one opens again. */
   async #replaceOpen(id: string, opening: Opening): Promise<void> {
     const { registry } = this.#requireAccount();
     const before = this.#open;
@@ -683,7 +675,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** Gives a workspace without settings, such as a joined one, those of the open workspace. */
+  /** Copies the settings of the open workspace to one that has none yet, such as a joined one. */
   async #takeSettingsAlong(from: OpenWorkspace<Backend>, id: string, key?: Uint8Array) {
     const { registry } = this.#requireAccount();
     const folder = registry.dirFor(id);
@@ -692,12 +684,12 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     try {
       await this.#options.copyModelKeys(registry.dirFor(from.id), folder, servers);
     } catch (error) {
-      // A locked keychain must not keep the workspace closed: the chat tells of a missing key.
+      // The keychain may be locked. The chat will say that a key is missing.
       console.error(`[workspaces] model keys not taken along: ${errorText(error)}`);
     }
   }
 
-  /** Once the new lock counts, the change is made, even if the workspace then fails to open. */
+  /** If the files have the new lock, the change has worked, even if the workspace didn't open. */
   async #changeLock(id: string, key: Uint8Array | undefined, rekeyTo: NewLock): Promise<void> {
     try {
       await this.#moveTo(id, { key, rekeyTo });
@@ -773,9 +765,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
 }
 
 /**
- * Reports when a remembered key could not be changed. The change that it follows is already made,
- * and must not look refused because of a locked keychain. At worst the workspace asks for its
- * password again.
+ * Only reports if a remembered key could not be changed. The operation itself has worked, and in the
+ * worst case the workspace asks for its password again.
  */
 async function reportKeyFailure(id: string, change: Promise<void>): Promise<void> {
   await change.catch((error: unknown) => {
@@ -783,7 +774,7 @@ async function reportKeyFailure(id: string, change: Promise<void>): Promise<void
   });
 }
 
-/** Whether the account has a workspace here. A restore that was given up leaves an empty folder. */
+/** A restore that was cancelled leaves an empty folder, which doesn't count. */
 function holdsWorkspace(accountFolder: string): boolean {
   const folders = join(accountFolder, "workspaces");
   if (!existsSync(folders)) return false;
@@ -792,12 +783,12 @@ function holdsWorkspace(accountFolder: string): boolean {
   );
 }
 
-/** A workspace that was never unlocked here has only the changes that wait for it. */
+/** A workspace that was never unlocked here only has changes that wait for it. */
 function wasOpenHere(accountFolder: string): boolean {
   return holdsWorkspace(accountFolder) || existsSync(join(accountFolder, PENDING_FOLDER));
 }
 
-/** When the last conversation went on. Behind a lock, only the time of the file tells. */
+/** When somebody last chatted. If the workspace is locked, this is the time of the file. */
 function lastTalkIn(folder: string, opening: Opening | undefined): number {
   const file = join(folder, "tasks.db");
   if (!opening) return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;

@@ -1,5 +1,5 @@
-// Brings old profile layouts to today's. Each step either completes or leaves the old files where
-// they were, and can be repeated after being cut short.
+// Converts profiles of earlier versions. If a step is interrupted, the old files are still there, and
+// the next start repeats it.
 
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -19,7 +19,7 @@ const MIGRATE_FILES = [
 ];
 const DB_SUFFIXES = ["", "-wal", "-shm"];
 const MIGRATE_DIRS = ["google-calendar"];
-/** The search index is made again from the documents. */
+/** The search index is created again from the documents. */
 const REBUILT_NOT_COPIED = ["search.db", "search.db-wal", "search.db-shm"];
 
 export const REGISTRY_FILE = "workspaces.json";
@@ -27,7 +27,7 @@ export const REGISTRY_FILE = "workspaces.json";
 const V2_VERSION = 2;
 
 const SESSION_ID = "account.session";
-/** Says that the old session was taken over. */
+/** Marks that the old session was already moved. */
 const SESSION_TAKEN_ID = "account.session.taken";
 const DEVICE_CREDENTIALS_FILE = "device-install.json";
 const WORKSPACE_CREDENTIALS_FILE = "mcp-credentials.json";
@@ -42,8 +42,8 @@ interface OldRegistry {
 }
 
 /**
- * Moves the files of a folder from before there were workspaces into its default one,
- * then has the list written: that it exists says the move is done.
+ * Before there were workspaces, all files were in one folder. This moves them into the default
+ * workspace. The list of workspaces is written last, and shows that the move is complete.
  */
 export function adoptFlatFiles(root: string, writeRegistry: () => void): void {
   const registry = join(root, REGISTRY_FILE);
@@ -65,7 +65,7 @@ export function adoptFlatFiles(root: string, writeRegistry: () => void): void {
       try {
         renameSync(join(target, name), join(root, name));
       } catch {
-        // The next start moves on from wherever the files are.
+        // The next start continues with the files that are left.
       }
     }
     throw new Error(`workspace migration failed, profile left in place: ${errorText(error)}`, {
@@ -75,7 +75,7 @@ export function adoptFlatFiles(root: string, writeRegistry: () => void): void {
   writeRegistry();
 }
 
-/** Splits the one list of workspaces an older profile had into one for each account. */
+/** Older profiles have one list of workspaces for all accounts. This makes one for each account. */
 export function migrateToAccountScoped(root: string): void {
   migrateSessionToDevice(root);
   const registryFile = join(root, REGISTRY_FILE);
@@ -92,7 +92,7 @@ export function migrateToAccountScoped(root: string): void {
 
   for (const [accountId, workspaces] of accounts) {
     const accountRoot = join(root, "accounts", accountId);
-    // The list is written last, so this account was done before the migration was cut short.
+    // The list is written last, so this account is complete.
     if (existsSync(join(accountRoot, REGISTRY_FILE))) continue;
     mkdirSync(join(accountRoot, "workspaces"), { recursive: true });
     refileRememberedKeys(
@@ -114,9 +114,8 @@ export function migrateToAccountScoped(root: string): void {
 }
 
 /**
- * The session once lay with a workspace's secrets; now the device holds it. Entries stay sealed as
- * they are. It is taken over only once: the old copy stays, and must not sign in a user who has
- * signed out.
+ * The session was once stored with the secrets of a workspace, and now belongs to the device. This
+ * copies it only once. The old copy stays, and must not sign in a user who has signed out.
  */
 function migrateSessionToDevice(root: string): void {
   const deviceFile = join(root, DEVICE_CREDENTIALS_FILE);
@@ -125,7 +124,7 @@ function migrateSessionToDevice(root: string): void {
   const ids = (registry?.workspaces ?? []).map(({ id }) => id).filter(isSafeId);
   if (ids.length === 0) return;
 
-  // The file may hold kept vault keys. If it cannot be read, it is set aside and not written over.
+  // This file also contains keys. If it is damaged, `readJson` sets it aside.
   const device = recordOf(readJson(deviceFile));
   if (device[SESSION_TAKEN_ID] !== undefined) return;
   const take = (session: unknown) =>
@@ -152,7 +151,7 @@ function migrateSessionToDevice(root: string): void {
   }
 }
 
-/** Remembered keys go under the ids by which the running host looks them up. */
+/** The ids of remembered keys now contain the account. */
 function refileRememberedKeys(root: string, accountId: string, workspaceIds: string[]): void {
   const file = join(root, WORKSPACE_KEYS_FILE);
   const keys = readRecord(file);
@@ -176,7 +175,7 @@ function refileRememberedKeys(root: string, accountId: string, workspaceIds: str
   }
 }
 
-/** The copy gets its name only when it is complete, so one that was cut short is made again. */
+/** The copy gets its name only when it is complete. */
 function copyWorkspace(from: string, to: string, id: string): void {
   if (!existsSync(from) || (existsSync(to) && isIntact(from, to))) return;
   const partial = join(dirname(to), `.${id}.partial`);
@@ -206,7 +205,7 @@ function readRegistry(path: string): OldRegistry | undefined {
   return Array.isArray(registry.workspaces) ? (registry as unknown as OldRegistry) : undefined;
 }
 
-/** Empty when the file is missing or unreadable. Old files are never changed. */
+/** Returns an empty record if the file is missing or damaged. Unlike `readJson`, it leaves it there. */
 function readRecord(path: string): JsonRecord {
   try {
     return recordOf(JSON.parse(readFileSync(path, "utf8")));

@@ -1,14 +1,15 @@
-// With which key a workspace opens, and which lock its files still have to get. Another device
-// may have changed the password while the files here kept theirs: then they open with the old
-// key, and move to the new lock as soon as both keys are known.
+// Finds the key with which a workspace opens. If another device has changed the password, the files
+// here still have the old one. They open with the old key, and are encrypted with the new one as soon
+// as both are known.
 
 import { lockOf, type WorkspaceManager, type WorkspaceMeta } from "./registry.ts";
 import type { RememberedKeys } from "./remembered-keys.ts";
 import { earlierKeys, keyFits, sameLock, unlock, type WorkspaceLock } from "./workspace-lock.ts";
 
-/** How a workspace opens: the key its files are under, and the lock they still have to get. */
 export interface Opening {
+  /** The present key of the files; absent if they aren't encrypted. */
   key?: Uint8Array;
+  /** The new lock that the files have to get first. */
   rekeyTo?: NewLock;
 }
 
@@ -23,7 +24,7 @@ const EARLIER_PASSWORD_NEEDED =
 export class Openings {
   readonly #registry: WorkspaceManager;
   readonly #remembered: RememberedKeys;
-  /** Keys of new passwords that were entered while the files are still under the old one. */
+  /** The keys of new passwords that were entered here while the files still have the old one. */
   readonly #newKeys = new Map<string, Uint8Array>();
 
   constructor(registry: WorkspaceManager, remembered: RememberedKeys) {
@@ -35,14 +36,14 @@ export class Openings {
     return encrypted || this.#registry.fileLock(id) !== null;
   }
 
-  /** What the files here still ask for, when the password was changed or removed elsewhere. */
+  /** Whether the files still need an earlier password, as another device has changed or removed it. */
   earlierPassword(id: string): { isRemoved: boolean } | undefined {
     const wanted = lockOf(this.#registry.get(id));
     const files = this.#registry.fileLock(id);
     return files === null || sameLock(wanted, files) ? undefined : { isRemoved: wanted === null };
   }
 
-  /** Undefined when a password is needed, or the given one is wrong. */
+  /** Returns undefined if a password is needed or the given one is wrong. */
   find({ id }: WorkspaceMeta, password?: string): Opening | undefined {
     this.#registry.finishPasswordChange(id);
     const wanted = lockOf(this.#registry.get(id));
@@ -74,7 +75,10 @@ export class Openings {
     return undefined;
   }
 
-  /** The new lock carries these keys: its password then opens computers with older files, too. */
+  /**
+   * The keys for a new lock to contain. Its password then also opens computers whose files still have
+   * an earlier one.
+   */
   keysUntilNow(meta: WorkspaceMeta, key: Uint8Array | undefined): Uint8Array[] {
     const locks = [lockOf(meta), this.#registry.fileLock(meta.id)];
     return [key, this.#newKeys.get(meta.id)]
@@ -82,7 +86,7 @@ export class Openings {
       .flatMap((known) => [known, ...locks.flatMap((lock) => earlierKeys(lock, known))]);
   }
 
-  /** To be called when the files have their new lock, or the user has locked them. */
+  /** Call this when the files have their new lock, or the user has locked them. */
   forgetNewKey(id: string): void {
     this.#newKeys.delete(id);
   }

@@ -1,7 +1,6 @@
-// The workspaces of one account on this device: one small file that says which exist,
-// which one opens, how each is locked and shared. It also holds the salts without which
-// no password opens anything, so a readable copy is on disk at every moment of a write.
-// Every operation reads the file afresh.
+// The list of an account's workspaces on this device, in one small file. It also contains the salts,
+// without which no password opens anything. So at every moment there is a readable copy on the disk.
+// Each operation reads the file again.
 
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
@@ -26,31 +25,28 @@ export interface WorkspaceRegistry {
   version: number;
   activeId: string;
   workspaces: WorkspaceMeta[];
-  /**
-   * This device lost the list and made it anew, while its sync state remembers the old
-   * one: a workspace that is missing here was not deleted.
-   */
+  /** The list was lost and created again, so workspaces may be missing that nobody has deleted. */
   rebuilt?: true;
-  /** Deleted workspaces whose files are still to go. */
+  /** Deleted workspaces whose files still have to be deleted. */
   deleted?: string[];
   /**
-   * Every workspace deleted on this device. Any other that is missing was not: the file may
-   * have been put back from a backup that is older than the workspace.
+   * All workspaces that were deleted on this device. Others may be missing only because an older
+   * list was restored from a backup.
    */
   removed?: string[];
-  /** Erased accounts whose workspaces these were. */
+  /** Erased accounts to which these workspaces belonged before. */
   earlierAccounts?: string[];
-  /** Tells the user what another device has done to workspaces, until they have read it. */
+  /** What other devices have done to workspaces, until the user has read it. */
   news?: string[];
 }
 
 export interface WorkspaceMeta extends SyncedWorkspace {
   kdf?: KdfParams;
-  // The flags below never leave the device.
+  // These don't sync.
   rememberOnDevice?: boolean;
-  /** Came from another device and has no files here yet. */
+  /** It came from another device and has no files here yet. */
   pendingSetup?: true;
-  /** Deleted by another device; it may hold words that are nowhere else. */
+  /** Another device has deleted it. It stays if it contains something that is nowhere else. */
   removedElsewhere?: true;
 }
 
@@ -94,7 +90,6 @@ export class WorkspaceManager {
     return workspaces.find((meta) => meta.id === activeId) ?? workspaces[0]!;
   }
 
-  /** Every entry with the flags of this device. */
   entries(): WorkspaceMeta[] {
     return this.#read().workspaces;
   }
@@ -110,7 +105,6 @@ export class WorkspaceManager {
     this.#write(registry);
   }
 
-  /** Workspaces that another device deleted, and that were not searched for newer words yet. */
   removedElsewhere(): WorkspaceMeta[] {
     return this.#read().workspaces.filter((meta) => meta.removedElsewhere);
   }
@@ -131,12 +125,12 @@ export class WorkspaceManager {
     this.#write(registry);
   }
 
-  /** Keeps a workspace that was deleted elsewhere. The account's other devices get it back. */
+  /** Keeps a workspace that another device has deleted. The other devices get it back. */
   keep(id: string): void {
     this.#change(id, (meta) => delete meta.removedElsewhere);
   }
 
-  /** Follows a deletion made elsewhere. The files go as after `remove`. */
+  /** Like `remove`, but for a workspace that another device has deleted. */
   letGo(id: string): void {
     const registry = this.#read();
     dropNews(registry, newsOfFirstPassword(requireMeta(registry, id).name));
@@ -166,10 +160,7 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.icon = icon || meta.icon));
   }
 
-  /**
-   * Takes the workspace off the list. Its files go with `deleteFiles`, once nobody has them
-   * open, or at the next start.
-   */
+  /** Call `deleteFiles` when nobody uses the files any more. Otherwise the next start does. */
   remove(id: string, seen?: Seen): void {
     this.assertRemovable(id);
     this.#drop(this.#read(), id, seen);
@@ -185,14 +176,14 @@ export class WorkspaceManager {
     requireMeta(registry, id);
   }
 
-  /** Makes the workspace's folder ready for its databases; run before they are opened. */
+  /** Call this before opening the databases. */
   prepareFolder(id: string): string {
     mkdirSync(this.dirFor(id), { recursive: true });
     this.finishPasswordChange(id);
     return this.dirFor(id);
   }
 
-  /** Begins as if the workspace had never been on this device. The others send its content. */
+  /** After this, the other devices send the workspace as if it had never been here. */
   setFilesAside(id: string): void {
     setAside(this.dirFor(id));
     deleteDatabase(this.#pendingFile(id));
@@ -210,26 +201,26 @@ export class WorkspaceManager {
     this.#write({ ...registry, ...(left?.length && { deleted: left }) });
   }
 
-  /** Where changes are kept that arrive while nobody can write into the workspace. */
+  /** For changes that arrive while the workspace is locked. */
   pendingDb(id: string): string {
     const file = this.#pendingFile(id);
     mkdirSync(dirname(file), { recursive: true });
     return file;
   }
 
-  /** The key, when the password is right. */
+  /** Returns the key if the password is right. */
   verifyPassword(id: string, password: string): Uint8Array | undefined {
     const lock = lockOf(this.get(id));
     return lock ? unlock(lock, password) : undefined;
   }
 
-  /** The lock that the files here have. Another device may have changed the password since. */
+  /** The lock of the files here. On the list there may be a newer one from another device. */
   fileLock(id: string): WorkspaceLock | null {
     const lock = lockOfFiles(this.dirFor(id));
     return lock === undefined ? lockOf(this.get(id)) : lock;
   }
 
-  /** Records what locks the workspace, after its files were put under it. */
+  /** Call this when the files have the lock. */
   setLock(id: string, lock: WorkspaceLock | null): void {
     const registry = this.#read();
     const meta = requireMeta(registry, id);
@@ -257,15 +248,15 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.guests = { ...meta.guests, [key]: at }));
   }
 
-  /** Notes the account before its folder goes over to the one that took its place. */
+  /** Call this before another account takes over the folder of this one, which was erased. */
   handOver(accountId: string): void {
     const registry = this.#read();
     registry.earlierAccounts = [...new Set([...(registry.earlierAccounts ?? []), accountId])];
-    // What the old account shared has ended with it.
+    // With the old account, its sharing has ended.
     for (const meta of registry.workspaces) {
       if (meta.shared?.role !== "owner" || meta.shared.status !== "active") continue;
       meta.shared.status = "unshared";
-      // Nobody knows any more who it was shared with.
+      // The server has forgotten with whom it was shared.
       meta.ended = { role: "owner", emails: [], endedAt: Date.now(), isNews: true };
     }
     this.#write(registry);
@@ -275,13 +266,15 @@ export class WorkspaceManager {
     return this.#read().earlierAccounts ?? [];
   }
 
-  /** Lists a workspace that was joined; nothing when it is listed already. */
   addJoined(workspace: SyncedWorkspace): void {
     if (!isSafeId(workspace.id)) throw new Error("This workspace has an id that cannot be used.");
     if (!this.get(workspace.id)) this.#append(toSynced(workspace));
   }
 
-  /** Drops a joined workspace that was never let in; false when it has content or is in use. */
+  /**
+   * Removes a joined workspace if the owner never let this account in. Returns false if it has
+   * content or is open.
+   */
   removeJoined(id: string): boolean {
     const registry = this.#read();
     if (!registry.workspaces.some((meta) => meta.id === id)) return true;
@@ -292,7 +285,6 @@ export class WorkspaceManager {
     return true;
   }
 
-  /** The workspace has files here now. */
   markMaterialized(id: string): void {
     if (this.get(id)?.pendingSetup) this.#change(id, (meta) => delete meta.pendingSetup);
   }
@@ -356,7 +348,7 @@ export class WorkspaceManager {
     const registry = this.#read();
     const meta = registry.workspaces.find((known) => known.id === id);
     if (!meta) return;
-    // The place where it syncs stays, since new words are looked for there.
+    // How it is shared stays, so that this device can still look for changes there.
     const { shared, ended } = meta;
     if (last) this.#takeOver(registry, meta, toSynced({ ...last, shared, ended }));
     meta.removedElsewhere = true;
@@ -373,7 +365,7 @@ export class WorkspaceManager {
     Object.assign(meta, incoming);
   }
 
-  /** Completes an old deletion, so that a workspace that comes back does not lose its new files. */
+  /** Deletes old files now. After the workspace has come back, new ones would be deleted. */
   #finishDeletion(id: string): void {
     if (this.#read().deleted?.includes(id)) this.deleteFiles(id);
   }
@@ -407,12 +399,11 @@ export class WorkspaceManager {
 
   #announce(change: WorkspaceChange): void {
     for (const listener of [...this.#listeners]) {
-      // The change stands, and the next listener still needs to hear of it.
       guarded(change.id, () => listener(change));
     }
   }
 
-  /** Completes a change of password that was cut short, and keeps the lock beside the files. */
+  /** Completes an interrupted change of password, and stores the lock beside the files. */
   finishPasswordChange(id: string): void {
     const folder = this.dirFor(id);
     if (!existsSync(folder)) return;
@@ -435,7 +426,7 @@ export class WorkspaceManager {
     return registry;
   }
 
-  /** Lists the workspaces whose folders are there. Their names are lost with the old list. */
+  /** Lists the workspaces that have a folder. Their names are lost. */
   #rebuild(): WorkspaceRegistry {
     const fallback = defaultRegistry();
     const folders = join(this.#root, "workspaces");
@@ -460,8 +451,7 @@ export class WorkspaceManager {
   }
 
   #write(registry: WorkspaceRegistry): void {
-    // The backup is a copy, so the list itself is never missing; and only a good one
-    // may take the backup's place.
+    // The backup is a copy, so the list itself is never missing. A damaged list must not replace it.
     const current = readIfThere(this.#file);
     if (parseRegistry(current)) writeFileAtomic(`${this.#file}.bak`, current!);
     else if (current) setAside(this.#file);
@@ -477,7 +467,7 @@ function dropNews(registry: WorkspaceRegistry, text: string): void {
   registry.news = registry.news?.filter((told) => told !== text);
 }
 
-/** Tells the user when two devices set different passwords while apart. Each opens with its own. */
+/** For the user, if two devices have set different passwords while they were offline. */
 function newsOfPasswords(
   known: SyncedWorkspace,
   incoming: SyncedWorkspace,
@@ -485,7 +475,7 @@ function newsOfPasswords(
 ): string | undefined {
   const { name, rival } = incoming;
   const [before, now] = [lockOf(known), lockOf(incoming)];
-  // A new computer has no files yet, so nobody there knew the workspace without a password.
+  // A new computer has no files yet, so its user doesn't know the workspace without a password.
   if (!before && now && files === null) return newsOfFirstPassword(name);
   if (!before || !now || !rival || sameLock(rival, known.rival ?? null)) return undefined;
   const both = `“${name}” was given different passwords on two of your devices.`;
@@ -504,7 +494,7 @@ function forgetRemoval(registry: WorkspaceRegistry, id: string): void {
   registry.removed = registry.removed?.filter((other) => other !== id);
 }
 
-/** A failure in one workspace must not keep the others from being looked after. */
+/** A failure in one workspace must not affect the others. */
 function guarded(id: string, work: () => void): void {
   try {
     work();
@@ -513,7 +503,7 @@ function guarded(id: string, work: () => void): void {
   }
 }
 
-/** The lock that the account's devices agree on. */
+/** The lock on the list, which all devices have. The files here may still have an earlier one. */
 export function lockOf(meta: SyncedWorkspace | undefined): WorkspaceLock | null {
   const { encrypted, kdf, verifier } = meta ?? {};
   return encrypted && kdf && verifier ? { kdf, verifier } : null;

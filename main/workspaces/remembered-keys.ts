@@ -1,5 +1,5 @@
-// Keys of protected workspaces that open on this device without their password. They
-// are only ever kept where the system's keychain seals them.
+// The keys of workspaces that open on this device without their password. They are stored only if
+// the system's keychain can encrypt them.
 
 import type { CredentialStore } from "../connections/credential-store.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
@@ -31,7 +31,7 @@ export class RememberedKeys {
     return this.#keys.get(workspaceId);
   }
 
-  /** Without a keychain nothing is kept, and the workspace asks for its password each time. */
+  /** Without a keychain this does nothing, and the workspace asks for its password each time. */
   async remember(workspaceId: string, key: Uint8Array): Promise<void> {
     if (this.#store.encryptsAtRest?.() === false) return this.forget(workspaceId);
     await this.#store.set(this.#credentialId(workspaceId), toHex(key));

@@ -1,4 +1,4 @@
-// What the account's workspaces need from the host that runs one, and what they offer.
+// What the workspaces need from an open workspace, and what the page can ask of them.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -8,14 +8,11 @@ import type {
   WorkspaceState,
 } from "../../shared/workspaces.ts";
 
-/** An open workspace, as far as the lifecycle, the window and the quit need it. */
 export interface OpenBackend {
   onEvent(listener: (event: BackendEvent) => void): () => void;
-  /** Removes Spotlight cards whose time has passed. */
   sweepExpiredCards(): void;
-  /** Tells the user what was missing or damaged when the workspace opened. */
+  /** For the user, if something was missing or damaged when the workspace opened. */
   readonly warning?: string;
-  /** Ends what is running, then closes every store. */
   close(): Promise<void>;
 }
 
