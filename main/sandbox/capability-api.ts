@@ -1,5 +1,4 @@
-// Makes the functions that a script can call from its grant. What isn't granted doesn't exist for
-// the script, and every call checks the grant again.
+// The functions that a script can call with its grant. What isn't granted doesn't exist for it.
 
 import type {
   Document,
@@ -24,7 +23,7 @@ import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";
 
-/** The part of the document store that scripts need; a trial run has one of its own. */
+/** What scripts need of the document store. A trial run has a store of its own. */
 export interface ScriptStore {
   create(input: DocumentInput): Document;
   get(id: string): Document | undefined;
@@ -74,7 +73,7 @@ export interface CapabilityOptions {
 export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
   const { grant, audit, store, executeTool, readings = new Readings() } = options;
   const api = new Map<string, HostFunction>();
-  // Checked at the store, which both the script and its tools write through.
+  // Checked in the store, because both the script and its tools write there.
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
@@ -125,10 +124,7 @@ function storeFunctions(store: ScriptStore): [string, (input: Fields) => unknown
   ];
 }
 
-/**
- * The fields that a script may set, each with the right type. Screens rely on documents being
- * complete.
- */
+/** Checks the types, because screens rely on them. */
 function writableFields({ title, body, data, tags, space }: Fields): DocumentPatch {
   const check = (isGood: boolean, name: string, kind: string) => {
     if (!isGood) throw new PluginError(`${name} must be ${kind}`);
@@ -155,7 +151,7 @@ function required(value: unknown, name: string): string {
   throw new PluginError(`${name} must be given, as text`);
 }
 
-/** Tags are stored in one form, but a script looks for a tag as it wrote it. */
+/** A script looks for a tag as it wrote it, but tags are stored in this form. */
 function asStored(tag: unknown): unknown {
   return typeof tag === "string" ? tag.trim().toLowerCase() : tag;
 }
@@ -201,8 +197,7 @@ function scopedStore(
     if (document && inScope(document)) return document;
     throw denied(audit, name, `document ${id} is not in scope`);
   };
-  // Each space is asked for separately, so that a limit counts only documents that the script may
-  // see.
+  // Each space is asked for separately, so that a limit counts only what the script may see.
   const spacesFor = (space: string | undefined) =>
     space === undefined && grant.spaces ? new Set(grant.spaces) : new Set([space]);
   const granted = [...new Set(grant.docTypes)];
@@ -238,8 +233,8 @@ function scopedStore(
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
-      // The script gets back the text that it wrote, without what was merged in. If it wrote the
-      // merged text again, that part would be there twice.
+      // The script gets the text that it wrote. If it got and wrote the merged one, some parts would
+      // be there twice.
       return read({ ...document, body: body ?? known }, known);
     },
     delete(id) {
@@ -291,7 +286,7 @@ function scopedStore(
   };
 }
 
-/** Sorts documents from several lists. A single list stays in the order of the store. */
+/** A single list stays in the order of the store. */
 function newestFirst(lists: Document[][]): Document[] {
   if (lists.length === 1) return lists[0]!;
   return lists.flat().sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));

@@ -1,7 +1,6 @@
-// Runs one script in one engine. The engine is new and is thrown away afterwards with all its
-// memory, so nothing has to be cleaned up and nothing is left for the next script. This runs in a
-// thread of its own (engine-thread.ts), because some loops in the engine can't be interrupted, and
-// then only ending the thread helps.
+// Runs one script in one engine. Afterwards the engine is thrown away with all its memory, so nothing
+// is left for the next script. This runs in a thread of its own (engine-thread.ts). Some loops in the
+// engine can't be interrupted, and then the thread has to be ended.
 
 import variant from "@jitl/quickjs-wasmfile-release-sync";
 import {
@@ -30,20 +29,14 @@ const PAGE_BYTES = 64 * 1024;
 const OWN_PAGES = 256;
 /** With this limit, endless recursion is an error in the script and doesn't crash the engine. */
 const STACK_BYTES = 256 * 1024;
-/**
- * How many calls are sent to the host at the same time. More would slow the host down, so they wait
- * here.
- */
+/** How many calls the host gets at the same time. More would slow it down. */
 const CALLS_AT_ONCE = 32;
 /** Only the last lines are shown. */
 const CONSOLE_LINES = 100;
 const JOBS_AT_ONCE = 1_000;
 const WAIT = "setTimeout";
 
-/**
- * Creates an engine with limited memory. The engine has a limit of its own, but counts only a part
- * of what it uses.
- */
+/** Limits the memory from outside, because the engine's own limit counts only a part of it. */
 export async function newEngine(
   wasmModule: WebAssembly.Module,
   memoryBytes: number,
@@ -55,10 +48,7 @@ export async function newEngine(
   return newQuickJSWASMModuleFromVariant(newVariant(variant, { wasmModule, wasmMemory }));
 }
 
-/**
- * Prepares an engine for one script. This takes as long as a small script, so it is done in
- * advance.
- */
+/** An engine that is ready for one script. This takes as long as a small script. */
 export async function newPlace(
   wasmModule: WebAssembly.Module,
   memoryBytes: number,
@@ -143,7 +133,6 @@ export class EngineRun {
     return { ...end, console: this.#console, stats };
   }
 
-  /** Takes the host's answer to a call. */
   reply(reply: CallReply): void {
     this.#replies.push(reply);
     this.#wake();
@@ -203,9 +192,8 @@ export class EngineRun {
   }
 
   /**
-   * Runs the script's work until its promise is settled, or nothing can settle it any more. Many
-   * scripts start a function without waiting for it, or loop with "forEach". That work continues
-   * after the last line, and must not be left half done.
+   * Runs until the script and everything that it has started are done. Many scripts don't wait for
+   * their own functions, whose work must not be left half done.
    */
   async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
     const { runtime } = this.#vm;
@@ -215,15 +203,14 @@ export class EngineRun {
       this.#takeReplies();
       this.#sendCalls();
       const state = this.#vm.getPromiseState(promise);
-      // Calls that the script has already made are still sent, even if it doesn't wait for the
-      // answers.
+      // Calls that the script has already made are still sent.
       if (state.type === "rejected" && this.#waiting.length === 0) throw this.#failure(state.error);
       const result = state.type === "fulfilled" ? state.value : undefined;
       const isAnswered = result !== undefined && this.#vm.typeof(result) !== "undefined";
       if (isAnswered) callsAtAnswer ??= this.#hostCalls;
       if (this.#isLate()) {
-        // The script has its result and only didn't wait for a tool that still hasn't answered. If
-        // it has made more calls since, work would be cut off, and that is an error.
+        // A tool hasn't answered, but the script has its result without that. If it has made more
+        // calls since, work would be cut off, which is an error.
         if (isAnswered && callsAtAnswer === this.#hostCalls) return result;
         const { wallMs } = this.#order.limits;
         throw new RunFailure("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`);
@@ -242,7 +229,7 @@ export class EngineRun {
   }
 
   #hostCall(nameHandle: QuickJSHandle, inputHandle: QuickJSHandle): QuickJSHandle {
-    // The engine checks the time limit only every few thousand steps, and this step is a long one.
+    // The engine checks the limits only every few thousand steps, and this is a long one.
     if (this.#mustStop()) return this.#vm.undefined;
     const name = this.#vm.getString(nameHandle);
     const input = this.#vm.getString(inputHandle);
@@ -251,14 +238,12 @@ export class EngineRun {
     this.#open.set(call, { name, promise });
     this.#waiting.push({ call, name, input });
     this.#waitingLength += input.length;
-    // Inputs are stored outside the engine's memory, but they must count for its limit too.
+    // Waiting inputs are outside the engine's memory, but have to count for its limit.
     if (this.#waitingLength > this.#order.limits.memoryBytes) this.#limit ??= "memory-limit";
     return promise.handle;
   }
 
-  /**
-   * A pause, made like a tool that answers after this time. The time limit of the run continues.
-   */
+  /** A pause works like a tool that answers after this time. */
   #wait(delayMs: number): QuickJSHandle {
     const promise = this.#vm.newPromise();
     const call = this.#hostCalls++;
@@ -292,8 +277,7 @@ export class EngineRun {
         : vm.newString(text ?? "null");
       if (failure) promise.reject(reply);
       else promise.resolve(reply);
-      // Released at once, so a script that reads many long texts needs memory for only one at a
-      // time.
+      // A script that reads many long texts then needs memory for only one at a time.
       reply.dispose();
       promise.dispose();
     }
@@ -312,7 +296,7 @@ export class EngineRun {
     this.#wake = () => {};
   }
 
-  /** All work in the engine goes through here, so that its time is counted. */
+  /** Counts the time. All work in the engine has to go through here. */
   #slice<T>(enter: () => T): T {
     this.#sliceAtMs = threadMs();
     try {
@@ -335,24 +319,10 @@ export class EngineRun {
   }
 
   #failure(error: QuickJSHandle): RunFailure {
-    const limited = () => this.#limit && new RunFailure(this.#limit, LIMIT_TEXTS[this.#limit]);
-    return limited() ?? this.#classify(this.#describe(error), limited);
-  }
-
-  #describe(error: QuickJSHandle): Thrown {
-    const vm = this.#vm;
-    const told = this.#slice(() => vm.callFunction(this.#harness!.describe, vm.undefined, error));
-    // The error's own description may fail too, by chance or on purpose.
-    if (told.error) return { name: "Error", message: "the script threw something unreadable" };
-    return JSON.parse(vm.getString(told.value)) as Thrown;
-  }
-
-  #classify(thrown: Thrown, limited: () => RunFailure | undefined): RunFailure {
-    const { name, message, stack } = thrown;
+    const { name, message, stack } = this.#describe(error);
+    if (this.#limit) return new RunFailure(this.#limit, LIMIT_TEXTS[this.#limit]);
     const rest = stack ? { stack } : {};
     const last = this.#lastFailure;
-    const late = limited();
-    if (late) return late;
     if (name === "SyntaxError") return new RunFailure("compile", message, rest);
     if (/out of memory/i.test(message)) return new RunFailure("memory-limit", message);
     if (last && message.includes(`tool ${last.name} failed`)) {
@@ -360,11 +330,17 @@ export class EngineRun {
     }
     return new RunFailure("runtime", name === "Error" ? message : `${name}: ${message}`, rest);
   }
+
+  #describe(error: QuickJSHandle): Thrown {
+    const vm = this.#vm;
+    const told = this.#slice(() => vm.callFunction(this.#harness!.describe, vm.undefined, error));
+    // Describing the error may fail too, by chance or on purpose.
+    if (told.error) return { name: "Error", message: "the script threw something unreadable" };
+    return JSON.parse(vm.getString(told.value)) as Thrown;
+  }
 }
 
-/**
- * The processor time of this thread. What a busy computer gives to other programs doesn't count.
- */
+/** The processor time of this thread, which doesn't grow while a busy computer does other things. */
 function threadMs(): number {
   const { user, system } = process.threadCpuUsage();
   return (user + system) / 1000;

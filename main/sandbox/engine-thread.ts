@@ -1,4 +1,4 @@
-// The thread in which scripts run, one at a time. It always prepares the engine for the next one.
+// The thread in which scripts run, one at a time. The engine for the next one is always ready.
 
 import { parentPort, workerData } from "node:worker_threads";
 import { EngineRun, newPlace } from "./engine-run.ts";

@@ -1,6 +1,6 @@
-// Adds what the engine lacks but most scripts use: web addresses, and numbers and dates in the
-// user's language. The host has all of this, so the engine only asks it, with texts in both
-// directions. None of it gives a script access to anything.
+// Adds what the engine lacks but most scripts use: web addresses, timers, and numbers and dates in
+// the user's language. The engine asks the host for these, with texts in both directions. None of it
+// gives a script access to anything.
 
 const URL_PARTS = [
   "href",
@@ -74,13 +74,9 @@ const answers: Answers = {
   },
 };
 
-/**
- * Language and options. Undefined means the user's own language, but it becomes null on the way
- * here.
- */
+/** Language and options. Undefined means the user's own language, but arrives as null. */
 const asGiven = (setup: unknown[]) => setup.map((part) => part ?? undefined) as [];
 
-/** Answers a question from the engine, as text. */
 export function answerEveryday(question: string): string {
   const [name, ...args] = JSON.parse(question) as [string, ...never[]];
   try {
@@ -90,7 +86,7 @@ export function answerEveryday(question: string): string {
   }
 }
 
-/** The code for the engine: a function that gets `ask` and makes these classes available there. */
+/** The code that makes all this available in the engine. */
 export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
   const { parse, stringify } = JSON;
   const ask = (...question) => {

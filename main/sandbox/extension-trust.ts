@@ -1,9 +1,7 @@
-// Which scripts and plugins may run on this device. In a shared workspace they can come from other
-// people, together with a note that they were approved, though nobody here has approved them. So
-// this device keeps its own list, outside the documents that sync. It contains what this user has
-// saved or allowed, each with a hash of its content, since any change makes it something else. The
-// history in a document can be changed by others too, so there are hashes for earlier versions as
-// well.
+// Which scripts and plugins may run on this device. In a shared workspace other people can write
+// them, and also write that they were approved. So this device has a list of its own that doesn't
+// sync. For everything that this user has saved or allowed, it has a hash of the content and of each
+// earlier version.
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../shared/documents.ts";
@@ -18,10 +16,8 @@ const KEPT_MARKS = 100;
 export interface ExtensionTrustOptions {
   /** The file with the user's answers. */
   file: string;
-  /** Whether other people write into this workspace. */
   isShared: () => boolean;
   confirm: ConfirmGrant;
-  /** Called when the user has answered a question. */
   onAnswered: () => void;
 }
 
@@ -33,7 +29,7 @@ interface Answer {
 }
 
 interface Kept {
-  /** Other people have written into this workspace at some time, perhaps not any more. */
+  /** Whether other people have written into this workspace at any time. */
   wasShared?: boolean;
   /** The answers by document id. */
   answers?: Record<string, Answer>;
@@ -56,18 +52,13 @@ export class ExtensionTrust {
   readonly isTrusted = (document: Document): boolean =>
     !this.hasOthers() || this.#answerFor(document)?.allowed === true;
 
-  /**
-   * Whether this user has already allowed that version, so that it can be restored without asking.
-   */
+  /** Whether that version can be restored without asking the user. */
   readonly isOwnVersion: IsOwnVersion = (document, version) =>
     !this.hasOthers() ||
     (this.isTrusted(document) &&
       this.#answers.get(document.id)?.versions?.includes(versionMark(version)) === true);
 
-  /**
-   * Whether others may have written something here. What they wrote stays theirs after they have
-   * left.
-   */
+  /** Whether others may have written something here, even if they have left. */
   hasOthers(): boolean {
     if (!this.#wasShared && this.#options.isShared()) {
       this.#wasShared = true;
@@ -76,19 +67,17 @@ export class ExtensionTrust {
     return this.#wasShared;
   }
 
-  /**
-   * Allows documents that this user saved here, or that were there before the workspace was shared.
-   */
+  /** For documents that this user saved here, or that are older than the sharing. */
   allow(...documents: Document[]): void {
     this.#note(documents, true);
   }
 
-  /** Forgets a "no", so that the user is asked again. */
+  /** After a "no", this makes the question come again. */
   forget(document: Document): void {
     if (this.#answerFor(document)?.allowed === false) this.#answers.delete(document.id);
   }
 
-  /** Asks the user once. If the content changes, they are asked again. */
+  /** Asks the user once, and again if the content changes. */
   async ask(document: Document, request: Omit<GrantRequest, "expansions">): Promise<void> {
     const { confirm, onAnswered } = this.#options;
     // Even if others keep changing it, the user sees only one question at a time.
@@ -149,10 +138,7 @@ export class ExtensionTrust {
   }
 }
 
-/**
- * The hash of a version. It is the same for a version in the history and for a document made from
- * it.
- */
+/** The hash is the same for a version in the history and for a document made from it. */
 function versionMark(data: DocumentData): string {
   const { description, paramsSchema, source, manifest, impls, hooks, grant } = data;
   const sources = Object.entries((impls ?? {}) as Record<string, { source?: unknown } | null>).map(
@@ -162,9 +148,7 @@ function versionMark(data: DocumentData): string {
   return markOf([description, paramsSchema, source, manifest, code, hooks, grant]);
 }
 
-/**
- * The fields that decide what a script or plugin does. Switches, counters and the history don't.
- */
+/** The fields that decide what a script or plugin does. */
 const OWN_CONTENT = [
   "description",
   "paramsSchema",

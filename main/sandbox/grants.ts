@@ -1,5 +1,4 @@
-// What a script may reach, and what is new compared with what the user has allowed. A grant is
-// stored in a document that syncs, so its form can't simply be changed.
+// What a script may use, and what of that the user hasn't allowed yet.
 
 import { isIP } from "node:net";
 import { rulesOf } from "../../shared/document-types.ts";
@@ -14,13 +13,12 @@ export const SCRIPT_TOOL_PREFIX = "script__";
 export const EFFECT_KINDS = ["sound", "system-notification"] as const;
 type EffectKind = (typeof EFFECT_KINDS)[number];
 
-/** Counts as the approved grant of something that was never saved before. */
+/** The approved grant of something that was never saved before. */
 export const EMPTY_GRANT: CapabilityGrant = { tools: [], docTypes: [], network: [] };
 
 /** An extra line in the question about code that others wrote. */
 export const RUN_HERE = "run on this device";
 
-/** Asks the user and returns whether they allow it. */
 export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;
 
 /** A grant as the model writes it. */
@@ -50,7 +48,7 @@ export function toGrant(input: unknown): CapabilityGrant {
   };
 }
 
-/** The host as requests have it. Models write a whole address, or "müller.example". */
+/** The host as it is in requests. Models write a whole address, or "müller.example". */
 function hostOf(text: string): string {
   return URL.parse(/^https?:\/\//i.test(text) ? text : `http://${text}`)?.hostname || text;
 }
@@ -62,8 +60,8 @@ export function grantInputOf({ tools, docTypes, spaces, network, effects }: Capa
 }
 
 /**
- * What nobody can allow. With it, a script could change scripts and grants, even its own, or start
- * others and the assistant, which have rights of their own.
+ * What nobody can allow. With this, a script could change its own grant, or start the assistant and
+ * other scripts, which have rights of their own.
  */
 export function forbiddenIn({ tools, docTypes }: CapabilityGrant) {
   return {
@@ -104,7 +102,7 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
   ];
 }
 
-/** What a stored script or plugin asks for beyond the grant that was approved. */
+/** What a stored script or plugin needs beyond its approved grant. */
 export function unapproved(data: { grant: CapabilityGrant; approvedGrant: CapabilityGrant }) {
   return grantExpansions(data.approvedGrant, data.grant);
 }
@@ -115,8 +113,7 @@ export function hostAllowed(url: URL, allowlist: readonly string[]): boolean {
     const pattern = entry.toLowerCase();
     if (!pattern.startsWith("*.")) return host === pattern;
     const suffix = pattern.slice(1);
-    // IP addresses have no subdomains: "*.0.0.1" would include this computer, and "*." would be
-    // every host.
+    // "*.0.0.1" would include this computer, and "*." every host.
     if (suffix === "." || isIP(host.replace(/^\[|\]$/g, ""))) return false;
     return host.length > suffix.length && host.endsWith(suffix);
   });

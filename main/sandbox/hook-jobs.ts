@@ -1,6 +1,5 @@
 // The timers of data plugins run as jobs. Plugins sync but jobs don't, so each plugin names the one
-// device that runs its timers. That device has a job for each timer and the others have none. Both
-// follow from the documents, whoever changed them.
+// device that has jobs for its timers.
 
 import { isDeepStrictEqual } from "node:util";
 import { JOB_TYPE, plannedRunAfter, type JobData } from "../../shared/jobs.ts";
@@ -18,7 +17,7 @@ import {
 /** A hundred years. A later date couldn't be stored. */
 const LONGEST_SECONDS = 3.2e9;
 
-/** If two devices take over at the same time, both know after this time which one of them it is. */
+/** If two devices take over at the same time, both know by then which of them it is. */
 const NEWS_DELAY_MS = 10_000;
 
 interface PluginTimer {
@@ -27,8 +26,8 @@ interface PluginTimer {
 }
 
 /**
- * Makes the jobs of a plugin anew. Intervals count from now, and a one-time timer in the past runs
- * again. A timer that repeats from a given time keeps to its times, so today's run isn't repeated.
+ * Creates the jobs of a plugin again. Intervals begin now, and a one-time timer in the past runs
+ * again. Only timers that repeat from a given time keep to their times.
  */
 export function restartTimerJobs(
   store: DocumentStore,
@@ -103,10 +102,7 @@ function nextRunOf(store: DocumentStore, wanted: PluginTimer, nowMs: number): st
   return ownTimeOf(wanted) ?? new Date(nowMs + (everySeconds ?? 0) * 1000).toISOString();
 }
 
-/**
- * Creates the missing jobs for timers that run on this device and deletes those that don't belong
- * here. Waiting jobs stay as they are.
- */
+/** Creates missing jobs for the timers of this device, and deletes those that don't belong here. */
 export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: number): void {
   store.transaction(() => {
     const jobs = store.list({ type: JOB_TYPE });
@@ -134,10 +130,6 @@ export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: num
   });
 }
 
-function runTimersHere(store: DocumentStore, { id, data }: PluginDocument, here: TimersOn) {
-  return store.update(id, { data: { ...data, timersOn: here } }) as PluginDocument;
-}
-
 function timersOf(plugin: PluginDocument, here: TimersOn): PluginTimer[] {
   const { hooks, disabled, enabled, timersOn } = plugin.data;
   if (!enabled || timersOn?.device !== here.device) return [];
@@ -146,7 +138,7 @@ function timersOf(plugin: PluginDocument, here: TimersOn): PluginTimer[] {
     .map((timer) => ({ plugin, timer }));
 }
 
-/** Checks the times, since another device may have written anything. */
+/** Another device may have written anything, so the times are checked. */
 function hasTime({ at, everySeconds }: TimerHook): boolean {
   if (at !== undefined && (typeof at !== "string" || Number.isNaN(timeMs(at)))) return false;
   if (everySeconds === undefined) return at !== undefined;
@@ -165,22 +157,16 @@ function isJobOf(wanted: PluginTimer, { hook, ...job }: JobData): boolean {
 
 export interface TakeOver {
   here: TimersOn;
-  /** Which of the devices have been removed from the account. */
+  /** Returns the devices that have been removed from the account. */
   gone: (devices: string[]) => Promise<ReadonlySet<string>>;
-  /**
-   * Gets the latest changes. False while another device may have written something that isn't here
-   * yet.
-   */
+  /** Returns false if another device may have written something that isn't here yet. */
   readNews: () => Promise<boolean>;
   now: Clock;
   mayRun: (plugin: PluginDocument) => boolean;
   isShared: () => boolean;
 }
 
-/**
- * Takes over the timers of devices that have left the account. A device that is only switched off
- * keeps its timers.
- */
+/** A device that is only switched off keeps its timers. */
 export async function takeOverTimers(store: DocumentStore, options: TakeOver): Promise<void> {
   const { here, gone, readNews, now, mayRun, isShared } = options;
   const isOurs = (on: TimersOn) => on.account === here.account;
@@ -197,9 +183,10 @@ export async function takeOverTimers(store: DocumentStore, options: TakeOver): P
       // About other people's devices we only know whether the workspace is still shared.
       isOurs(timersOn) ? left.has(timersOn.device) : !isShared(),
     );
-  // Without the latest changes, this device could take the timers away from one that has taken them
-  // over in the meantime.
+  // Another device may have taken them over already.
   if (free().length === 0 || !(await readNews())) return;
   const from = new Date(now() + NEWS_DELAY_MS).toISOString();
-  for (const { plugin } of free()) runTimersHere(store, plugin, { ...here, from });
+  for (const { plugin } of free()) {
+    store.update(plugin.id, { data: { ...plugin.data, timersOn: { ...here, from } } });
+  }
 }

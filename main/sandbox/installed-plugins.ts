@@ -1,6 +1,5 @@
-// Data plugins, with which the assistant extends the application without new code in the host. A
-// plugin is one document with a manifest, scripts and a grant. It works only while it is switched
-// on, complete, approved and, in a shared workspace, allowed by this user.
+// Data plugins, with which the assistant extends the application. A plugin is one document with a
+// manifest, scripts and a grant.
 
 import { rulesOf } from "../../shared/document-types.ts";
 import type { Document } from "../../shared/documents.ts";
@@ -45,11 +44,11 @@ export interface PluginHooks {
   onChange?: ChangeHook[];
 }
 
-/** The one device that runs a plugin's timers. A device gets a new id at each sign-in. */
+/** The device that runs a plugin's timers. It gets a new id at each sign-in. */
 export interface TimersOn {
   device: string;
   account: string;
-  /** When the device took over. Whatever was due earlier runs at this time. */
+  /** When the device took over from another. Whatever was due earlier runs at this time. */
   from?: string;
 }
 
@@ -72,7 +71,7 @@ export type PluginData = {
   disabled?: { tools?: string[]; hooks?: string[] };
   enabled: boolean;
   timersOn?: TimersOn;
-  /** Timers with a given time whose first run has begun. */
+  /** Timers with a given time that have run, or at least begun to. */
   begun?: string[];
   version: number;
   versions: PluginVersion[];
@@ -94,10 +93,7 @@ export function requirePlugin(store: DocumentStore, id: string): PluginDocument 
   return plugin;
 }
 
-/**
- * All usable plugins, in the order of the store. Another device or person may have written
- * anything, so damaged ones are left out.
- */
+/** Without damaged ones, since another device or person may have written anything. */
 export function installedPlugins(store: DocumentStore): PluginDocument[] {
   return store.list({ type: PLUGIN_TYPE }).filter(isWhole);
 }
@@ -110,7 +106,7 @@ function isWhole(document: Document): document is PluginDocument {
     return (
       validateManifest(manifest as PluginManifest).length === 0 &&
       manifest?.id === document.title &&
-      // A plugin's form could then create jobs, which have all rights of the assistant.
+      // Otherwise a plugin's form could create jobs, which have all rights of the assistant.
       !manifest.docTypes.some(({ type }) => rulesOf(type).runs) &&
       typeof impls === "object" &&
       typeof enabled === "boolean" &&
@@ -125,7 +121,6 @@ function isWhole(document: Document): document is PluginDocument {
   }
 }
 
-/** Whether the hooks have the right form. A model or another device may have written anything. */
 export function areHooks({ timers = [], onChange = [] }: PluginHooks = {}): boolean {
   return (
     [timers, onChange].every(Array.isArray) &&
@@ -162,10 +157,7 @@ export function pluginSummary({ data }: PluginDocument) {
   };
 }
 
-/**
- * The beginnings of tool names that belong to connections, scripts and plugins. A plugin's own tool
- * must not look like one of those.
- */
+/** A plugin's own tool must not look like one of a connection, or one that manages scripts. */
 const OTHER_FAMILIES = ["mcp__", "script_", "plugin_"];
 
 export function otherFamily(toolName: string): string | undefined {
@@ -210,7 +202,6 @@ function scriptBackedTool(
   };
 }
 
-/** Runs one hook. If it can't run, the error says why. */
 export async function runDataPluginHook(
   code: StoredCode,
   pluginId: string,
@@ -243,10 +234,7 @@ function assertTakesPart(plugin: PluginDocument, { isTrusted }: StoredCode): voi
   assertTrusted(isTrusted, plugin, `plugin ${manifest.id}`);
 }
 
-/**
- * Whether the plugin is still switched on. Checked during the run, as the user may switch it off or
- * remove it.
- */
+/** Checked during a run, because the user may switch the plugin off or remove it. */
 function isOn(
   { store }: StoredCode,
   { id }: PluginDocument,
@@ -297,7 +285,6 @@ export function dataPluginChangeHooks(code: Pick<StoredCode, "store" | "isTruste
   );
 }
 
-/** A plugin as its settings screen shows it. */
 export function pluginRow(
   plugin: PluginDocument,
   isTrusted: StoredCode["isTrusted"],

@@ -1,5 +1,4 @@
-// Documents for a trial run. They can be created, changed and found like real ones, and are gone
-// afterwards.
+// A document store for trial runs, which is gone afterwards.
 
 import type { Document } from "../../shared/documents.ts";
 import { DEFAULT_SPACE } from "../documents/document-store.ts";

@@ -1,5 +1,5 @@
-// Checks a data plugin before it is installed. The model reads the problems and fixes them, so all
-// of them are collected. The scripts are tried only when everything else is right.
+// Checks a data plugin before it is installed. The model gets all problems at once and fixes them. The
+// scripts are only tried if everything else is right.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
@@ -155,10 +155,7 @@ const HOOK_FIELDS: Record<string, string[]> = {
   onChange: ["impl", "docTypes"],
 };
 
-/**
- * Whether a hook has a misspelt field. With "doc_types", for example, it would run after every
- * change.
- */
+/** A hook with a misspelt field, such as "doc_types", would run after every change. */
 function hasSlip(hooks: PluginHooks = {}): boolean {
   return Object.entries(hooks).some(([kind, list]: [string, object[]]) => {
     const known = Object.hasOwn(HOOK_FIELDS, kind) ? HOOK_FIELDS[kind]! : [];

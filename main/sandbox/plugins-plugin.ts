@@ -1,5 +1,4 @@
-// The assistant's tools for data plugins: install, show, restore, switch on and off, remove. The
-// screen of plugins uses them too.
+// The assistant's tools for data plugins. The settings screen uses them too.
 
 import type { GrantRequest } from "../../shared/grants.ts";
 import type { JobData } from "../../shared/jobs.ts";
@@ -42,7 +41,7 @@ export interface PluginsPluginOptions {
   isOwnVersion: IsOwnVersion;
   /** Called when this user has installed a plugin here. */
   onSaved: (document: PluginDocument) => void;
-  /** This device, which runs the timers of plugins that are installed or switched on here. */
+  /** This device runs the timers of plugins that are installed or switched on here. */
   here: () => TimersOn;
 }
 
@@ -187,8 +186,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         run({ id, enabled: wanted }, { store }) {
           const { id: documentId, data } = named(store, id);
           if (typeof wanted !== "boolean") throw new PluginError("enabled must be true or false");
-          // Once the plugin is off everywhere, the device that switches it on again can run its
-          // timers.
+          // The device that switches the plugin on again runs its timers.
           const timersOn = data.enabled ? data.timersOn : here();
           store.transaction(() => {
             const changed = store.update(documentId, {
@@ -277,8 +275,7 @@ async function installPlugin(
   };
   const toolNames = manifest.tools.map(({ name }) => name).join(", ");
   const body = `${manifest.description ?? ""}\n\nTools: ${toolNames}`;
-  // In one transaction with its jobs: without them the plugin would look installed, but its timers
-  // would never run.
+  // In one transaction, because without its jobs the plugin's timers would never run.
   const saved = store.transaction(() => {
     const plugin = (
       existing
@@ -356,10 +353,7 @@ export function reviewOf(
   };
 }
 
-/**
- * Switches off a plugin's timer when its job is deleted. Otherwise it would look switched on but
- * never run.
- */
+/** Call this when a timer's job is deleted. Otherwise the timer would look switched on. */
 export function switchOffTimer(store: DocumentStore, { hook }: JobData): void {
   if (!hook || !findPlugin(store, hook.pluginId)) return;
   const off: CapabilitySwitch = { kind: "hook", name: hook.hook, disabled: true };
@@ -372,10 +366,7 @@ export interface CapabilitySwitch {
   disabled: boolean;
 }
 
-/**
- * Switches a tool or hook on or off. The user does this themselves, so nobody has to be asked. A
- * timer's job follows.
- */
+/** Switches a tool or hook on or off. Only the user does this, so nobody is asked. */
 export function setPluginCapabilityDisabled(
   store: DocumentStore,
   pluginId: string,

@@ -1,5 +1,5 @@
-// The code that runs in the engine before the script. It keeps its own references to all built-in
-// functions, so a script that changes these only affects itself.
+// The code that runs in the engine before the script. It has its own references to all built-in
+// functions, which the script may change.
 
 import { EVERYDAY_SOURCE } from "./everyday.ts";
 import { UNAWAITED } from "./unawaited.ts";
@@ -8,8 +8,8 @@ import { UNAWAITED } from "./unawaited.ts";
 const MAX_TEXT_LENGTH = 2_000;
 
 /**
- * Returns the code of a function that gets the host's two functions and prepares the engine.
- * `toolNames` and `paramsText` become data in it, never code.
+ * Returns the code of a function that gets the host's functions and prepares the engine. `toolNames`
+ * and `paramsText` are only data in it.
  */
 export function buildPrelude(
   toolNames: readonly string[],

@@ -1,6 +1,5 @@
-// Runs scripts that the assistant or somebody else has written, so that even the worst can't harm
-// the host. Each script has an engine of its own in another thread. It can only reach the functions
-// that it is given, and it is ended when its time is up.
+// Runs scripts so that even the worst can't harm the host. Each has an engine of its own in another
+// thread. It can only use the functions that it is given, and it is ended when its time is up.
 
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
@@ -22,20 +21,13 @@ import {
   type ToEngine,
 } from "./types.ts";
 
-/** More scripts have to wait, as each one takes a processor core and memory. */
 const THREADS = 16;
-/**
- * How many scripts of one group run at the same time. Scripts that sleep or wait for each other
- * then only delay their own group.
- */
+/** The limit for one group. Scripts that sleep or wait for each other only delay their own group. */
 const THREADS_EACH = 3;
-/** After this many runs, a thread is replaced, and the memory it has collected is freed. */
+/** After this many runs, a thread is replaced, which frees its memory. */
 const RUNS_PER_THREAD = 200;
 const IDLE_MS = 30_000;
-/**
- * The engine ends in time by itself, unless it is stuck in one long step. After this time the
- * thread is ended.
- */
+/** Normally the engine ends a script in time. If it is stuck in one long step, its thread is ended. */
 const STUCK_AFTER_MS = 1_000;
 
 const LONG_TURN_MS = 20;
@@ -45,13 +37,8 @@ const THREAD_FILE = new URL(`./engine-thread${extname(import.meta.url)}`, import
 let compiled: Promise<WebAssembly.Module> | undefined;
 
 function wasmModule(): Promise<WebAssembly.Module> {
-  compiled ??= compileEngine();
-  return compiled;
-}
-
-function compileEngine(): Promise<WebAssembly.Module> {
   const file = createRequire(import.meta.url).resolve("@jitl/quickjs-wasmfile-release-sync/wasm");
-  return WebAssembly.compile(readFileSync(file));
+  return (compiled ??= WebAssembly.compile(readFileSync(file)));
 }
 
 export class QuickJsSandbox {
@@ -92,7 +79,6 @@ export class QuickJsSandbox {
     }
   }
 
-  /** Ends all running scripts. */
   async close(): Promise<void> {
     this.#closed = true;
     await Promise.all([...this.#threads].map((thread) => thread.end()));
@@ -180,7 +166,7 @@ class EngineThread {
     this.#worker.ref();
     const send = (message: ToEngine) => this.#worker.postMessage(message);
     let isOver = false;
-    // By now the thread may be running another script, which must not get this answer.
+    // The thread may be running another script by then.
     const reply = (answer: CallReply) => {
       if (!isOver) send({ type: "reply", ...answer });
     };
@@ -230,8 +216,8 @@ class EngineThread {
 }
 
 /**
- * Starts one tool call in each turn of the event loop, and after a long turn pauses for the same
- * time. So a script that calls tools as fast as it can leaves time for everything else.
+ * Starts one tool call in each turn of the event loop, and pauses after a long one. So a script that
+ * calls tools as fast as it can leaves time for everything else.
  */
 class OneEachTurn {
   readonly #waiting: (() => void)[] = [];
@@ -275,8 +261,7 @@ async function callHost(
   try {
     const value = await Promise.race([call(JSON.parse(inputText)), timeout]);
     const most = memoryBytes / MEMORY_SHARE;
-    // The letters are counted first, because writing out a huge result would block the process for
-    // nothing.
+    // Counted first, because writing a huge result as JSON would block the process.
     const text = lettersIn(value, most) > most ? undefined : (JSON.stringify(value) ?? "null");
     if (text !== undefined && text.length <= most) return text;
     const megabytes = Math.round(most / 1024 / 1024);
@@ -288,7 +273,7 @@ async function callHost(
   }
 }
 
-/** Counts the letters of all texts in a value. Stops when there are more than the limit. */
+/** Stops counting when there are more than `most`. */
 function lettersIn(value: unknown, most: number): number {
   if (typeof value === "string") return value.length;
   let letters = 0;

@@ -1,6 +1,5 @@
-// Counts how often each script runs. The count is in the script's document, and writing that takes
-// longer than a small script, so several runs are written together. A crash loses the last ones,
-// which does no harm.
+// Counts in each script's document how often it has run. Writing that takes longer than a small
+// script, so several runs are written together.
 
 import type { DocumentStore } from "../documents/document-store.ts";
 import { runSoon, systemClock, type Clock, type SoonRun, type Timers } from "../lib/clock.ts";
@@ -39,7 +38,6 @@ export class RunLog {
     try {
       store.transaction(() => {
         for (const [id, { runs, lastRunAt }] of this.#unwritten) {
-          // The document is read again, because it may have been saved or deleted in the meantime.
           const script = store.get(id);
           if (!script) continue;
           const before = Number(script.data.runs ?? 0);

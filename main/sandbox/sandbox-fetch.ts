@@ -1,6 +1,5 @@
-// Network access for scripts. Redirects aren't followed but returned, since their target has to be
-// granted too. A host name that leads to this computer or the local network is refused, unless the
-// user has allowed exactly this name.
+// Network access for scripts. Redirects aren't followed, because their target may not be granted. A
+// host name may only lead to this computer or the local network if the grant has exactly this name.
 
 import { isUtf8 } from "node:buffer";
 import { type Clock, systemClock } from "../lib/clock.ts";
@@ -33,7 +32,6 @@ export type SandboxFetch = (request: FetchRequest) => Promise<FetchResponse>;
 const requestPublic = createPublicRequest();
 const requestNamed = createPublicRequest({ isRefused: () => false });
 
-/** Returns a response with any status; the script checks it. */
 export const nodeFetch: SandboxFetch = async (wanted) => {
   const { url: address, method, headers = {}, body, isNamed } = wanted;
   const url = new URL(address);

@@ -46,7 +46,6 @@ export type ScriptData = Code & {
 
 export type ScriptDocument = Document<ScriptData>;
 
-/** What is needed to run stored code. */
 export interface StoredCode {
   store: DocumentStore;
   runner: Pick<ScriptRunner, "run">;
@@ -54,9 +53,7 @@ export interface StoredCode {
   runs: Pick<RunLog, "note">;
 }
 
-/**
- * Finds a script by name. Upper and lower case don't matter, unless two names differ only in that.
- */
+/** Upper and lower case don't matter, unless two names differ only in that. */
 export function findScript(store: DocumentStore, name: string): ScriptDocument | undefined {
   if (!name) return undefined;
   const found = store.list({ type: SCRIPT_TYPE, title: name }).filter(isWhole);
@@ -103,29 +100,22 @@ export function scriptSummary({ title, data }: ScriptDocument) {
   };
 }
 
+/** `advice` is added to the message if the script's grant isn't approved. */
 export async function runScript(
-  code: StoredCode,
-  name: string,
-  params: unknown,
-  call: ToolContext,
-): Promise<SandboxResult> {
-  const script = requireScript(code.store, name);
-  const expansions = unapproved(script.data);
-  if (expansions.length) {
-    throw new PluginError(
-      `script "${name}" has unapproved capabilities (${expansions.join("; ")}) — re-save it to confirm`,
-    );
-  }
-  return runRecorded(code, script, params, call);
-}
-
-async function runRecorded(
   { store, runner, isTrusted, runs }: StoredCode,
-  script: ScriptDocument,
+  name: string,
   given: unknown,
   call: ToolContext,
+  advice = "",
 ): Promise<SandboxResult> {
+  const script = requireScript(store, name);
   const { id, title, data } = script;
+  const expansions = unapproved(data);
+  if (expansions.length) {
+    throw new PluginError(
+      `script "${name}" has unapproved capabilities (${expansions.join("; ")})${advice}`,
+    );
+  }
   assertTrusted(isTrusted, script, `script "${title}"`);
   const params = paramsOf(given, data.paramsSchema, call);
   const isWanted = () => !call.signal?.aborted && store.get(id) !== undefined;
@@ -134,12 +124,11 @@ async function runRecorded(
   return result;
 }
 
-/** All saved scripts, in the order of the store. */
 export function savedScripts(store: DocumentStore): ScriptDocument[] {
   return store.list({ type: SCRIPT_TYPE }).filter(isWhole);
 }
 
-/** A tool for each script that may run, in the order of the store. */
+/** A tool for each script that may run. */
 export function savedScriptTools(code: StoredCode): ToolDefinition[] {
   const tools = new Map<string, ToolDefinition>();
   for (const script of savedScripts(code.store)) {
@@ -158,14 +147,7 @@ function toolOf({ title, data }: ScriptDocument, code: StoredCode): ToolDefiniti
     inputSchema: data.paramsSchema,
     runsOnce: true,
     async execute(input, call) {
-      const script = requireScript(code.store, title);
-      const expansions = unapproved(script.data);
-      if (expansions.length) {
-        throw new PluginError(
-          `script "${title}" has unapproved capabilities (${expansions.join("; ")})`,
-        );
-      }
-      const result = await runRecorded(code, script, input, call);
+      const result = await runScript(code, title, input, call);
       if (!result.ok) throw new FailedRun(`script ${title}`, result.error);
       return result.value;
     },

@@ -1,5 +1,4 @@
-// All stored scripts run through this. Each run can use what its grant allows at that moment, and
-// keeps a list of what it has used.
+// All stored scripts run through this. Each run has a list of what it has used.
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
@@ -17,10 +16,7 @@ import type { QuickJsSandbox } from "./quickjs-sandbox.ts";
 import { nodeFetch, type SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction, SandboxLimits, SandboxResult } from "./types.ts";
 
-/**
- * A granted tool may be a script too, even the one that is running. So calls can't be nested deeper
- * than this.
- */
+/** A granted tool may be a script too, even the one that is running. */
 const DEEPEST_CALL = 4;
 /** How often a run checks whether it should still go on. */
 const LOOK_EVERY_MS = 250;
@@ -60,9 +56,8 @@ export class ScriptRunner {
   }
 
   /**
-   * Runs a script. Rejects if the grant contains something that nobody can allow; everything the
-   * script does is in the result. When `isWanted` returns false, for instance after a stop, all
-   * further calls fail.
+   * Rejects only if the grant contains something that nobody can allow. When `isWanted` returns false,
+   * for example after a stop, all further calls of the script fail.
    */
   async run(
     name: string,
@@ -87,31 +82,26 @@ export class ScriptRunner {
       underWay: [],
       readings: new Readings(caller?.readings),
     };
-    // Each level of nested calls has places of its own. Otherwise a script that waits for another
-    // one could occupy the place that the other needs.
+    // Each level of nested calls is a group. Otherwise a script that waits for another one could
+    // occupy the place that the other needs.
     const group = `${run.owner} ${depth}`;
     const start = () =>
       this.#inRun.run(run, () =>
         engine.run({ group, source, params, api: this.#api(grant, audit, run), limits }),
       );
-    // What was read counts for both tools and the store: a script may read a note with one and
-    // write it with the other.
+    // A script may read a note with a tool and write it through the store.
     const result = await (store?.holdingReads?.(run.id, run.readings, start) ?? start());
     onAudit?.(name, audit.entries);
     return { result: withDeeds(result, audit.entries, run), audit: audit.entries };
   }
 
-  /**
-   * Calls come from the engine's thread, so the context of whoever started the script is restored
-   * for them.
-   */
+  /** Calls come from another thread, so the context of whoever started the script is restored. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
     const { id, isWanted, underWay, readings } = run;
     const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
-        // The request was sent but not answered, so nobody knows what it has done. It stays in the
-        // list of open calls.
+        // The request was sent but not answered, so it may have done something.
         const wasHeard = failureOfAction(error, "fetch") !== error;
         if (wasHeard && !ONLY_READS.test(`${request.method} `)) underWay.push("fetch");
         throw error;
@@ -136,10 +126,7 @@ export class ScriptRunner {
 const DEEDS_TOLD = 10;
 const ONLY_READS = /^(GET|HEAD) /i;
 
-/**
- * Adds to a failure what the script had already done. Whoever runs it again would otherwise do that
- * twice.
- */
+/** Adds to a failure what the script had already done, so that nobody does it twice. */
 function withDeeds(
   result: SandboxResult,
   entries: readonly AuditEntry[],

@@ -1,6 +1,5 @@
-// Tests a script before it is saved: whether its tools exist, whether its types are right, and
-// whether it runs. The problems are written for the model, which fixes the script and saves it
-// again.
+// Checks a script before it is saved: its tools, its types, and whether it runs. The model reads the
+// problems, fixes them and saves the script again.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
@@ -11,7 +10,7 @@ import type { CheckScript } from "./script-checker.ts";
 import { buildGlobalsDts, type LookupTool, sampleFromSchema } from "./script-declarations.ts";
 import type { SandboxError, SandboxLimits, SandboxResult } from "./types.ts";
 
-/** Nothing in a trial run takes time, so a script that still runs long would never end. */
+/** Nothing in a trial run takes time, so a script that runs longer would never end. */
 const DRY_RUN_LIMITS: Partial<SandboxLimits> = {
   cpuMs: 1_000,
   wallMs: 5_000,
@@ -45,7 +44,7 @@ export interface ScriptValidatorOptions {
 export function createScriptValidator(options: ScriptValidatorOptions): ValidateScript {
   const { check, lookupTool } = options;
   return async (draft) => {
-    // JavaScript would understand this as a template text, and the error message would help nobody.
+    // For JavaScript this is a template text, and its error message would help nobody.
     if (draft.source.trimStart().startsWith("```")) return { problems: [FENCED], warnings: [] };
     const declared = buildGlobalsDts(draft, lookupTool);
     if (declared.problems.length) return { problems: declared.problems, warnings: [] };
@@ -78,8 +77,8 @@ const FALSE_ALARM =
 
 /** Whether the script would fail like this with any parameters. */
 function isCertain({ kind, message }: SandboxError, source: string): boolean {
-  // The parameters of the trial are made up. With a made-up date a script may search for the next
-  // Monday for ever, and a made-up name is in no grant.
+  // With a made-up date, a script may search for the next Monday for ever. A made-up name is in no
+  // grant.
   if (kind.endsWith("-limit")) return !/\bparams\b/.test(source);
   if (message.endsWith(" sample is not granted")) return false;
   return /^ReferenceError|can never settle|capability denied: (docType|space|default space|protocol)/.test(

@@ -1,5 +1,5 @@
-// The assistant's tools for its own scripts. A script is written once, checked, confirmed by the
-// user, and can then be run again and again.
+// The assistant's tools for its own scripts. A script is checked and confirmed once, and can then run
+// again and again.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { PRIORITIES } from "../../shared/todos.ts";
@@ -204,7 +204,9 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         }),
         runsOnce: true,
         async run({ name, params }, { store }, call) {
-          const result = await runScript({ ...options, store }, textOf(name) ?? "", params, call);
+          const code = { ...options, store };
+          const advice = " — re-save it to confirm";
+          const result = await runScript(code, textOf(name) ?? "", params, call, advice);
           const lines = result.console.slice(-10);
           return {
             ...(result.ok
@@ -309,8 +311,7 @@ async function saveScript(
   const request = { scriptName: name, description, grant };
   await confirmExpansion(confirmGrant, approved, request, { isOthersCode });
 
-  // Read again, because the script may have run, changed or been deleted while the user was
-  // thinking.
+  // Read again, because it may have run or changed while the user was thinking.
   log.write();
   const existing = findScript(store, name);
   const { runs, lastRunAt, version: lastVersion, versions } = existing?.data ?? {};

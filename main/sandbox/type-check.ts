@@ -1,15 +1,15 @@
-// Checks a script before it runs and turns it into plain JavaScript. Only what can't work counts as
-// a problem: names and properties that don't exist, and wrong input for a tool. Most scripts are
-// written without types, and the other things that the compiler reports work all the same.
-// The compiler sees the script, its declarations and its own library, but no other file of this
-// computer, because a script can name any file. It is large and slow to load, so it has its own
-// thread (type-check-thread.ts).
+// Checks a script before it is saved and converts it to plain JavaScript. Only what can't work counts
+// as a problem: names and properties that don't exist, and wrong input for a tool. Most scripts have
+// no types, and the other things that the compiler reports work all the same.
+// The compiler is slow to load, so it has its own thread (type-check-thread.ts).
 
 import { basename, dirname } from "node:path";
 import ts from "typescript";
 
-/** As JavaScript, the compiler accepts more, but only the second file may contain types. */
-const SCRIPT_FILES = ["/script.js", "/script.ts"];
+/** In a JavaScript file the compiler accepts more, but no types. */
+const PLAIN_FILE = "/script.js";
+const TYPED_FILE = "/script.ts";
+const SCRIPT_FILES = [PLAIN_FILE, TYPED_FILE];
 const GLOBALS_FILE = "/globals.d.ts";
 const WRAPPER_PREFIX = "async function __script() {\n";
 const WRAPPER_SUFFIX = "\n}";
@@ -35,14 +35,12 @@ export interface CheckedScript {
 }
 
 export function checkScript(source: string, globalsDts: string): CheckedScript {
-  const [asWritten, withTypes] = SCRIPT_FILES.map(
-    (file) => () => findings(file, source, globalsDts),
-  );
-  const plain = asWritten!();
+  const plain = findings(PLAIN_FILE, source, globalsDts);
   const hasTypes = plain.some(({ code }) => isSignOfTypes(code));
   // A JavaScript file that mentions "exports" counts as a module, so the compiler accepts names
   // that don't exist in a script.
-  const all = hasTypes || /\bexports\b/.test(source) ? withTypes!() : plain;
+  const isTyped = hasTypes || /\bexports\b/.test(source);
+  const all = isTyped ? findings(TYPED_FILE, source, globalsDts) : plain;
   const problems = all.filter((found) => cannotWork(found, all)).map(describe);
   return problems.length ? { problems } : transpile(source);
 }
@@ -64,6 +62,7 @@ function findings(scriptFile: string, source: string, globalsDts: string) {
   ]);
   const system = ts.createCompilerHost(COMPILER_OPTIONS);
   const libraryFolder = dirname(system.getDefaultLibFileName(COMPILER_OPTIONS));
+  // A script can name any file of this computer, but only these may be read.
   const isLibrary = (file: string) =>
     dirname(file) === libraryFolder && /^lib\.[\w.]+\.d\.ts$/.test(basename(file));
   const host: ts.CompilerHost = {
@@ -86,10 +85,7 @@ function findings(scriptFile: string, source: string, globalsDts: string) {
   return ts.getPreEmitDiagnostics(program);
 }
 
-/**
- * The different forms of "Cannot find name", "Cannot find module", and variables used before they
- * have a value.
- */
+/** Names and modules that don't exist, and variables that are used too early. */
 const MISSING_NAMES = [
   2304, 2307, 2448, 2503, 2552, 2580, 2581, 2582, 2583, 2584, 2591, 2592, 2593, 2693, 2868,
 ];
@@ -106,7 +102,7 @@ function cannotWork(found: ts.Diagnostic, all: readonly ts.Diagnostic[]): boolea
   const node = nodeAt(found);
   const { parent } = node;
   if (OPERATORS.includes(code) || isInComment(found, node)) return false;
-  // Errors that the language itself doesn't allow.
+  // The language itself doesn't allow these.
   if (code < 2000 || LANGUAGE_RULES.includes(code)) return true;
   if (MISSING_NAMES.includes(code)) return !ts.isTypeOfExpression(parent);
   if (MISSING_PROPERTIES.includes(code)) {
@@ -122,16 +118,10 @@ function cannotWork(found: ts.Diagnostic, all: readonly ts.Diagnostic[]): boolea
  */
 const UNKNOWN = /on type '(never'|\{\}'|PromiseSettledResult<)/;
 
-/**
- * For the compiler, a word in a variable may be any text. So it may well be one of the allowed
- * words.
- */
+/** For the compiler, a word in a variable may be any text, even if it is one of the allowed words. */
 const WIDENED = /Type '(string|number)' is not assignable to type '["\d].*'\.$/;
 
-/**
- * In a list such as ["Rent", 900] the compiler only knows that each part is either a text or a
- * number.
- */
+/** In a list such as ["Rent", 900], each part may be a text or a number for the compiler. */
 const MIXED = /(Type|exist on type) '(string|number) \| /;
 
 /** Whether the script itself sets a property such as "row.score", so that it can also read it. */
@@ -144,8 +134,8 @@ function isWrittenIn(node: ts.Node, property: string): boolean {
 }
 
 /**
- * Whether another message explains a missing property: the script sets it elsewhere, or gives the
- * variable another type.
+ * Whether another message shows that the property may exist: the script sets it elsewhere, or gives
+ * the variable another type.
  */
 function outdates(other: ts.Diagnostic, missing: ts.Diagnostic): boolean {
   if (other.file !== missing.file) return false;
@@ -200,7 +190,7 @@ function describe(found: ts.Diagnostic): string {
   const message = messageOf(found).replace(/ Do you need to .*/s, "");
   if (!file || start === undefined) return message;
   if (!SCRIPT_FILES.includes(file.fileName)) return `${file.fileName}: ${message}`;
-  // The wrapper adds a line and lines are counted from 0, so the number is right.
+  // Lines are counted from 0, but the wrapper adds one.
   const { line } = file.getLineAndCharacterOfPosition(start);
   const hint = message.includes("on type 'Promise<")
     ? "it is an answer still to come: put await before the call, in brackets"

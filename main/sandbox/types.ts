@@ -1,18 +1,17 @@
-// The types for running a script. A run never throws because of the script; success and failure are
-// both returned as a value.
+// The types for running a script.
 
 export interface SandboxLimits {
   memoryBytes: number;
-  /** The time for which the script itself may run. Waiting for tools doesn't count. */
+  /** The time for the script itself. Waiting for tools doesn't count. */
   cpuMs: number;
-  /** The total time from start to end, including all waiting. */
+  /** The time from start to end. */
   wallMs: number;
   hostCallTimeoutMs: number;
 }
 
 /**
- * A text that goes in or out may take at most this part of the memory (one over this number),
- * because the script needs it both as text and as values.
+ * The memory divided by this is the longest text that may go in or out. The script needs it both as
+ * text and as values.
  */
 export const MEMORY_SHARE = 4;
 
@@ -23,10 +22,7 @@ export const DEFAULT_LIMITS: SandboxLimits = {
   hostCallTimeoutMs: 30_000,
 };
 
-/**
- * A function that the script can call. If it throws an error with `permanent`, trying again won't
- * help.
- */
+/** A function that the script can call. */
 export type HostFunction = (input: unknown) => Promise<unknown>;
 
 export interface SandboxRequest {
@@ -45,7 +41,7 @@ export type SandboxErrorKind =
 export interface SandboxError {
   kind: SandboxErrorKind;
   message: string;
-  /** If true, trying again won't help. */
+  /** Whether trying again is useless. */
   permanent: boolean;
   stack?: string;
 }
@@ -65,13 +61,11 @@ export type SandboxResult = { console: ConsoleLine[]; stats: RunStats } & (
   { ok: true; value?: unknown } | { ok: false; error: SandboxError }
 );
 
-/** The messages between the host and an engine's thread. They contain only text. */
 export interface RunOrder {
   source: string;
   paramsText: string;
   toolNames: string[];
   limits: SandboxLimits;
-  /** How much time the run has left. */
   remainingMs: number;
 }
 

@@ -1,6 +1,6 @@
-// Many scripts start work without waiting for it, for example with "main()" as the last line. If
-// that work fails, the engine tells nobody, and the run looks like a success. So every value that a
-// script drops, or stores and never uses, is passed to a function that notices such failures.
+// Many scripts don't wait for their work, for example with "main()" as the last line. If it fails, the
+// engine tells nobody. So every value that a script drops, or stores and never uses, is passed to a
+// function that notices such failures.
 
 import { type Node, parse, type Token } from "acorn";
 
@@ -9,12 +9,8 @@ export const UNAWAITED = "$unawaited";
 
 const DROPS_NO_WORK = /^(Assignment|Await|Update|Yield)Expression$|Literal$/;
 
-/**
- * Adds the calls to a script without changing its line numbers. If the script can't be parsed, it
- * stays as it is, and the engine will report the error.
- */
+/** A script that can't be parsed stays as it is, and the engine will report the error. */
 export function withUnawaitedHeard(wrapped: string): string {
-  let text = wrapped;
   try {
     const words: Token[] = [];
     const { body } = parse(wrapped, {
@@ -24,20 +20,19 @@ export function withUnawaitedHeard(wrapped: string): string {
     });
     const names = Map.groupBy(words, ({ start, end }) => wrapped.slice(start, end));
     const isRead = (name: string) => names.get(name)?.length !== 1;
-    // Inserted from the end, so that the earlier positions stay right. The wrapper's own call is
-    // left out, as it is awaited.
+    // The wrapper's own call is awaited, so only what is inside counts.
     const dropped = body.flatMap((wrapper) => droppedIn(Object.values(wrapper), isRead));
     const marks = dropped.flatMap(({ start, end }) => [
       { at: start, mark: `${UNAWAITED}(` },
       { at: end, mark: ")" },
     ]);
-    for (const { at, mark } of marks.sort((a, b) => b.at - a.at)) {
-      text = text.slice(0, at) + mark + text.slice(at);
-    }
+    // From the end, so that the earlier positions stay right.
+    return marks
+      .sort((a, b) => b.at - a.at)
+      .reduce((text, { at, mark }) => text.slice(0, at) + mark + text.slice(at), wrapped);
   } catch {
     return wrapped;
   }
-  return text;
 }
 
 interface Part {

@@ -1,5 +1,5 @@
-// What saved scripts and installed plugins have in common: code that may be compiled, a grant that
-// the user confirms, and a short history.
+// What saved scripts and installed plugins have in common: code, a grant that the user confirms, and a
+// short history.
 
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
@@ -24,10 +24,7 @@ export function codeOf(source: string, compiledSource: string | undefined): Code
   return { source, ...(compiledSource !== undefined && { compiledSource, compiledFrom: source }) };
 }
 
-/**
- * The code to run. If the source was changed without saving it through the tools, for instance on
- * another device, it runs as it is.
- */
+/** If somebody has changed the source in the document itself, it runs as it is. */
 export function runnableText({ source, compiledSource, compiledFrom }: Code): string {
   return compiledSource !== undefined && compiledFrom === source ? compiledSource : source;
 }
@@ -38,10 +35,7 @@ export interface Version {
   note?: string;
 }
 
-/**
- * Whether the versions have the right form. Documents also come from other devices, where anything
- * may be written into them.
- */
+/** Whether the versions have the right form. Other devices may have written anything. */
 export function isHistory({ version, versions }: DocumentData): boolean {
   if (typeof version !== "number") return false;
   if (!isGiven(versions)) return true;
@@ -73,9 +67,9 @@ export function withVersion<Entry extends Version>(
 }
 
 /**
- * If two devices save the same name while offline, there are two documents. The newer one stays,
- * and the others become part of its history. This depends only on things that never change, so all
- * devices decide alike.
+ * If two devices save the same name while offline, there are two documents. The newer one stays, and
+ * the other becomes part of its history. Only things that never change decide this, so that all
+ * devices do the same.
  */
 export function joinNamesakes(
   store: DocumentStore,
@@ -122,7 +116,7 @@ export function versionList(versions: readonly Version[] | undefined): Version[]
   }));
 }
 
-/** Asks the user about everything that the new grant adds. Throws if they decline. */
+/** Throws if the user declines. */
 export async function confirmExpansion(
   confirm: ConfirmGrant,
   approved: CapabilityGrant,
@@ -149,10 +143,7 @@ export class FailedRun extends Error {
   }
 }
 
-/**
- * Makes saves of the same name wait for each other, even while the user is thinking about the first
- * one.
- */
+/** Saves of the same name wait for each other, even while the user is thinking about the first one. */
 export class SavesByName {
   readonly #queues = new Map<string, SerialQueue>();
 
@@ -171,12 +162,12 @@ export class SavesByName {
 /** Whether the code in this document may run here. It may come from other people. */
 export type IsTrusted = (document: Document) => boolean;
 
-/** Whether that version can be restored without bringing in code of other people. */
+/** Whether that version has no code of other people. */
 export type IsOwnVersion = (document: Document, version: DocumentData) => boolean;
 
 /**
  * The grant that this user has already allowed. Others can write any `approvedGrant` into a shared
- * document, so it only counts if the user has allowed the document.
+ * document, so it only counts if this user trusts the document.
  */
 export function approvedBefore(
   existing: Document<{ grant: CapabilityGrant; approvedGrant: CapabilityGrant }> | undefined,
