@@ -29,7 +29,7 @@ export interface AssistantBridge extends RequestMethods {
 
 export interface BridgeTransport {
   request(channel: Channel, args: unknown[]): Promise<IpcEnvelope>;
-  /** Must be called exactly once, and early: events that come before are lost. */
+  /** Must be called exactly once. Earlier events are lost. */
   onEvent(deliver: (event: BackendEvent) => void): void;
   setZoomFactor(factor: number): void;
 }

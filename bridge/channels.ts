@@ -1,6 +1,4 @@
-// Every request the page can make of the host: what it takes, what it answers, and the
-// channel it travels on. The page's object, the host's handlers and the tests are all
-// made from this one table.
+// Every request that the page can send to the host, with its arguments, its answer and its channel.
 
 import type {
   AccountIdentities,
@@ -70,7 +68,6 @@ import type {
 } from "../shared/workspaces.ts";
 import type { BackendEvent } from "./events.ts";
 
-/** All requests by key, as the host answers them. */
 export interface BridgeCalls {
   settingsGet(): Settings;
   settingsUpdate(patch: Partial<Settings>): Settings;
@@ -448,7 +445,7 @@ export const IPC_CHANNELS = {
 
 export type Channel = (typeof IPC_CHANNELS)[BridgeKey];
 
-/** Two methods have another name on the page's object. */
+/** These two have another name on the page's object. */
 export const METHOD_NAMES = {
   updateInstall: "updateInstallNow",
   updateOpenPage: "updateOpenDownloadPage",

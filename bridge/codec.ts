@@ -1,7 +1,6 @@
-// The bridge carries JSON text, which has no byte arrays, no undefined and no NaN. They cross as
-// objects with a tag. If an object of the user happens to have the tag's key, it is wrapped, so it
-// is never mistaken for one. Where both ends have agreed on names for pictures, a name crosses in
-// place of a picture's letters.
+// The bridge transports JSON text. What JSON doesn't have, such as bytes or undefined, becomes an
+// object with a tag. In place of a picture's letters, the text may contain only its name
+// (long-data.ts).
 
 import { joinPieces, piecesOf } from "../shared/long-addresses.ts";
 
@@ -13,6 +12,7 @@ type Tagged =
   | { [TAG]: "number"; text: string }
   /** The pieces at odd places are the names of pictures. */
   | { [TAG]: "text"; pieces: string[] }
+  /** An object that happens to have the tag's key itself. */
   | { [TAG]: "object"; value: Record<string, unknown> };
 
 type NameOf = (data: string) => string;
@@ -24,8 +24,7 @@ export function encodeBridge(value: unknown, nameOf?: NameOf): string {
 
 export function decodeBridge(text: string, dataOf: DataOf = String): unknown {
   const value: unknown = JSON.parse(text);
-  // Most messages contain no tag, and looking at every part of a large one would take longer than
-  // parsing it.
+  // Most messages contain no tag, and looking for one in every part takes longer than parsing.
   return text.includes(`"${TAG}"`) ? fromWire(value, dataOf) : value;
 }
 
@@ -105,7 +104,7 @@ export function toBase64(bytes: Uint8Array): string {
   const native = bytes as Uint8Array & Base64Bytes;
   if (native.toBase64) return native.toBase64();
   let binary = "";
-  // In several calls, as one call takes only a limited number of arguments.
+  // The number of arguments of one call is limited.
   for (let at = 0; at < bytes.length; at += 0x8000) {
     binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
   }

@@ -6,7 +6,7 @@ import { failureText } from "../shared/failure-text.ts";
 export type IpcEnvelope<Value = unknown> =
   { ok: true; value?: Value } | { ok: false; error: string };
 
-/** Runs an operation and answers whether it succeeded or failed. Never throws. */
+/** Never throws. */
 export async function envelope<Value>(
   operation: () => Value | Promise<Value>,
 ): Promise<IpcEnvelope<Value>> {

@@ -1,9 +1,8 @@
-// The letters of pictures, kept at both ends of the bridge. A note with a picture crosses the
-// bridge with every typed word, but the picture's millions of letters cross only once. After that,
-// a name stands for them. Long letters travel in parts, so that other requests get their answers in
-// between.
-// Only the page decides when a picture is forgotten, and the host confirms it. Until then, messages
-// with its name may still be on their way to the page.
+// A note with a picture crosses the bridge with every typed word, but the picture's millions of
+// letters cross only once. Then both ends store them, and messages only contain a name. The letters
+// cross in parts, with other messages in between.
+// Only the page decides when a picture is forgotten. It still needs it until the host has confirmed
+// that, because messages with its name may be on their way.
 
 import { partsOfText } from "../shared/long-addresses.ts";
 
@@ -18,8 +17,8 @@ const PART = 125_000;
 
 export class LongData {
   /**
-   * Pictures that have a name, the last used at the end. They are compared one by one, because a
-   * map with the letters as its key would have to read all of them first.
+   * The pictures in the order of their last use. This is no map with the letters as keys, because
+   * that would have to read all of them.
    */
   #named: { name: string; data: string }[] = [];
   readonly #data = new Map<string, string>();
@@ -54,8 +53,8 @@ export class LongData {
   }
 
   /**
-   * Stops naming the pictures that were used longest ago, once all together have more than `most`
-   * letters. Returns their names.
+   * If all pictures together have more than `most` letters, the oldest lose their names, which this
+   * returns.
    */
   leaveOut(most: number): string[] {
     let letters = 0;

@@ -1,6 +1,5 @@
-// The parts of the client library that connections use. They are in one file so that they can be
-// loaded with the first connection: they are half of all the code that the host would otherwise
-// load at its start.
+// What connections use of the client library. Half of all the host's code is in there, so it is only
+// loaded with the first connection.
 
 export { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
 export { Client } from "@modelcontextprotocol/sdk/client/index.js";

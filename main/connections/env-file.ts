@@ -1,5 +1,4 @@
-// Settings for developers and administrators, in a file with lines of KEY=VALUE beside the profile.
-// The process's own environment takes precedence.
+// Environment variables from a file with lines of KEY=VALUE. Those of the process take precedence.
 
 import { readFileSync } from "node:fs";
 
@@ -20,7 +19,7 @@ function readEnvFile(paths: string[]): Map<string, string> {
     try {
       return parseEnvFile(readFileSync(path, "utf8"));
     } catch {
-      // The file is missing or unreadable, so the next one is tried.
+      // The next file may be there.
     }
   }
   return new Map();

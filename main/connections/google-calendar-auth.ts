@@ -1,6 +1,6 @@
-// Access to the user's Google calendars. The user agrees once, which gives a refresh token;
-// short-lived tokens are made from that. Google can end the access at any time. The stored token is
-// then deleted, so the next connection asks the user again.
+// Access to the user's Google calendars. The user agrees once, which gives a refresh token, and that
+// gives short-lived access tokens. When Google ends the access, the refresh token is deleted, so the
+// next connection asks the user again.
 
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -22,7 +22,7 @@ const DEFAULT_LIFE_SECONDS = 3600;
 const RECONNECT =
   "Google Calendar needs to be connected again — this computer's authorization is no longer valid.";
 
-/** Google no longer accepts the sign-in, and only the user can fix that. */
+/** Google no longer accepts the sign-in. The user has to sign in again. */
 export class GrantEnded extends PluginError {}
 
 export interface GoogleTokenSet {
@@ -180,7 +180,7 @@ export class DesktopGoogleTokenSource implements GoogleTokens {
     try {
       if ((await store.get(key)) === refreshToken) await store.delete(key);
     } catch {
-      // If it can't be deleted now, the next refresh notices again that it is invalid.
+      // The next refresh will try again.
     }
   }
 }

@@ -1,5 +1,4 @@
-// Proves to the account server who is signing in. The user signs in with Google in the browser,
-// which gives an ID token, and the server checks that itself.
+// Signs in to the account server with Google. This gives an ID token, which the server checks.
 
 import {
   exchangeGoogleCode,
@@ -75,10 +74,7 @@ export async function exchangeCodeForIdentity(
   return email === undefined ? { idToken } : { idToken, email };
 }
 
-/**
- * The e-mail address in the token, only to show it. The account server checks the signature; this
- * doesn't.
- */
+/** The e-mail address in the token. It is only shown, as the signature isn't checked here. */
 function unverifiedIdTokenEmail(idToken: string): string | undefined {
   try {
     const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");

@@ -1,4 +1,4 @@
-// The page that the browser shows after a sign-in has sent the user back.
+// The page that the browser shows at the end of a sign-in.
 
 import type { ServerResponse } from "node:http";
 
@@ -44,7 +44,6 @@ p { margin: 0; color: var(--dim) }
 `;
 }
 
-/** The possible results of a sign-in, as the browser shows them. */
 export const CONSENT_PAGES = {
   done: {
     mark: "done",

@@ -1,5 +1,5 @@
-// An earlier version used an outside calendar server, which stored its sign-in in unencrypted
-// files. This moves them into the keychain.
+// An earlier version used an outside calendar server, which stored its sign-in in plain files. This
+// moves it into the keychain.
 
 import { existsSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -35,8 +35,8 @@ function foldersIn(folder: string): string[] {
 }
 
 /**
- * Moves the sign-ins of a folder into its credential store. Returns the connections they belong to.
- * Without a keychain they are only deleted, and the user has to sign in again.
+ * Returns the ids of the connections whose sign-ins were moved. Without a keychain they are only
+ * deleted, and the user has to sign in again.
  */
 export async function adoptLegacyGoogleCalendarFiles(
   folder: string,

@@ -1,6 +1,5 @@
-// Tool servers that run as a command on this computer. Applications started from a desktop get a
-// short PATH, which lacks the folders where package managers put commands. So the usual folders are
-// added, and the command is looked up here, where a missing one can be explained to the user.
+// Tool servers that run as a command on this computer. Applications started from a desktop have a
+// short PATH, without the folders of package managers, so these are added here.
 
 import { execFileSync } from "node:child_process";
 import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
@@ -45,7 +44,7 @@ export interface PathOptions {
   home?: string;
 }
 
-/** Adds the usual folders after the user's own, which keep their order. */
+/** Adds the usual folders after the user's own. */
 export function enrichPath(
   basePath: string | undefined,
   { probe = realProbe, home = homedir() }: PathOptions = {},
@@ -93,8 +92,7 @@ export function resolveCommand(
 
   const known = (pathExt ?? "").split(";").filter(Boolean);
   const hasExtension = known.some((end) => command.toLowerCase().endsWith(end.toLowerCase()));
-  // Beside npx.cmd there is a shell script "npx", which Windows can't run. So the names with an
-  // extension come first.
+  // Beside npx.cmd there is a shell script "npx", which Windows can't run.
   const extensions = hasExtension ? ["", ...known] : [...known, ""];
   for (const folder of path.split(delimiter).filter(Boolean)) {
     for (const extension of extensions) {
@@ -126,10 +124,7 @@ export interface StdioTransportRequest {
   onStderr: (text: string) => void;
 }
 
-/**
- * Prepares the command without starting it. If there is no such command, it throws a message for
- * the user.
- */
+/** Throws a message for the user if there is no such command. */
 export function buildStdioTransport(request: StdioTransportRequest): StdioClientTransport {
   const { config, secret, secretEnvVar = "API_KEY", onStderr } = request;
   const env = { ...getDefaultEnvironment(), ...config.env };
@@ -155,10 +150,7 @@ export function buildStdioTransport(request: StdioTransportRequest): StdioClient
 /** Short, because an application that is quitting has only 5 seconds for everything. */
 const GOODBYE_MS = 500;
 
-/**
- * Normally a command ends when its input does. If it doesn't, it is killed, together with the
- * processes that it has started.
- */
+/** Normally a command ends when its input does. If it doesn't, it is killed. */
 class LocalCommandTransport extends StdioClientTransport {
   override async close(): Promise<void> {
     const { pid } = this;
@@ -167,9 +159,7 @@ class LocalCommandTransport extends StdioClientTransport {
   }
 }
 
-/**
- * Commands such as npx start the server as a child process, which would otherwise go on running.
- */
+/** Commands such as npx start the server as a child process, which would otherwise go on. */
 function killWithChildren(pid: number): void {
   if (process.platform === "win32") {
     tryTo(() => execFileSync("taskkill", ["/pid", String(pid), "/T", "/F"], { stdio: "ignore" }));
@@ -191,7 +181,6 @@ function killWithChildren(pid: number): void {
   for (const member of family) tryTo(() => process.kill(member, "SIGKILL"));
 }
 
-/** Ignores errors, since the process may already have ended by itself. */
 function tryTo(action: () => void): void {
   try {
     action();

@@ -1,6 +1,5 @@
-// The connection to one tool server. Whatever the server does must not affect anything else. Its
-// answers are limited in size. If it sends too much or ends, its tools are no longer offered, and
-// the error can be read.
+// The connection to one tool server. Whatever the server does must not affect anything else. If it
+// sends too much or ends, its tools are no longer offered.
 
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
@@ -21,24 +20,19 @@ import type { McpConnectionLike, McpToolInfo } from "./types.ts";
 const CLIENT_INFO = { name: "assistant", version: "0.1.0" };
 
 const STDERR_TAIL = 2_000;
-/**
- * How long a call may take without any sign of progress. With progress it may take up to
- * LONGEST_CALL_MS.
- */
+/** The limit without any sign of progress. */
 const CALL_TIMEOUT_MS = 60_000;
 const LONGEST_CALL_MS = 30 * 60_000;
-/** After a server was lost, it is tried again after this time, and then less and less often. */
+/** The pauses before a lost server is tried again. Each is twice as long as the one before. */
 const FIRST_RETURN_MS = 1_000;
 const LAST_RETURN_MS = 5 * 60_000;
-/** If the connection has lasted this long, the pauses begin from the shortest again. */
+/** After a connection of this length, the pauses begin from the shortest again. */
 const STEADY_MS = 60_000;
 const RELIST_MS = 500;
 /** How many messages a server may send unasked in a period. Answers to requests don't count. */
 const UNASKED_LIMIT = 5_000;
 const UNASKED_WINDOW_MS = 5_000;
-/**
- * The client library's message when an answer is too long. It doesn't say which request it was for.
- */
+/** The client library's messages when an answer is too long. */
 const TOO_LONG = /^ReadBuffer exceeded|^SSE .*too long/;
 
 export interface ConnectionAuth {
@@ -49,7 +43,6 @@ export interface ConnectionAuth {
 
 export interface ConnectionOptions {
   fetch?: FetchLike;
-  /** Called after every change of the status. */
   onStatus?: () => void;
 }
 
@@ -73,7 +66,6 @@ export class McpConnection implements McpConnectionLike {
   #cancelReturn = () => {};
   readonly #relist: SoonRun;
 
-  /** `auth` is called at each connect. */
   constructor(
     config: McpServerConfig,
     auth: () => Promise<ConnectionAuth>,
@@ -134,7 +126,7 @@ export class McpConnection implements McpConnectionLike {
       const reason = this.#client ? undefined : this.#error;
       throw this.#failureOf(reason ? new Error(reason) : error, name);
     }
-    // Processing a long answer takes several steps; others get a turn between them.
+    // Long answers take a while, so other work gets a turn in between.
     await nextTurn();
     if (result.isError) {
       const text = this.#redact(textOf(result.content));
@@ -144,7 +136,7 @@ export class McpConnection implements McpConnectionLike {
     const secrets = this.#secrets();
     if (secrets.length === 0) return answer;
     await nextTurn();
-    return redactAll(answer, (part) => redact(part, secrets));
+    return redactAll(answer, secrets);
   }
 
   #failureOf(error: unknown, name: string): unknown {
@@ -166,10 +158,7 @@ export class McpConnection implements McpConnectionLike {
     return onlyReads ? clean : failureOfAction(clean, name);
   }
 
-  /**
-   * Calls a tool. If the server was restarted and doesn't know our session any more, a new one is
-   * opened.
-   */
+  /** If the server was restarted and has forgotten our session, this opens a new one. */
   async #request(client: Client, name: string, args: Record<string, unknown>) {
     // The client's own callTool refuses answers that don't match the server's output schema.
     const { CallToolResultSchema } = this.#library;
@@ -327,7 +316,6 @@ export class McpConnection implements McpConnectionLike {
     return error instanceof StreamableHTTPError && [401, 403].includes(error.code!);
   }
 
-  /** Reads the list of tools again, as it may have changed. */
   async #readTools(): Promise<void> {
     const client = this.#client;
     if (!client || this.#status !== "connected") return;
@@ -374,14 +362,14 @@ function redact(text: string, secrets: readonly string[]): string {
   return secrets.reduce((clean, hidden) => clean.replaceAll(hidden, "•••"), text);
 }
 
-function redactAll(value: unknown, redact: (text: string) => string): unknown {
+function redactAll(value: unknown, secrets: readonly string[]): unknown {
   if (value instanceof ToolAnswer) {
-    return new ToolAnswer(redactAll(value.value, redact), value.pictures);
+    return new ToolAnswer(redactAll(value.value, secrets), value.pictures);
   }
-  if (typeof value === "string") return redact(value);
-  if (Array.isArray(value)) return value.map((entry) => redactAll(entry, redact));
+  if (typeof value === "string") return redact(value, secrets);
+  if (Array.isArray(value)) return value.map((entry) => redactAll(entry, secrets));
   if (value === null || typeof value !== "object") return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, entry]) => [redact(key), redactAll(entry, redact)]),
+    Object.entries(value).map(([key, entry]) => [redact(key, secrets), redactAll(entry, secrets)]),
   );
 }

@@ -1,5 +1,4 @@
-// All connections of the open workspace, and their tools. The names of the tools are unique, even
-// if another server has a tool with the same name.
+// All connections of the open workspace, and their tools.
 
 import { createHash } from "node:crypto";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
@@ -13,7 +12,6 @@ export interface McpHostOptions {
   credentials?: CredentialStore;
   oauthProvider?: OAuthProviderFactory;
   fetch?: FetchLike;
-  /** Called when the status of a connection changes, perhaps by itself. */
   onStatus?: () => void;
 }
 
@@ -106,7 +104,6 @@ export class McpHost implements Connections {
       );
   }
 
-  /** Closes all at the same time, so that a slow one doesn't delay the others. */
   async closeAll(): Promise<void> {
     this.#closed = true;
     await Promise.all([...this.#connections.keys()].map((id) => this.disconnect(id)));
@@ -128,10 +125,7 @@ export class McpHost implements Connections {
 
 const NAME_LIMIT = 64;
 
-/**
- * A tool's name for model servers. They refuse a whole request if one name is too long or contains
- * other characters.
- */
+/** Model servers refuse a whole request if one name is too long or has other characters. */
 export function wireToolName(serverId: string, toolName: string): string {
   const full = `mcp__${serverId}__${toolName}`;
   const name = full.replace(/[^a-zA-Z0-9_-]/g, "_");

@@ -1,13 +1,11 @@
-// Sends the requests to one remote tool server. During a sign-in, requests also go to addresses
-// that the server names, so the connection's key and headers are added here, and only for the
-// server's own address. Answers are read in the main thread, so they can't be too long, and an
-// ended stream isn't reopened again and again without a pause.
+// Sends the requests of one remote connection. During a sign-in some go to other addresses, which
+// the server names. So the connection's key and headers are added here, only for its own server.
 
 import { setTimeout as sleep } from "node:timers/promises";
 import type { FetchLike } from "@modelcontextprotocol/sdk/shared/transport.js";
 import { networkErrorText } from "../lib/errors.ts";
 
-/** Enough for a large picture. The assistant couldn't read that much text. */
+/** Enough for a large picture. Longer answers would block the main thread, which reads them. */
 export const MESSAGE_LIMIT_BYTES = 5 * 1024 * 1024;
 
 const LINE_FEED = 10;
@@ -30,8 +28,7 @@ export function ownServerFetch(
         if (!all.has(name)) all.set(name, value);
       }
     }
-    // Redirects aren't followed automatically, because fetch would send most headers to the other
-    // host.
+    // When fetch follows a redirect, it sends most headers to the other host too.
     const redirect = init?.redirect ?? "manual";
     try {
       if (all.get("accept") === "text/event-stream") await nextStream(init?.signal);
@@ -45,10 +42,7 @@ export function ownServerFetch(
   };
 }
 
-/**
- * Pauses that get longer. The client library reopens an ended stream as soon as the server allows,
- * which may be at once.
- */
+/** The client library reopens an ended stream as soon as the server allows, perhaps at once. */
 function growingPause(): (signal?: AbortSignal | null) => Promise<void> {
   let lastMs = -Infinity;
   let pauseMs = 0;
@@ -62,10 +56,7 @@ function growingPause(): (signal?: AbortSignal | null) => Promise<void> {
   };
 }
 
-/**
- * Limits the size of an answer. In a stream each event counts by itself, since a stream may run for
- * days.
- */
+/** Limits the size of an answer. A stream may run for days, so there each event counts by itself. */
 function limited(response: Response): Response {
   if (!response.body) return response;
   const isStream = response.headers.get("content-type")?.includes("text/event-stream");

@@ -1,5 +1,5 @@
-// Explains to the user and the model why a tool server can't be reached or used. The client
-// library's errors consist of numbers and the server's answer, which may be a whole web page.
+// Explains to the user and the model why a tool server can't be used. The errors of the client
+// library have only numbers and the server's answer, which may be a whole web page.
 
 import { isRecord } from "../../shared/json.ts";
 import { errorText } from "../lib/errors.ts";

@@ -1,5 +1,5 @@
-// Turns a tool server's answer into what its reader gets. The answer consists of blocks (texts,
-// links, files, pictures) and perhaps structured data, which many servers repeat as a text.
+// Converts the answer of a tool server. It has blocks (texts, links, files, pictures) and perhaps
+// structured data, which many servers repeat as a text.
 
 import { isDeepStrictEqual } from "node:util";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
@@ -12,9 +12,7 @@ type Block = CallToolResult["content"][number];
 /** The image types that models accept. */
 const PICTURES = /^image\/(png|jpeg|gif|webp)$/;
 
-/**
- * Leaves nothing out. Structured data isn't turned into text, because the calendar reads it too.
- */
+/** Structured data isn't turned into text, because the calendar reads it too. */
 export function answerOf({ content, structuredContent: data }: CallToolResult): unknown {
   const pictures = content.flatMap((block) => pictureIn(block) ?? []);
   const text = textOf(

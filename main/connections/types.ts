@@ -1,5 +1,5 @@
-// What every connection to a tool server offers. The built-in Google Calendar works the same way
-// without a real server, so the mirror, the calendar and the agent can treat both alike.
+// What every connection to a tool server offers. The built-in Google Calendar offers the same
+// without a server.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { ConnectionInfo, McpServerConfig, PendingCalendar } from "../../shared/connections.ts";
@@ -27,27 +27,19 @@ export interface McpConnectionLike {
   connect(): Promise<void>;
   /** Connects again after a failure that may have passed, such as a missing network. */
   recover?(): Promise<void>;
-  /**
-   * Calls a tool by the name that the server uses. Returns its structured result or else its text.
-   * If the server reports a failure, this throws a PluginError, as trying again wouldn't help.
-   */
+  /** Returns the structured result or else the text. `name` is the one that the server uses. */
   callTool(name: string, args: Record<string, unknown>): Promise<unknown>;
   /** Never rejects. */
   close(): Promise<void>;
 }
 
-/**
- * All connections of the open workspace, connected or not, in the order in which they were added.
- */
+/** All connections of the open workspace, whether connected or not. */
 export interface Connections {
   get(id: string): McpConnectionLike | undefined;
   list(): readonly McpConnectionLike[];
 }
 
-/**
- * Keeps the calendar up to date with the connections. Only `adopt`, `mirror` and `refresh` may
- * contact a server.
- */
+/** Keeps the calendar up to date with the connections. */
 export interface CalendarFollower {
   /** Reads one server's events into the documents. Returns whether any of them changed. */
   mirror(serverId: string): Promise<boolean>;

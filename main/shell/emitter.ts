@@ -1,4 +1,4 @@
-// Manages the listeners of a shell or window. If one fails, the others are still called.
+// The listeners of a shell or window. If one fails, the others are still called.
 
 export class Emitter<Events> {
   #listeners = new Map<keyof Events, Set<(payload: never) => void | Promise<void>>>();

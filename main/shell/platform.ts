@@ -1,5 +1,5 @@
-// Uses small programs of the operating system for links, notifications and similar things.
-// Arguments are passed as lists and never through a shell, since links and texts come from outside.
+// Links, notifications and similar things, done by small programs of the operating system. These are
+// never started through a shell, because links and texts come from outside.
 
 import { spawn, spawnSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
@@ -31,7 +31,7 @@ export function notifyCommand(title: string, body: string, platform = process.pl
     return { program: "osascript", args: ["-e", script, title, body] };
   }
   if (platform === "win32") {
-    // The texts are passed as data. Inside the script, PowerShell would execute them as code.
+    // As encoded data, since PowerShell might execute texts inside the script.
     const encoded = Buffer.from(JSON.stringify([title, body])).toString("base64");
     const script = `
       $texts = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${encoded}')) | ConvertFrom-Json
@@ -53,7 +53,6 @@ export function beepCommand(platform = process.platform): Command {
   return { program: "canberra-gtk-play", args: ["--id=bell"] };
 }
 
-/** Whether the desktop prefers dark colours. False if that can't be found out. */
 export function systemIsDark(platform = process.platform): boolean {
   const answerOf = (program: string, ...args: string[]) =>
     spawnSync(program, args, { encoding: "utf8" }).stdout ?? "";
@@ -69,7 +68,7 @@ export function systemIsDark(platform = process.platform): boolean {
   );
 }
 
-/** Starts a program and doesn't wait for it. `onFailure` is called if it is missing or fails. */
+/** Doesn't wait for the program. `onFailure` is called if it is missing or fails. */
 export function launch(command: Command, onFailure: () => void = () => {}): void {
   const child = spawn(command.program, command.args, { stdio: "ignore", detached: true });
   child.once("error", onFailure);
@@ -82,10 +81,7 @@ export function isInstalled(program: string): boolean {
   return path.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
 }
 
-/**
- * Registers a command to open links with these schemes. On macOS only an installed application can
- * do that, and its property list names the schemes.
- */
+/** Makes the command open links with these schemes. On macOS only an installed application can. */
 export function registerSchemes(
   schemes: string[],
   command: Command,

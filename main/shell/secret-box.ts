@@ -1,5 +1,4 @@
-// Encrypts texts with one random key that the system's keychain stores. The keychain is asked only
-// once in each run. If the machine has none, callers are told and decide what to do.
+// Encrypts texts with one random key, which the system's keychain stores.
 
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync } from "node:fs";
@@ -28,7 +27,7 @@ export function createSecretBox(
 
   const readKey = () => {
     if (key) return key;
-    // If the keychain is locked, asking again would make the system ask the user again and again.
+    // If the keychain is locked, each attempt would make the system ask the user again.
     if (failure) throw failure;
     try {
       return (key = keychainKey());
@@ -47,7 +46,7 @@ export function createSecretBox(
     }
     const fresh = randomBytes(32);
     entry.write(fresh.toString("base64"));
-    // Some keychains accept a secret but don't store it. Then nothing could be decrypted later.
+    // Some keychains accept a secret but don't store it.
     if (entry.read() !== fresh.toString("base64")) {
       throw new Error("The system's keychain does not keep what it is given.");
     }
@@ -86,9 +85,8 @@ export function createSecretBox(
 }
 
 /**
- * The profile's entry in the keychain. It is named after the profile's first path. The profile
- * remembers this name, so the key is still found after the folder was moved. Nothing is ever
- * written under a second name, as some keychains wouldn't return it.
+ * The profile's entry in the keychain, named after the profile's first path. A file in the profile
+ * remembers this name, so the key is still found after the folder was moved.
  */
 export function profileEntry(
   profile: string,
@@ -104,7 +102,7 @@ export function profileEntry(
         try {
           writeFileAtomic(file, profile, { mode: 0o600 });
         } catch {
-          // The key can be used all the same, and the next start tries again.
+          // The next start tries again.
         }
       }
       return secret;
@@ -113,10 +111,6 @@ export function profileEntry(
   };
 }
 
-/**
- * The keychain of this machine. It is loaded when it is first needed, since most starts don't need
- * it.
- */
 export function systemSecretBox(profile: string): SecretBox {
   const backend =
     process.platform === "darwin"
@@ -125,6 +119,7 @@ export function systemSecretBox(profile: string): SecretBox {
         ? "credential-manager"
         : "secret-service";
   const entryOf = (name: string): KeychainEntry => {
+    // Most starts don't need the keychain, so it is loaded only here.
     const { Entry, findCredentials } = createRequire(import.meta.url)(
       "@napi-rs/keyring",
     ) as typeof import("@napi-rs/keyring");
@@ -132,9 +127,8 @@ export function systemSecretBox(profile: string): SecretBox {
     return {
       read() {
         const secret = entry.getPassword();
-        // The entry is also null if the keychain is locked. In that case this search fails.
-        // Otherwise a new key would be created, and it would replace the old one when the user
-        // unlocks the keychain.
+        // The entry is also null if the keychain is locked. Then this search fails, so that no new
+        // key replaces the old one.
         if (secret === null && backend === "secret-service") findCredentials(SERVICE);
         return secret;
       },

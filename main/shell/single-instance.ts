@@ -1,7 +1,5 @@
-// Allows only one process for each profile. This is decided by a lock on a file in the profile. The
-// system gives the lock to one process only, whichever path it used, and releases it when that
-// process ends. The running process listens for later launches, which pass on their arguments and
-// quit.
+// Allows only one process for each profile. It locks a file there, and the system releases the lock
+// when the process ends. Later launches pass their arguments to the running process and quit.
 
 import { once } from "node:events";
 import {
@@ -20,22 +18,16 @@ import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 
 export interface InstanceClaim {
-  /**
-   * Calls the listener with the arguments of later launches, including those that came before this
-   * call.
-   */
+  /** Calls the listener for each later launch, including those from before this call. */
   hear(listener: (argv: string[]) => void): void;
-  /**
-   * From now on, later launches wait until the profile is free instead of passing on their
-   * arguments.
-   */
+  /** From now on, later launches wait until the profile is free. */
   retire(): void;
   /** Releases the profile for the next launch. */
   release(): void;
 }
 
 const LOCK_FILE = "instance.lock";
-/** This file contains the address at which the running process listens. */
+/** Contains the address at which the running process listens. */
 const ADDRESS_FILE = "instance";
 
 const HANDOVER_LIMIT_MS = 3_000;
@@ -45,10 +37,7 @@ const RETRY_MS = 50;
 const SQLITE_BUSY = 5;
 const SQLITE_NOTADB = 26;
 
-/**
- * Returns undefined if another process has the profile. That process has then received the
- * arguments.
- */
+/** Returns undefined if another process has the profile. It has then received the arguments. */
 export async function claimInstance(
   profile: string,
   argv: string[],
@@ -68,10 +57,8 @@ export async function claimInstance(
 }
 
 /**
- * Locks the file and returns a function that unlocks it; undefined if another process has locked
- * it. Node.js can't lock files, so this uses SQLite, but nothing is ever written into the file. It
- * is the SQLite of Node.js, which is there at once. The one for documents takes time to load, and
- * the browser can already start in the meantime.
+ * Returns a function that unlocks the file; undefined if another process has locked it. Node.js can't
+ * lock files, but SQLite can. The SQLite of Node.js loads faster than the one for documents.
  */
 function lockFile(path: string): (() => void) | undefined {
   const database = new DatabaseSync(path, { timeout: 0 });
@@ -82,14 +69,13 @@ function lockFile(path: string): (() => void) | undefined {
     const { errcode } = error as { errcode?: number };
     if (errcode === SQLITE_BUSY) return undefined;
     if (errcode !== SQLITE_NOTADB) throw error;
-    // Something else was written into the file. It is emptied, and the next attempt can use it.
+    // The file is damaged. The next attempt can use the empty one.
     truncateSync(path);
     return undefined;
   }
   return () => void database.close();
 }
 
-/** Starts to listen a moment later, since the process has more urgent things to do first. */
 function holdProfile(addressFile: string, prefix: string, unlock: () => void): InstanceClaim {
   const early: string[][] = [];
   let listener: (argv: string[]) => void = (second) => early.push(second);
@@ -104,6 +90,7 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void): I
     await once(server, "listening");
     writeFileSync(addressFile, address, { mode: 0o600 });
   };
+  // The browser has to start first.
   const beginning = setImmediate(() => {
     // Later launches will say that nobody answers, but this process works normally.
     listen().catch((error: unknown) =>
@@ -131,9 +118,8 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void): I
 }
 
 /**
- * A name that belongs to exactly this folder. A copy of the folder contains the same address file.
- * Without this check, the copy would pass its launches to the original, or remove the original's
- * address.
+ * A copied profile also contains the address file of its original. This prefix belongs to one folder
+ * only, so the copy notices that the address isn't its own.
  */
 function addressPrefix(lock: string): string {
   const { dev, ino } = statSync(lock, { bigint: true });
@@ -149,13 +135,10 @@ function readAddress(file: string, prefix: string): string | undefined {
   }
 }
 
-/**
- * An address that only this user can reach, because the arguments may contain a secret for adding a
- * device.
- */
+/** Only this user can reach the address, as the arguments may contain a secret for a new device. */
 function newAddress(prefix: string): string {
   if (process.platform === "win32") return `\\\\.\\pipe\\${prefix}${crypto.randomUUID()}`;
-  // Not inside the profile, because the path of a socket can only have about a hundred characters.
+  // Not in the profile, because the path of a socket can only have about a hundred characters.
   const folder = mkdtempSync(join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), prefix));
   return join(folder, "socket");
 }

@@ -1,5 +1,5 @@
-// Everything that the application needs from the desktop platform. Nothing here depends on how it
-// is done, so this folder could be replaced by another shell without other changes.
+// Everything that the application needs from the desktop. Another shell with the same interface could
+// replace the one in this folder.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 
@@ -12,18 +12,13 @@ export interface DesktopShell {
   windows(): ShellWindow[];
   openWindow(options: WindowOptions): Promise<ShellWindow>;
 
-  /**
-   * Handles a request channel of the page. The page gets whatever the handler returns, so
-   * operations should be wrapped in `envelope`. The handler also gets the window that sent the
-   * request.
-   */
+  /** Handles one kind of request of the page. Wrap the work in `envelope`, so that it can't throw. */
   handle(channel: string, handler: ChannelHandler): void;
 
   readonly dialogs: Dialogs;
 
-  /** False if this machine can't show notifications. Then `notify` does nothing. */
   notificationsSupported(): boolean;
-  /** Shows a notification. With an id it can be removed later. */
+  /** With an id, the notification can be withdrawn later. */
   notify(title: string, body: string, id?: string): void;
   withdrawNotice(id: string): void;
   beep(): void;
@@ -40,10 +35,7 @@ export interface DesktopShell {
   readonly secrets: SecretBox;
   readonly updates: UpdateEngine;
 
-  /**
-   * Deletes everything that the platform has stored about the pages it has shown, once they are
-   * closed.
-   */
+  /** When the pages are closed, deletes everything that the platform has stored about them. */
   forgetPages(): void;
 
   /** Returns the function that stops listening. */
@@ -54,36 +46,32 @@ export interface DesktopShell {
    * update if one is waiting, and resolves `ended`. Further calls change nothing.
    */
   quit(): Promise<void>;
-  /** Resolves when the shell has ended, for whatever reason. */
+  /** Resolves when the shell has ended for any reason. */
   readonly ended: Promise<void>;
 }
 
 export interface AppInfo {
   name: string;
   version: string;
-  /** False when it runs from the sources. */
+  /** False if it runs from the sources. */
   packaged: boolean;
   /** The folder with the application's code. */
   folder: string;
-  /** The folder with other files of the application, such as the chimes. */
+  /** The folder with its other files, such as the chimes. */
   resources: string;
 }
 
 export type ChannelHandler = (args: unknown[], window: ShellWindow) => unknown;
 
 export interface ShellEvents {
-  /** The application was launched again, with these arguments. */
+  /** Somebody has launched the application again, with these arguments. */
   "second-launch": string[];
-  /**
-   * On macOS, a link with one of our schemes was opened. Elsewhere the link is an argument of a
-   * launch.
-   */
+  /** On macOS, a link with one of our schemes was opened. Elsewhere it is an argument of a launch. */
   "open-url": string;
   /** The user has activated the running application, perhaps without a window (macOS). */
   activate: undefined;
   /** The computer has woken from sleep. */
   resume: undefined;
-  /** The last window was closed. */
   "all-closed": undefined;
   /** The shell is about to end. It waits for promises that listeners return. */
   "before-quit": undefined;
@@ -98,10 +86,7 @@ export interface WindowOptions {
   height: number;
   /** Shown before the page's styles are loaded. */
   backgroundColor: string;
-  /**
-   * Decides whether the page may go to, or open, another address. Its own address is always
-   * allowed.
-   */
+  /** Decides whether the page may go to, or open, another address. */
   onNavigate: (url: string, newWindow: boolean) => "allow" | "refuse";
   /** The page of a development server, used instead of the built one. */
   pageUrl?: string;
@@ -129,10 +114,7 @@ export interface Dialogs {
   open(window: ShellWindow, options: OpenDialogOptions): Promise<string | null>;
   /** Asks the user where to save and writes the file; null if they cancel. */
   save(window: ShellWindow, options: SaveDialogOptions): Promise<string | null>;
-  /**
-   * Returns the index of the button that was pressed. If the box is closed, that is the last
-   * button.
-   */
+  /** Returns the index of the pressed button, or of the last one if the box was closed. */
   ask(options: QuestionOptions): Promise<number>;
 }
 
@@ -157,7 +139,7 @@ export interface SaveDialogOptions {
 export interface QuestionOptions {
   message: string;
   detail?: string;
-  /** The first button is the default. The last one also counts when the box is closed. */
+  /** The first button is the default. */
   buttons: string[];
 }
 
@@ -178,9 +160,9 @@ export interface SecretBox {
   available(): boolean;
   /** The keychain that is used; "none" if there isn't any. */
   backend(): "keychain" | "credential-manager" | "secret-service" | "memory" | "none";
-  /** Encrypts a text. Throws if there is no keychain. */
+  /** Throws if there is no keychain. */
   seal(text: string): Uint8Array;
-  /** Decrypts a text. Throws if it wasn't encrypted with this machine's key. */
+  /** Throws if the text wasn't encrypted with this machine's key. */
   unseal(sealed: Uint8Array): string;
 }
 

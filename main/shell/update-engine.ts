@@ -1,10 +1,8 @@
-// Installs updates. A JSON file on the web names the newest version, its archive, the archive's
-// hash and a signature for both. Nothing is unpacked before the hash and the signature match the
-// key in this application. So whoever controls that file can't install anything else.
+// Installs updates. A JSON file on the web names the newest version, its archive and a signature.
+// Nothing is unpacked unless the signature fits the key in this application.
 // The application is started through a link to the folder of its version. An update creates another
 // folder beside it and then replaces the link in one step. So even if the power fails, there is
-// always a complete application. If the installation is still a plain folder, it is replaced by
-// such a link first.
+// always a complete application.
 
 import { execFile } from "node:child_process";
 import { createHash, verify } from "node:crypto";
@@ -31,25 +29,18 @@ import { errorText } from "../lib/errors.ts";
 import { Emitter } from "./emitter.ts";
 import type { UpdateEngine, UpdateEvents, UpdateInfo } from "./types.ts";
 
-/** What the shell needs when it quits. */
 export interface InstallingUpdateEngine extends UpdateEngine {
-  /** The engine calls this function when it wants the application to quit. */
   onQuitRequest(quit: () => void): void;
-  /** Installs an update if one was downloaded. If this fails, the old version stays. */
+  /** Installs a downloaded update. If that fails, the old version stays. */
   installWaiting(): Promise<void>;
 }
 
 export interface FeedUpdateOptions {
   currentVersion: string;
-  /**
-   * The public key for the signature of releases (Ed25519, PEM). Without it, no update is accepted.
-   */
+  /** For the signature of releases (Ed25519, PEM). Without it, no update is accepted. */
   publicKey?: string;
   cacheFolder: string;
-  /**
-   * The installed folder, or the link to it, which an update replaces. Absent when running from the
-   * sources.
-   */
+  /** The installed folder or the link to it. Absent when running from the sources. */
   installFolder?: string;
   relaunch: () => void;
 }
@@ -213,20 +204,21 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
     const hash = createHash("sha512");
     let received = 0;
     let told = -1;
-    const measured = async function* (this: FeedUpdateEngine, source: AsyncIterable<Uint8Array>) {
+    const events = this.#events;
+    const measured = async function* (source: AsyncIterable<Uint8Array>) {
       for await (const piece of source) {
         hash.update(piece);
         received += piece.length;
         const percent = total ? (received / total) * 100 : 0;
         if (Math.floor(percent) !== told) {
           told = Math.floor(percent);
-          void this.#events.emit("download-progress", { percent });
+          void events.emit("download-progress", { percent });
         }
         yield piece;
       }
     };
     const body: AsyncIterable<Uint8Array> = response.body;
-    await pipeline(body, measured.bind(this), createWriteStream(partial));
+    await pipeline(body, measured, createWriteStream(partial));
     if (hash.digest("base64") !== release.sha512) {
       rmSync(partial, { force: true });
       throw new Error("The downloaded update is damaged.");
@@ -235,10 +227,7 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
     return archive;
   }
 
-  /**
-   * Checks that the folder can be replaced, before the user downloads for an hour and restarts into
-   * the old version.
-   */
+  /** Otherwise the user might download for an hour, and restart into the old version. */
   #checkFolder({ version }: Release): void {
     const { installFolder } = this.#options;
     if (!installFolder) return;
@@ -261,10 +250,7 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
   }
 }
 
-/**
- * The text that is signed. It includes the version, so that an old archive can't be offered as a
- * new one.
- */
+/** The signature includes the version, so that nobody can offer an old archive as a new one. */
 export function signedText(version: string, sha512: string): string {
   return `velmora-update\n${version}\n${sha512}`;
 }
@@ -285,7 +271,7 @@ async function hashOf(file: string): Promise<string> {
   return hash.digest("base64");
 }
 
-/** Installs a version. The link is changed only when the new folder is completely on the disk. */
+/** The link is changed only when the new folder is completely on the disk. */
 async function install(place: string, archive: string): Promise<void> {
   const wasLink = lstatSync(place).isSymbolicLink();
   const before = realpathSync(place);
@@ -293,7 +279,7 @@ async function install(place: string, archive: string): Promise<void> {
   const link = `${fresh}.link`;
   const isWindows = process.platform === "win32";
   try {
-    // Loading this module takes longer than the rest of the file, so it isn't done at every start.
+    // Loading this module at every start would take longer than loading the rest of this file.
     const { promisify } = await import("node:util");
     const run = promisify(execFile);
     await run("tar", ["-xzf", archive, "-C", fresh]);

@@ -1,5 +1,5 @@
-// The desktop shell that uses an installed browser. Its windows are in app mode and are controlled
-// over the DevTools pipe. The page has a private secure origin that only this process answers.
+// The desktop shell that uses an installed browser (docs/window.md). Its windows are controlled over
+// the DevTools pipe. The page has a private secure origin that only this process answers.
 
 import { spawn } from "node:child_process";
 import { randomBytes, randomUUID } from "node:crypto";
@@ -59,7 +59,7 @@ export interface BrowserShellOptions extends BrowserLaunch {
   app: AppInfo;
   /** A browser that was started before this object was created. */
   launched?: LaunchedBrowser;
-  /** Tells of later launches of the application. It is released at the end. */
+  /** Reports later launches of the application. */
   claim?: InstanceClaim;
   /** The folder with the built files of the interface. */
   pageFolder: string;
@@ -85,7 +85,7 @@ interface Opening {
   resolve: (window: BrowserWindow) => void;
 }
 
-// A busy computer, for example right after it was switched on, may need this long.
+/** A busy computer, for example right after it was switched on, may need this long. */
 const ANSWER_LIMIT_MS = 30_000;
 const QUIT_LIMIT_MS = 5_000;
 const WAKE_LOOK_MS = 10_000;
@@ -109,8 +109,7 @@ export class BrowserShell implements DesktopShell {
   #windows = new Map<string, BrowserWindow>();
   #boxes = new Map<string, BrowserWindow>();
   #ready = new Map<string, Promise<unknown>>();
-  // Only one window is opened at a time, so that a window nobody asked for is never mistaken for
-  // it.
+  /** Only one window opens at a time, so that it isn't confused with one that nobody asked for. */
   #openings = new SerialQueue();
   #opening: Opening | undefined;
   /** The first window, which was opened while the host was still loading. Its page waits. */
@@ -195,7 +194,7 @@ export class BrowserShell implements DesktopShell {
   openExternal(url: string): void {
     if (!isExternalLink(url)) return;
     if (this.#options.openLink) return this.#options.openLink(url);
-    // A minimal desktop may have no program that opens links, but it does have this browser.
+    // A minimal desktop may have no program for links, but it has this browser.
     launch(openCommand(url), () =>
       launch({ program: this.#options.browser, args: [...rootFlags(), url] }),
     );
@@ -222,7 +221,7 @@ export class BrowserShell implements DesktopShell {
 
   on<K extends keyof ShellEvents>(event: K, listener: ShellListener<K>): () => void {
     const stop = this.#events.on(event, listener);
-    // The profile is locked before the host is ready. Launches from that time are delivered now.
+    // Launches from before the host was ready are delivered now.
     if (event === "second-launch") {
       this.#options.claim?.hear((argv) => this.#secondLaunch(argv));
     }
@@ -259,8 +258,7 @@ export class BrowserShell implements DesktopShell {
       }),
       devTools.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true }),
     ]);
-    // Allows reading the clipboard, so that a large picture can be pasted without freezing the
-    // window.
+    // The page reads the clipboard itself, because pasting a large picture would freeze the window.
     devTools.tell("Browser.setPermission", {
       origin: PAGE_ORIGIN,
       permission: { name: "clipboard-read" },
@@ -294,7 +292,7 @@ export class BrowserShell implements DesktopShell {
   }
 
   async #quit(): Promise<void> {
-    // From now on nobody would receive the arguments of a later launch, so it has to wait.
+    // From now on nobody receives the arguments of later launches, so they have to wait.
     this.#options.claim?.retire();
     clearInterval(this.#wakeTimer);
     if (!(await settledWithin(this.#events.emit("before-quit", undefined), QUIT_LIMIT_MS))) {
@@ -321,10 +319,7 @@ export class BrowserShell implements DesktopShell {
     if (!links.length) void this.#events.emit("activate", undefined);
   }
 
-  /**
-   * While a computer sleeps, timers stop but the clock goes on, so a jump shows that it has woken
-   * up. A wrong guess does no harm: some things are just refreshed.
-   */
+  /** During sleep, timers stop but the clock goes on. So a jump means that the computer has woken. */
   #watchForWaking(): void {
     let last = Date.now();
     this.#wakeTimer = setInterval(() => {
@@ -343,7 +338,7 @@ export class BrowserShell implements DesktopShell {
       });
       const ahead = this.#ahead;
       this.#ahead = undefined;
-      if (ahead?.url !== url) await this.#requestWindow(url);
+      if (ahead?.url !== url) this.#requestWindow(url);
       if (ahead?.url === url && ahead.target) this.#adopt(ahead.target, url);
       else if (ahead?.target) devTools.tell("Target.closeTarget", { ...ahead.target });
       const limit = Promise.race([opened, devTools.ended]);
@@ -358,20 +353,14 @@ export class BrowserShell implements DesktopShell {
     });
   }
 
-  async #requestWindow(url: string): Promise<void> {
-    if (this.#isHeadless()) {
-      // This is only answered once the page runs, and the page waits for this process.
-      this.#devTools?.tell("Target.createTarget", { url });
-      return;
+  #requestWindow(url: string): void {
+    const flags = windowFlags(this.#options);
+    if (flags.some((flag) => flag.startsWith("--headless"))) {
+      return this.#devTools?.tell("Target.createTarget", { url });
     }
     // A second launch of the browser passes its arguments to the running one, which opens a window
     // without tabs or address bar. The DevTools protocol can't do that.
-    const flags = [...windowFlags(this.#options), `--app=${url}`];
-    spawn(this.#options.browser, flags, { stdio: "ignore" }).unref();
-  }
-
-  #isHeadless(): boolean {
-    return windowFlags(this.#options).some((flag) => flag.startsWith("--headless"));
+    spawn(this.#options.browser, [...flags, `--app=${url}`], { stdio: "ignore" }).unref();
   }
 
   #hear(method: string, params: Params, sessionId?: string): void {
@@ -400,7 +389,7 @@ export class BrowserShell implements DesktopShell {
     if (type === "page") this.#devTools?.tell("Target.closeTarget", { targetId });
   }
 
-  /** Takes a new window of the browser as the one that was asked for. */
+  /** Uses this new window of the browser as the one that was asked for. */
   #adopt({ sessionId, targetId }: Target, url?: string): void {
     const devTools = this.#devTools as DevTools;
     const opening = this.#opening as Opening;
@@ -435,23 +424,20 @@ export class BrowserShell implements DesktopShell {
       send("Runtime.runIfWaitingForDebugger"),
     ]);
     this.#resize(window).catch(() => {});
-    // Otherwise, for each error in the page, its whole script would be read again for the line
-    // numbers. The first error occurs while the interface loads.
+    // Otherwise each error in the page would make the browser read the whole script again, for the
+    // line numbers.
     devTools.tell("Runtime.setMaxCallStackSizeToCapture", { size: 0 }, sessionId);
     // If the window was closed at once, that is no failure.
     this.#ready.set(
       targetId,
       ready.catch((error: unknown) => debug("shell", () => `window: ${String(error)}`)),
     );
-    // The first window has been waiting at an address that never answers, and can now load the
-    // page.
+    // The first window has been waiting at an address that never answers.
     if (url) devTools.tell("Page.navigate", { url }, sessionId);
     opening.resolve(window);
   }
 
-  /**
-   * Gives the window the size that was asked for. The browser would use that of an earlier window.
-   */
+  /** Otherwise the window would have the size of an earlier one. */
   async #resize({ targetId, options }: BrowserWindow): Promise<void> {
     const devTools = this.#devTools as DevTools;
     const { windowId, bounds } = (await devTools.send("Browser.getWindowForTarget", {
@@ -479,7 +465,7 @@ export class BrowserShell implements DesktopShell {
     const path = `${ONCE}${randomUUID()}`;
     const headers = { "content-type": "application/json", "access-control-allow-origin": "*" };
     this.#files.set(path, { status: 200, headers, body: Buffer.from(text) });
-    // If the page has gone, nobody ever reads the text.
+    // If the page has gone, nobody reads the text.
     setTimeout(() => this.#files.delete(path), UNREAD_LIMIT_MS).unref();
     return PAGE_ORIGIN + path;
   }
@@ -488,7 +474,7 @@ export class BrowserShell implements DesktopShell {
     const devTools = this.#devTools as DevTools;
     const refuse = () => devTools.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     const url = new URL(request.url);
-    // The first window asked before the host was ready. It will be sent to the page again.
+    // The first window asked before the host was ready, and will be told to ask again.
     if (this.#ahead?.target?.targetId === frameId) return;
 
     // The page must not load before its connection to the host is ready.
@@ -500,8 +486,7 @@ export class BrowserShell implements DesktopShell {
       if (!isPage && !window.mayNavigate(url.href, false)) return refuse();
     }
     if (url.origin !== PAGE_ORIGIN) {
-      // In development, the page and its frames come from a server. No other frame may load
-      // anything.
+      // In development, the page and its frames come from a server. Other frames may load nothing.
       const isOurs = [...this.#windows.values()].some((open) => open.origin === url.origin);
       if (resourceType === "Document" && !window && !isOurs) return refuse();
       return devTools.tell("Fetch.continueRequest", { requestId });
@@ -546,8 +531,7 @@ export class BrowserShell implements DesktopShell {
   #emulatedMedia(): Params {
     let value: string = this.#theme;
     if (value === "system") {
-      // If the browser was started with its own colours, it doesn't know the system's until its
-      // next start.
+      // A browser that was started with other colours doesn't know the system's.
       value = this.#browserTheme === "system" ? "" : systemIsDark() ? "dark" : "light";
     }
     return { features: [{ name: "prefers-color-scheme", value }] };
@@ -571,7 +555,7 @@ interface PausedRequest {
   frameId: string;
 }
 
-/** Converts a colour such as "#16181d" to the form that the protocol needs. */
+/** `hex` is a colour such as "#16181d". */
 function colorOf(hex: string): Params {
   const value = parseInt(hex.slice(1), 16);
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255, a: 1 };

@@ -1,5 +1,5 @@
-// One window of the browser, and the connection between its page and the host. Only the top page
-// with our own origin is listened to. Frames and other pages are ignored.
+// One window of the browser, and the connection between its page and the host. Frames and pages of
+// another origin are ignored.
 
 import { decodeBridge, encodeBridge } from "../../../bridge/codec.ts";
 import { envelope } from "../../../bridge/envelope.ts";
@@ -14,12 +14,9 @@ import type { ChannelHandler, ShellWindow, WindowEvent, WindowOptions } from "..
 import type { DevTools, Params } from "./devtools.ts";
 import { PAGE_ORIGIN } from "./profile.ts";
 
-/**
- * Longer replies aren't sent over the protocol, because receiving them would block the page while
- * somebody is typing. The page fetches them like a file.
- */
+/** Receiving longer replies would block the page for a moment, so it fetches them like a file. */
 const LONG_REPLY = 200_000;
-/** As a file a text becomes a third larger. Longer ones may not fit and are sent the usual way. */
+/** As a file a text becomes a third larger, and might be too long for the pipe. */
 const TOO_LONG_FOR_A_FILE = 25_000_000;
 
 type AboutData = Extract<PageMessage, { data: string } | { wants: string } | { forget: string }>;
@@ -119,10 +116,7 @@ export class BrowserWindow implements ShellWindow {
     this.#devTools.tell("Target.closeTarget", { targetId: this.targetId });
   }
 
-  /**
-   * Whether the page may open this address. Addresses on our own origin, such as a relative link in
-   * a note, don't exist.
-   */
+  /** Addresses on our own origin, such as a relative link in a note, don't exist. */
   mayNavigate(url: string, newWindow: boolean): boolean {
     if (URL.parse(url)?.origin === PAGE_ORIGIN) return false;
     return this.options.onNavigate(url, newWindow) === "allow";
@@ -136,7 +130,7 @@ export class BrowserWindow implements ShellWindow {
     void this.#events.emit("closed", undefined);
   }
 
-  /** Handles a protocol event for this window. */
+  /** Handles an event of the protocol. */
   hear(method: string, params: Params): void {
     switch (method) {
       case "Runtime.executionContextCreated": {
@@ -189,7 +183,7 @@ export class BrowserWindow implements ShellWindow {
         });
     const { id } = message;
     this.#deliver(context, { id, reply })
-      // If the answer can't be sent, the page gets the error, so it doesn't wait forever.
+      // Without an answer the page would wait for ever.
       .catch((error: unknown) =>
         this.#deliver(context, { id, reply: { ok: false, error: errorText(error) } }),
       )
@@ -228,8 +222,7 @@ export class BrowserWindow implements ShellWindow {
       case "accelerator":
         return this.#onAccelerator(message.accelerator);
       case "navigate":
-        // The page has already stopped this navigation itself. This only applies the rules, for
-        // example to open the link in the user's browser.
+        // The page stays where it is. This only opens the link elsewhere, if the rules say so.
         this.mayNavigate(message.url, message.newWindow);
     }
   }

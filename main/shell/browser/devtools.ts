@@ -1,6 +1,6 @@
-// Speaks the browser's DevTools protocol over two pipes. Messages are JSON texts that end with a
-// zero byte. No port is opened, so no other program can reach the page this way. When the pipes
-// close, the browser ends by itself, even if this process was killed.
+// Speaks the browser's DevTools protocol over two pipes, which no other program can use. Messages are
+// JSON texts that end with a zero byte. When the pipes close, the browser ends, even if this process
+// was killed.
 
 import { spawn, type ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
@@ -41,13 +41,12 @@ export class DevTools {
     this.#process = spawn(browser, ["--remote-debugging-pipe", ...flags], {
       env: { ...process.env, ...environment },
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
-      // Ctrl+C in a terminal only reaches this process, so the page stays open until the host has
-      // finished.
+      // So Ctrl+C doesn't reach the browser, and the page stays open until the host has finished.
       detached: process.platform !== "win32",
     });
     this.#toBrowser = this.#process.stdio[3] as Writable;
     const fromBrowser = this.#process.stdio[4] as Readable;
-    // When the browser ends, the pipe breaks. The exit event handles that.
+    // The pipes break when the browser ends, which the exit event handles.
     this.#toBrowser.on("error", () => {});
     fromBrowser.on("error", () => {});
     fromBrowser.on("data", (bytes: Buffer) => this.#receive(bytes));

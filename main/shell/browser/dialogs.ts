@@ -1,6 +1,5 @@
-// File dialogs and question boxes, made from what the browser offers. Only the protocol tells the
-// path of a file that was chosen in a page. The save dialog is a download that asks where to save.
-// Neither can have a title or names for its filters.
+// File dialogs and question boxes, made from what the browser offers. The save dialog is a download
+// that asks where to save. These dialogs can't have a title or names for their filters.
 
 import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
@@ -50,8 +49,8 @@ export async function saveFileDialog(
   options: SaveDialogOptions,
 ): Promise<string | null> {
   const path = `/.save/${randomUUID()}`;
-  // The browser only asks for the place and saves an empty file. A large file wouldn't fit through
-  // the pipe, so the host writes it.
+  // The browser only saves an empty file, and the host writes the content. A large one wouldn't fit
+  // through the pipe.
   files.set(path, {
     status: 200,
     headers: { "content-type": "application/octet-stream" },
@@ -88,9 +87,7 @@ export async function saveFileDialog(
   }
 }
 
-/**
- * A page with the question and its buttons. The browser's own question box has only OK and Cancel.
- */
+/** The browser's own question box has only OK and Cancel. */
 export function questionPage(options: QuestionOptions): PageFile {
   const buttons = options.buttons.map(
     (label, at) => `<button value="${at}"${at ? "" : " autofocus"}>${escapeHtml(label)}</button>`,

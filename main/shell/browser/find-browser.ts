@@ -1,11 +1,11 @@
-// Finds an installed browser to draw the windows. It can be any that is based on Chromium.
+// Finds an installed browser that is based on Chromium.
 
 import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 type Environment = Record<string, string | undefined>;
 
-/** The path of a browser; undefined if there is none. ASSISTANT_BROWSER can name another one. */
+/** ASSISTANT_BROWSER can name a browser that isn't found here. */
 export function findBrowser(
   environment: Environment = process.env,
   platform: NodeJS.Platform = process.platform,
@@ -15,7 +15,6 @@ export function findBrowser(
   return candidates(environment, platform).find(isProgram);
 }
 
-/** Tells the user what to do if there is no browser. */
 export function missingBrowserMessage(environment: Environment = process.env): string {
   const named = environment.ASSISTANT_BROWSER?.trim();
   return named

@@ -1,5 +1,4 @@
-// Starts the browser. Until the first screen is there, nothing else takes as long, so this file
-// imports very little.
+// Starts the browser. Nothing else at the start takes as long, so this file imports very little.
 
 import { join } from "node:path";
 import type { ThemeSource } from "../types.ts";
@@ -19,9 +18,8 @@ export interface LaunchedBrowser {
   devTools: DevTools;
   theme: ThemeSource;
   /**
-   * The address of the first window, which waits until the host is ready. A browser that starts
-   * with a window shows it sooner than one that is asked for it later, and the host can load in the
-   * meantime.
+   * The address for the first window. The browser opens this window as it starts, because that is
+   * quicker than asking for one later. It waits there until the host is ready.
    */
   pageUrl?: string | undefined;
 }

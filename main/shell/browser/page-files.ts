@@ -3,8 +3,7 @@
 import { readFileSync, statSync } from "node:fs";
 import { extname, join, normalize, sep } from "node:path";
 
-// Notes may show pictures from the web. Scripts, frames and requests are only allowed for our own
-// files.
+/** Notes may show pictures from the web. Everything else must come from our own files. */
 const POLICY = [
   "default-src 'self'",
   "style-src 'self' 'unsafe-inline'",
@@ -48,7 +47,7 @@ export function readPageFile(folder: string, url: URL): PageFile {
     headers: {
       "content-type": TYPES[extname(path)] ?? "application/octet-stream",
       "content-security-policy": POLICY,
-      // The tips page runs in a sandboxed frame, for which our own files count as foreign.
+      // The tips are in a sandboxed frame, whose origin isn't ours.
       "access-control-allow-origin": "*",
       "cache-control": url.pathname.startsWith("/assets/")
         ? "max-age=31536000, immutable"

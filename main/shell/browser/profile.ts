@@ -1,5 +1,5 @@
-// The browser's own folder inside the application's profile, and the flags that turn a browser into
-// a plain window, without first-run pages, hints, sign-in or requests to its maker.
+// The browser's own folder in the profile, and the flags that make it a plain window without hints,
+// sign-in or requests to its maker.
 
 import { spawnSync } from "node:child_process";
 import {
@@ -22,10 +22,7 @@ import type { ThemeSource } from "../types.ts";
  */
 export const PAGE_ORIGIN = "https://velmora";
 
-/**
- * The first window waits at this address until the host is ready. Nobody has this address, so the
- * browser keeps waiting and shows no error.
- */
+/** The first window waits here for the host. Nobody has this address, so no error appears. */
 export const WAITING_PAGE = "https://192.0.2.1/";
 
 const NOBODY = "http://127.0.0.1:9";
@@ -43,8 +40,8 @@ export function browserFlags(userData: string): string[] {
     "--disable-default-apps",
     "--disable-domain-reliability",
     "--no-pings",
-    // One byte, because 0 means the usual size. Our own files need no cache, and pictures from a
-    // workspace with a password must not stay on the disk.
+    // One byte, because 0 means the usual size. Pictures from a workspace with a password must not
+    // stay on the disk.
     "--disk-cache-size=1",
     "--metrics-recording-only",
     "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying",
@@ -54,9 +51,8 @@ export function browserFlags(userData: string): string[] {
     "--disable-renderer-backgrounding",
     "--autoplay-policy=no-user-gesture-required",
     "--class=velmora",
-    // Some of the browser's services send requests whatever the flags say. This way its maker isn't
-    // told that Velmora was opened. Host rules would do the same, but the browser shows a warning
-    // for them.
+    // Some services of the browser send requests whatever the other flags say. Host rules would stop
+    // them too, but cause a warning in the window.
     `--component-updater=url-source=${NOBODY}/`,
     `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOBODY } } })}`,
   ];
@@ -69,10 +65,7 @@ export function rootFlags(): string[] {
 
 const COLOR_SCHEMES: Record<ThemeSource, number> = { system: 0, light: 1, dark: 2 };
 
-/**
- * Writes the browser's settings before it starts. Later it stores them itself, except for the
- * colours: an empty window has these until the page is drawn.
- */
+/** Call this before the browser starts. An empty window has these colours until the page is drawn. */
 export function prepareBrowserProfile(userData: string, theme: ThemeSource): void {
   removeForeignLock(userData);
   deleteIfForgotten(userData);
@@ -90,15 +83,12 @@ export function prepareBrowserProfile(userData: string, theme: ThemeSource): voi
   writeFileAtomic(file, JSON.stringify({ ...preferences, browser }), { mode: 0o600 });
 }
 
-/**
- * This file is beside the folder. If the deletion is interrupted, it shows that the folder still
- * has to be deleted.
- */
+/** This file is beside the folder, so it is still there if the deletion is interrupted. */
 const forgottenMark = (userData: string) => `${userData}.forgotten`;
 
 /**
- * Marks the browser's folder for deletion. It contains pictures, addresses and other things that
- * were shown, and the browser writes to it until it ends.
+ * The browser's folder contains pictures and other things that it has shown. It is deleted when the
+ * browser no longer writes to it.
  */
 export function forgetWhenClosed(userData: string): void {
   writeFileSync(forgottenMark(userData), "");
@@ -110,19 +100,15 @@ export function deleteIfForgotten(userData: string): void {
   rmSync(forgottenMark(userData));
 }
 
-/**
- * Waits until a browser from a killed host has ended by itself. It still uses the folder, and a new
- * browser would quit at once.
- */
+/** After a host was killed, its browser needs a moment to end. Until then, a new one would quit. */
 export async function earlierBrowserEnded(userData: string): Promise<void> {
   const hasEnded = () => Promise.resolve(!isInUse(userData) || undefined);
   await pollUntil(hasEnded, { pollMs: 50, timeoutMs: 10_000 });
 }
 
 /**
- * Removes a lock that seems to belong to another computer or process. The browser doesn't touch
- * such a folder. After a crash, the lock may have this computer's earlier name, and in a copied
- * folder it belongs to the browser of the original. In both cases nobody would ever remove it.
+ * The browser refuses a folder with the lock of another computer, and nobody else would remove it.
+ * This may be the lock of a copied profile's original, or one from before the computer was renamed.
  */
 function removeForeignLock(userData: string): void {
   if (isInUse(userData)) return;
@@ -153,9 +139,8 @@ function commandLineOf(pid: string): string {
 }
 
 /**
- * Keeps the browser from saving its windows. To restore them later, it would write down everything
- * in the page's fields, even from a workspace with a password. There is no setting for this, but it
- * can't do it without its folders.
+ * To restore its windows, the browser would save everything in the page's fields, even from a
+ * workspace with a password. There is no setting for this, but files in place of its folders stop it.
  */
 function keepNoSessions(folder: string): void {
   mkdirSync(folder, { recursive: true });
@@ -180,10 +165,7 @@ function readPreferences(file: string): Preferences | undefined {
   }
 }
 
-/**
- * On Linux, an empty window has the colours of the desktop's theme, and only later those of the
- * browser.
- */
+/** On Linux, an empty window first has the colours of the desktop's theme. */
 export function themeEnvironment(theme: ThemeSource): Record<string, string> {
   if (process.platform !== "linux" || theme === "system" || process.env.GTK_THEME) return {};
   return { GTK_THEME: theme === "dark" ? "Adwaita:dark" : "Adwaita" };
@@ -198,7 +180,7 @@ const FIRST_PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   search: { suggest_enabled: false },
-  // Downloads ask where to save, which is used as the save dialog.
+  // This is the save dialog.
   download: { prompt_for_download: true },
   download_bubble: { partial_view_enabled: false },
   browser: {

@@ -3,13 +3,13 @@ import type { DataPart } from "../../../bridge/long-data.ts";
 /** What the page's script needs to know from the host. */
 export interface PageConfig {
   /**
-   * A name that nobody can guess. The page sends messages through the function with this name and
-   * receives them through the one with "r" at the end.
+   * A name that nobody can guess. The page sends messages through the function with this name, and
+   * gets them through another with "r" added.
    */
   key: string;
   /** Only the top page with this origin may talk to the host. */
   origin: string;
-  /** Keyboard shortcuts of the menu. The page has to notice them, since the window has no menu. */
+  /** The menu's keyboard shortcuts. The page has to notice them, since the window has no menu. */
   accelerators: string[];
 }
 
@@ -19,10 +19,7 @@ export type PageMessage =
   | { tell: "navigate"; url: string; newWindow: boolean }
   | { tell: "accelerator"; accelerator: string }
   | DataPart
-  /**
-   * The page asks for the letters of a picture of which it only knows the name, beginning at
-   * `from`.
-   */
+  /** Asks for a part of a picture's letters, beginning at `from`. The page only has its name. */
   | { wants: string; from: number }
   | { forget: string };
 

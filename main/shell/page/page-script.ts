@@ -13,10 +13,7 @@ import { createPost, type Post } from "./posting.ts";
 
 declare const pageConfig: PageConfig;
 
-/**
- * Requests whose answers the page needs before it can show anything. They are sent while its code
- * is still loading.
- */
+/** The page needs these answers before it can show anything. So they are requested ahead. */
 const FIRST_QUESTIONS: Channel[] = [
   IPC_CHANNELS.workspaceState,
   IPC_CHANNELS.workspacesList,
@@ -135,8 +132,8 @@ function exposeBridge(post: Post): void {
 }
 
 /**
- * Formatting the first date in the user's language takes the browser as long as drawing the whole
- * screen. So this loads its rules while the page's code is still loading.
+ * The first date in the user's language takes as long as drawing the whole screen. So the browser
+ * loads what it needs for that while the page's code is still loading.
  */
 function loadAhead(): void {
   const load = () => {
@@ -151,10 +148,7 @@ function loadAhead(): void {
 
 type WholeMessage = Exclude<HostMessage, { address: string } | DataPart>;
 
-/**
- * The message, and the names of pictures that are missing here. They have to be loaded before the
- * message can be used.
- */
+/** The names are those of pictures that have to be loaded before the message can be used. */
 function read(text: string): { message: HostMessage; missing: string[] } {
   const missing = new Set<string>();
   const message = decodeBridge(text, (name) => {
@@ -174,13 +168,13 @@ function reportFocus(post: Post): void {
     post({ tell: now ? "focus" : "blur" });
   };
   addEventListener("focus", look, true);
-  // When a frame inside gets the focus, it takes a moment until the page has lost it.
+  // When a frame in the page gets the focus, the page still has it for a moment.
   addEventListener("blur", () => setTimeout(look), true);
-  // If the focus is lost while it is inside a frame, the top window isn't told.
+  // The page isn't told when a frame in it loses the focus.
   setInterval(look, 500);
 }
 
-/** Passes on every link that would leave the page or open a window, so that the host can decide. */
+/** Reports every link that would leave the page or open a window, so that the host can decide. */
 function keepLinksOut(post: Post): void {
   const linkOf = (event: Event) =>
     event.composedPath().find((part) => part instanceof HTMLAnchorElement && part.href) as
@@ -197,8 +191,7 @@ function keepLinksOut(post: Post): void {
       event.button === 1;
     const [address, place] = link.href.split("#", 2);
     if (!newWindow && place !== undefined && address === location.href.split("#", 1)[0]) return;
-    // The browser reports web addresses itself. It doesn't report mail links, and a link to our own
-    // origin would reload the application.
+    // The host hears of these from the browser.
     if (!newWindow && /^https?:$/.test(link.protocol) && link.origin !== origin) return;
     event.preventDefault();
     post({ tell: "navigate", url: link.href, newWindow });
@@ -221,10 +214,7 @@ function keepLinksOut(post: Post): void {
   };
 }
 
-/**
- * Keeps the browser's own shortcuts, menus and dropped files from opening anything. Only its search
- * on the page stays.
- */
+/** Disables the browser's shortcuts and menus, except for searching the page. */
 function silenceBrowser(post: Post): void {
   const editable = "input,textarea,[contenteditable]";
   const inEditable = (event: Event) =>

@@ -1,6 +1,5 @@
-// Sends the page's messages to the host. The letters of a new picture are sent in parts, so that
-// other messages get through in between. Only messages that need the picture wait for its last
-// part.
+// Sends the page's messages to the host. The letters of a new picture are sent in parts, with other
+// messages in between. Only messages that contain the picture wait for its last part.
 
 import { encodeBridge } from "../../../bridge/codec.ts";
 import { type LongData, partsOf } from "../../../bridge/long-data.ts";
@@ -9,11 +8,9 @@ import type { PageMessage } from "./config.ts";
 export type Post = (message: PageMessage) => void;
 
 export function createPost(send: (text: string) => void, longData: LongData): Post {
-  /**
-   * Messages and parts that are still to be sent, in order. `underWay` has the names of pictures
-   * that haven't fully arrived yet.
-   */
+  /** Messages and parts that have to wait, in order. */
   const waiting: (() => void)[] = [];
+  /** The names of pictures that haven't been fully sent yet. */
   const underWay = new Set<string>();
   let isLeaving = false;
 
@@ -43,7 +40,7 @@ export function createPost(send: (text: string) => void, longData: LongData): Po
   };
 
   return (message) => {
-    // The picture to forget may still be in the process of being sent.
+    // The picture to forget may still be on its way.
     let mustWait = "forget" in message && waiting.length > 0;
     const text = encodeBridge(message, (data) => {
       const { name, isNew } = longData.nameOf(data);
