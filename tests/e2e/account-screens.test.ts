@@ -1,244 +1,25 @@
-// Accounts with more than one computer, each with its own window: adding a device with six digits,
-// a key request or a backup, signing out, and the messages when something isn't possible.
+// The account's screens for leaving, for what isn't possible, and for catching up after a long time.
 
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import axe from "axe-core";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { clientSettings } from "../../account-server/client-settings.ts";
 import { startAccountServer } from "../../account-server/server.ts";
 import { DAY_MS } from "../../account-server/routes.ts";
 import {
-  compareCodes,
-  newProfile,
-  openApplication,
-  startServer,
-  type OpenApplication,
-} from "./application.ts";
+  chooseNext,
+  expectNoBarriers,
+  exportBackup,
+  inviteDevice,
+  openAccount,
+  openWithNotes,
+  press,
+  takeUp,
+} from "./account.ts";
+import { compareCodes, newProfile, openApplication, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
-
-/** Checks that the screen can be used with a keyboard and a screen reader. */
-async function expectNoBarriers(page: Page): Promise<void> {
-  await page.evaluate(axe.source);
-  const barriers = await page.evaluate(async () => {
-    const { violations } = await (
-      globalThis as unknown as { axe: typeof import("axe-core") }
-    ).axe.run();
-    return violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(" ")}`);
-  });
-  expect(barriers).toEqual([]);
-}
-
-/** Goes to a button with the Tab key, as somebody without a mouse does, and presses it. */
-async function press(page: Page, name: string | RegExp): Promise<void> {
-  const button = page.getByRole("button", { name, exact: true });
-  await button.waitFor();
-  for (let step = 0; step < 60; step++) {
-    if (await button.evaluate((element) => element === document.activeElement)) {
-      return page.keyboard.press("Enter");
-    }
-    await page.keyboard.press("Tab");
-  }
-  throw new Error(`The Tab key does not lead to "${name}".`);
-}
-
-/**
- * Chooses a file in the next file dialog. Playwright's own function would give the page a copy of
- * the file, but the host needs its path.
- */
-async function chooseNext(page: Page, path: string): Promise<{ isChosen: Promise<void> }> {
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send("Page.enable");
-  await devTools.send("Page.setInterceptFileChooserDialog", { enabled: true });
-  const isChosen = new Promise<void>((resolve) => {
-    devTools.once("Page.fileChooserOpened", ({ backendNodeId }) => {
-      void devTools
-        .send("DOM.setFileInputFiles", { files: [path], backendNodeId })
-        .then(() => resolve());
-    });
-  });
-  return { isChosen };
-}
-
-async function openAccount(app: OpenApplication): Promise<void> {
-  await press(app.page, "Account");
-  await app.page.getByRole("heading", { name: "Devices" }).waitFor();
-}
-
-async function inviteDevice({ page }: OpenApplication): Promise<string> {
-  await press(page, "Add a device");
-  const link = page.getByLabel("Pairing link", { exact: true });
-  await link.waitFor();
-  return link.inputValue();
-}
-
-async function exportBackup({ page }: OpenApplication, passphrase: string): Promise<string> {
-  await press(page, "Export backup");
-  await page.keyboard.type(passphrase);
-  await page.keyboard.press("Tab");
-  await page.keyboard.type(passphrase);
-  await page.keyboard.press("Enter");
-  const saved = await page.getByText(/^Backup saved to/).textContent();
-  return saved!.slice("Backup saved to ".length, -1);
-}
-
-async function takeUp({ page }: OpenApplication, invite: string): Promise<void> {
-  await press(page, "Set up from another device");
-  await page.getByLabel("Pairing link").waitFor();
-  await page.keyboard.insertText(invite);
-  await page.keyboard.press("Enter");
-}
-
-async function openWithNotes(environment: Record<string, string>): Promise<OpenApplication> {
-  const app = await openApplication({ environment });
-  await app.signIn();
-  await app.page.getByText("Recent notes").waitFor();
-  await app.page.evaluate(() =>
-    assistant.notesCreate({ type: "note", title: "Packing list", body: "" }, null),
-  );
-  await app.page.evaluate(() => assistant.syncNow());
-  return app;
-}
-
-test("a second computer joins by six digits, with nothing but two keyboards", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
-  await openAccount(first);
-  await expectNoBarriers(first.page);
-  const invite = await inviteDevice(first);
-  await expectNoBarriers(first.page);
-
-  await using second = await openApplication({ environment: server.settings });
-  await takeUp(second, invite);
-  const code = await second.page.getByLabel("Confirmation code").textContent();
-  expect(code).toMatch(/^\d{3} \d{3}$/);
-  await expectNoBarriers(second.page);
-  expect(await first.page.getByLabel("Confirmation code").textContent()).toBe(code);
-  await expectNoBarriers(first.page);
-
-  await press(first.page, "Approve");
-  await first.page.getByText("can now decrypt and sync your data").waitFor();
-  await second.page.getByText("Packing list").first().waitFor();
-  await second.page.getByText("✅ This device is linked").waitFor();
-  await expectNoBarriers(second.page);
-  // The copy was sent when the device was added, so nobody is asked for it again.
-  expect(await first.page.getByText("Another device needs your data").count()).toBe(0);
-  await press(first.page, "Close");
-  await first.page.getByRole("dialog").waitFor({ state: "detached" });
-  expect(await first.page.getByRole("button", { name: /^Remove .*…$/ }).count()).toBe(2);
-});
-
-test("an invite that was closed, denied or has expired lets nobody in, and a new one does", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
-  await openAccount(first);
-  const closed = await inviteDevice(first);
-  await press(first.page, "Cancel");
-
-  let second = await openApplication({ environment: server.settings });
-  await takeUp(second, closed);
-  await second.page.getByRole("alert").waitFor();
-
-  const denied = await inviteDevice(first);
-  await second.page.getByLabel("Pairing link").fill(denied);
-  await press(second.page, "Link this device");
-  await press(first.page, "Deny");
-  await first.page.getByText("You denied this device.").waitFor();
-  await press(first.page, "Close");
-  await second.page.getByText("The other device denied this pairing").waitFor();
-  await expectNoBarriers(second.page);
-
-  const late = await inviteDevice(first);
-  await first.page.clock.setFixedTime(Date.now() + 11 * 60_000);
-  await first.page.getByText("This invite expired. Start a new one.").waitFor();
-  await first.page.clock.setFixedTime(Date.now());
-  await press(first.page, "Close");
-  await second.page.getByLabel("Pairing link").fill(late);
-  await press(second.page, "Link this device");
-  await second.page.getByRole("alert").waitFor();
-
-  // This device was closed between comparing the code and the approval, so it never got the key.
-  const lost = await inviteDevice(first);
-  await second.page.getByLabel("Pairing link").fill(lost);
-  await press(second.page, "Link this device");
-  await second.page.getByLabel("Confirmation code").waitFor();
-  await second.close();
-  await press(first.page, "Deny");
-  await press(first.page, "Close");
-
-  second = await openApplication({ profile: second.profile, environment: server.settings });
-  await takeUp(second, await inviteDevice(first));
-  await press(first.page, "Approve");
-  await second.page.getByText("Packing list").first().waitFor();
-  await second.close();
-});
-
-test("who refuses a key request keeps their data, and a backup opens it without a second device", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
-  await using second = await openApplication({ environment: server.settings });
-  await press(second.page, /^Continue/);
-  await second.page.locator(".auth-asking").waitFor();
-  await first.page.getByRole("button", { name: "Not me" }).waitFor();
-  await expectNoBarriers(first.page);
-  await press(first.page, "Not me");
-  await second.page.getByText("Your other device declined to send the key").waitFor();
-  await expectNoBarriers(second.page);
-
-  await openAccount(first);
-  const path = await exportBackup(first, "four small words");
-
-  // As long as the question is open, nothing has changed.
-  await press(second.page, "No other device and no backup? Start fresh");
-  await second.page.getByText("your account begins empty here").waitFor();
-  await press(second.page, "Cancel");
-  await press(second.page, "No other device and no backup? Start fresh");
-  await second.page.getByRole("dialog").press("Escape");
-  await second.page.getByRole("dialog").waitFor({ state: "detached" });
-
-  const { isChosen } = await chooseNext(second.page, path);
-  await press(second.page, "Restore from a backup");
-  await isChosen;
-  await second.page.getByLabel("Passphrase").waitFor();
-  await second.page.keyboard.type("a wrong one");
-  await second.page.keyboard.press("Enter");
-  await second.page.getByText("Wrong passphrase for this backup").waitFor();
-  await expectNoBarriers(second.page);
-  expect(await second.page.evaluate(() => assistant.accountStatus())).toMatchObject({
-    vaultReady: false,
-  });
-  await second.page.getByLabel("Passphrase").fill("four small words");
-  await second.page.keyboard.press("Enter");
-  await second.page.getByText("Packing list").first().waitFor();
-});
-
-test("a lost device is signed out from afar, and finds its way back once it is found", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
-  await using phone = await openApplication({ environment: server.settings });
-  await press(phone.page, /^Continue/);
-  await press(first.page, "Send the key");
-  await compareCodes(first, phone);
-  await phone.page.getByText("Packing list").first().waitFor();
-
-  await openAccount(first);
-  const { deviceId } = await phone.page.evaluate(() => assistant.accountStatus());
-  await first.page.evaluate((id) => assistant.devicesRename(id!, "Phone"), deviceId);
-  await press(first.page, "Remove Phone…");
-  await expectNoBarriers(first.page);
-  await press(first.page, "Remove device");
-  await first.page.getByRole("button", { name: "Remove Phone…" }).waitFor({ state: "detached" });
-
-  await phone.page.evaluate(() => assistant.syncNow());
-  await press(phone.page, "Sign in again");
-  await press(phone.page, /^Continue/);
-  await phone.page.getByText("Packing list").first().waitFor();
-});
 
 test("without a network nothing is lost by leaving, and the warning says what would be", async () => {
   const server = await startServer();
@@ -342,7 +123,7 @@ test("a device that missed what the server has forgotten catches up from another
   await press(laptop.page, "Account");
   await laptop.page.getByText("behind the server’s retained history").waitFor();
   await laptop.page.getByText("Waiting for another device to respond").waitFor();
-  expect(await laptop.page.getByText("This device is behind").count()).toBe(1);
+  await expect.poll(() => laptop.page.getByText("This device is behind").count()).toBe(1);
   await expectNoBarriers(laptop.page);
   await press(desk.page, "Send my data");
   await laptop.page.getByText(/^Received \d+ documents from another device\.$/).waitFor();

@@ -7,8 +7,11 @@ import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { localDateKey } from "../../shared/time.ts";
 import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
+
+const shared = oneApplication();
 
 /** The problems that axe finds in the window. */
 async function barriers(page: Page | Frame): Promise<string[]> {
@@ -33,20 +36,19 @@ const DRESSES = [
   ["nocturne", "dark"],
 ] as const;
 
-test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme) => {
+test("the first screen shuts nobody out", async () => {
   await using server = await startServer();
   await using app = await openApplication({ environment: server.settings });
-  const { page } = app;
+  await app.page.getByRole("button", { name: /^Continue/ }).waitFor();
+  expect(await barriers(app.page)).toEqual([]);
+});
+
+test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme) => {
+  const { page } = shared.app;
   const found = new Set<string>();
   const look = async (name: string, at: Page | Frame = page) => {
     for (const barrier of await barriers(at)) found.add(`${name}: ${barrier}`);
   };
-  await page
-    .getByRole("button", { name: /sign in|continue/i })
-    .first()
-    .waitFor();
-  await look("sign in");
-  await app.signIn();
   await page.setViewportSize({ width: 1280, height: 800 });
   await page.locator("nav").first().getByRole("button", { name: "Notes", exact: true }).click();
   await page.getByRole("button", { name: "+ New note" }).waitFor();
@@ -126,10 +128,7 @@ test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme)
 });
 
 test("in forced colours events can be read on any skin, and the focus is told from the choice", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
-  const { page } = app;
+  const { page } = shared.app;
   await page.evaluate(
     (day) =>
       assistant.docsCreate({ type: "event", title: "Fair", data: { start: `${day}T09:00` } }),
@@ -144,10 +143,10 @@ test("in forced colours events can be read on any skin, and the focus is told fr
   const styleOf = (at: Locator, name: "color" | "outline") =>
     at.evaluate((element, name) => getComputedStyle(element)[name], name);
 
-  expect(await styleOf(page.getByTitle("Fair"), "color")).toBe("rgb(0, 0, 0)");
+  await expect.poll(() => styleOf(page.getByTitle("Fair"), "color")).toBe("rgb(0, 0, 0)");
   const month = page.getByRole("radio", { name: "Month" });
   const chosen = await styleOf(month, "outline");
   await month.press("Shift+Tab");
   await page.keyboard.press("Tab");
-  expect(await styleOf(month, "outline")).not.toBe(chosen);
+  await expect.poll(() => styleOf(month, "outline")).not.toBe(chosen);
 });

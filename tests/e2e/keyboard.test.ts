@@ -1,14 +1,15 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { localDateKey } from "../../shared/time.ts";
-import { openApplication, startServer } from "./application.ts";
+import { pressTabUntil } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const shared = oneApplication();
+
 test("to-dos and events are made, done and undone without a pointer, and the focus never gets lost", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const press = (...keys: string[]) =>
     keys.reduce((before, key) => before.then(() => page.keyboard.press(key)), Promise.resolve());
@@ -17,10 +18,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
       const element = document.activeElement;
       return element?.getAttribute("aria-label") ?? element?.textContent;
     });
-  const tabTo = async (name: string) => {
-    for (let presses = 0; presses < 80 && (await focused()) !== name; presses++) await press("Tab");
-    expect(await focused()).toBe(name);
-  };
+  const tabTo = (name: string) => pressTabUntil(page, async () => (await focused()) === name);
   const make = async (title: string) => {
     await press("Enter");
     await page.getByLabel("Title").waitFor();
@@ -33,7 +31,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
   await press("Enter");
   await tabTo("+ New to-do");
   for (const title of ["One", "Two", "Three"]) await make(title);
-  expect(await focused()).toBe("+ New to-do");
+  await expect.poll(focused).toBe("+ New to-do");
   await tabTo("One: mark done");
   await press("Space");
   await expect.poll(focused).toBe("Two: mark done");
@@ -89,7 +87,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
         await press("Enter");
         await page.keyboard.type(" at home");
         await press("Enter");
-        expect(await focused()).toContain("Test desk");
+        await expect.poll(focused).toContain("Test desk");
         await main.getByRole("textbox").waitFor({ state: "detached" });
         // The button is disabled during the sync.
         await main.getByRole("button", { name: "Sync now" }).focus();
@@ -113,7 +111,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
         await main.getByRole("button", { name: "+ New note" }).click();
         await main.getByRole("radio", { name: "Live" }).focus();
         await press("ArrowRight");
-        expect(await focused()).toBe("Source");
+        await expect.poll(focused).toBe("Source");
         await main.getByRole("button", { name: "Delete", exact: true }).focus();
         await press("Enter");
         await page.getByRole("dialog").getByRole("button", { name: "Delete" }).focus();
@@ -144,7 +142,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
     await deed();
     // Some rows are animated before they disappear.
     await page.waitForTimeout(1500);
-    expect(await isLost(), screen).toBe(false);
+    await expect.poll(isLost, { message: screen }).toBe(false);
   }
 
   // Another workspace opens a new screen. The focus stays on the workspace that was chosen.
@@ -159,9 +157,7 @@ test("to-dos and events are made, done and undone without a pointer, and the foc
 });
 
 test("quick fingers set an alarm's time, and Tab leads on from its fields", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   await page.getByRole("button", { name: "Alarm / Timer" }).click();
   await page.getByRole("radio", { name: "Alarm", exact: true }).click();
@@ -180,15 +176,15 @@ test("quick fingers set an alarm's time, and Tab leads on from its fields", asyn
     await frame();
   });
   await page.keyboard.type("5");
-  expect([await field("Hour").inputValue(), await field("Min").inputValue()]).toEqual(["6", "45"]);
+  const values = async () => [await field("Hour").inputValue(), await field("Min").inputValue()];
+  await expect.poll(values).toEqual(["6", "45"]);
   for (let presses = 0; presses < 3; presses++) await page.keyboard.press("Tab");
-  expect(await field("Alarm name").evaluate((name) => name.matches(":focus"))).toBe(true);
+  const name = field("Alarm name");
+  await expect.poll(() => name.evaluate((input) => input.matches(":focus"))).toBe(true);
 });
 
 test("after the last overdue to-do is marked done, the keyboard is not on another's Delete", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   await page.evaluate(async (today) => {
     for (const [title, due] of Object.entries({ Passport: "2020-01-01", Plants: today })) {
@@ -200,5 +196,7 @@ test("after the last overdue to-do is marked done, the keyboard is not on anothe
   const markDone = page.getByRole("button", { name: "Mark done" });
   await markDone.press("Enter");
   await markDone.waitFor({ state: "detached" });
-  expect(await page.locator(":focus").getAttribute("aria-label")).toBe("Plants: mark done");
+  await expect
+    .poll(() => page.locator(":focus").getAttribute("aria-label"))
+    .toBe("Plants: mark done");
 });

@@ -3,14 +3,14 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { ListItem } from "../../shared/lists.ts";
-import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const shared = oneApplication();
+
 test("keep a list: add, tick, edit, move and undo, beside another writer", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const stored = async (title: string) => {
     const [list] = await page.evaluate(
@@ -94,9 +94,7 @@ test("keep a list: add, tick, edit, move and undo, beside another writer", async
 });
 
 test("words typed into an item are kept, whatever becomes of the item and the screen", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const id = await page.evaluate(async () => {
     const items = ["milk", "bread", "eggs"].map((text) => ({ text, done: false }));

@@ -121,7 +121,7 @@ test("one goes on where one was after a change of editor or note, and sees it in
     const isWriting = () => app.page.evaluate("document.activeElement.isContentEditable");
     await expect.poll(isWriting).toBe(true);
     await app.page.keyboard.type(` ${word}`);
-    await expect.poll(() => isInSight(word)).toBe(true);
+    await expect.poll(() => isInSight(word), { message: name }).toBe(true);
   }
   const heightOf = async (words: string) =>
     Math.round((await text.getByText(words).boundingBox())?.y ?? 0);

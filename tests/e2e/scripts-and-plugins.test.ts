@@ -212,7 +212,7 @@ test("a script and a plugin from the first draft to their end", async () => {
     await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
     await expect.poll(() => stop.count()).toBe(left - 1);
   }
-  expect(await titles("job")).toEqual([]);
+  await expect.poll(() => titles("job")).toEqual([]);
   await page.getByRole("button", { name: "Habits", exact: true }).click();
   const view = page.getByRole("main", { name: "Habits" });
   await view.getByRole("textbox", { name: "Habit *" }).fill("Stretch");
@@ -248,7 +248,9 @@ test("a script and a plugin from the first draft to their end", async () => {
   expect(await barriers(page)).toEqual([]);
   await plugins.getByRole("button", { name: "Uninstall" }).click();
   await plugins.getByText("No plugins installed yet.").waitFor();
-  expect(await page.getByRole("button", { name: "Habits", exact: true }).count()).toBe(0);
+  await expect
+    .poll(() => page.getByRole("button", { name: "Habits", exact: true }).count())
+    .toBe(0);
   expect(await titles("habit")).toContain("Stretch");
   await model.close();
 });

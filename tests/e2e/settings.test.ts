@@ -77,7 +77,7 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
   // The key was sent to the server and is stored nowhere else.
   await row.getByRole("button", { name: "Edit" }).click();
   await row.getByText("A key is saved for this address").waitFor();
-  expect(await row.getByLabel("Key", { exact: true }).inputValue()).toBe("");
+  await expect.poll(() => row.getByLabel("Key", { exact: true }).inputValue()).toBe("");
   await app.screenshot("settings-key-saved");
   const shown = await page.evaluate(async () => [
     document.documentElement.outerHTML,

@@ -2,7 +2,13 @@
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { eraseAccount, openApplication, startServer, type OpenApplication } from "./application.ts";
+import {
+  eraseAccount,
+  openApplication,
+  pressTabUntil,
+  startServer,
+  type OpenApplication,
+} from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -249,7 +255,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   const title = ben.page.getByRole("textbox", { name: "Title" });
   expect(await title.isEditable()).toBe(false);
   expect(await ben.page.locator("[contenteditable=true]").count()).toBe(0);
-  expect(await button(ben, "＋ Note").isDisabled()).toBe(true);
+  await expect.poll(() => button(ben, "＋ Note").isDisabled()).toBe(true);
 
   await ada.page.evaluate((id) => assistant.docsUpdate(id, { body: "600 g plums" }), noteId);
   await ben.page.getByText("600 g plums").waitFor();
@@ -265,7 +271,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
   await button(ben, "To-dos").first().click();
   await button(ben, "Pick plums").waitFor();
   await ben.page.getByLabel("Shared with you as view-only").waitFor();
-  expect(await ben.page.getByLabel("Pick plums: mark done").isDisabled()).toBe(true);
+  await expect.poll(() => ben.page.getByLabel("Pick plums: mark done").isDisabled()).toBe(true);
   await button(ben, "Pick plums").click();
   await ben.page.getByText("you can read this to-do but not change it").waitFor();
   expect(await ben.page.getByRole("textbox", { name: "Title" }).isDisabled()).toBe(true);
@@ -322,10 +328,7 @@ test("the keyboard alone protects, locks, unlocks, shares and leaves a workspace
         if (!at.matches("button, input")) return "";
         return at.getAttribute("aria-label") ?? (at.innerText.trim() || at.placeholder || "");
       });
-    for (let steps = 0; !(await focused()).includes(name); steps++) {
-      expect(steps, `steps to ${name}`).toBeLessThan(60);
-      await page.keyboard.press("Tab");
-    }
+    await pressTabUntil(page, async () => (await focused()).includes(name));
   };
   const choose = async (app: OpenApplication, name: string) => {
     await reach(app, name);

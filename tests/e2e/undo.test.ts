@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const shared = oneApplication();
+
 test("the undo key takes back what one sees, on every screen and whatever lies over it", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const { keyboard } = page;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -105,7 +105,7 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   await page.getByRole("radio", { name: "Alarm", exact: true }).click();
   await page.getByLabel("Hour").click();
   await keyboard.type("18");
-  expect(await page.getByLabel("Hour").inputValue()).toBe("6");
+  await expect.poll(() => page.getByLabel("Hour").inputValue()).toBe("6");
   await keyboard.press("Enter");
   await button("Delete").click();
   await says("Deleted “Wake up”");
@@ -116,9 +116,7 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
 });
 
 test("to-dos ticked in one go are the ones that were meant, and all can be taken back", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   await page.evaluate(async () => {
     for (let number = 0; number < 12; number++) {

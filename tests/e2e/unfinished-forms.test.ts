@@ -1,14 +1,13 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const shared = oneApplication();
+
 test("what is half written survives the window, and nothing is made of it unasked", async () => {
-  await using server = await startServer();
-  const first = await openApplication({ environment: server.settings });
-  await first.signIn();
-  let { page } = first;
+  let { page } = shared.app;
   const go = (name: string) =>
     page.locator("nav").getByRole("button", { name, exact: true }).first().click();
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -68,12 +67,8 @@ test("what is half written survives the window, and nothing is made of it unaske
   await page.getByRole("radio", { name: "Alarm", exact: true }).click();
   await page.getByLabel("Alarm name").fill("Early tr");
   await page.getByRole("textbox", { name: "Message the assistant" }).fill("What about the");
-  await first.close();
 
-  await using app = await openApplication({
-    environment: server.settings,
-    profile: first.profile,
-  });
+  const app = await shared.restart();
   page = app.page;
   await expect
     .poll(() => page.getByRole("textbox", { name: "Message the assistant" }).inputValue())
@@ -83,13 +78,13 @@ test("what is half written survives the window, and nothing is made of it unaske
   expect(await titlesOf("alarm")).toEqual([]);
 
   await go("Alarm / Timer");
-  expect(await page.getByLabel("Alarm name").inputValue()).toBe("Early tr");
+  await expect.poll(() => page.getByLabel("Alarm name").inputValue()).toBe("Early tr");
   await go("Calendar");
   await button("Continue new event").click();
-  expect(await title().inputValue()).toBe("Concert wi");
-  expect(await startDay()).toBe(chosenDay);
+  await expect.poll(() => title().inputValue()).toBe("Concert wi");
+  await expect.poll(startDay).toBe(chosenDay);
   await button("Start over").click();
-  expect(await title().inputValue()).toBe("");
+  await expect.poll(() => title().inputValue()).toBe("");
   await button("Cancel").click();
   await button("+ New event").waitFor();
 
@@ -112,9 +107,7 @@ test("what is half written survives the window, and nothing is made of it unaske
 });
 
 test("what is begun on Home has its first letters, however late its screen comes", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const title = page.getByLabel("Title", { exact: true });
   let code = Promise.withResolvers<void>();
@@ -133,6 +126,6 @@ test("what is begun on Home has its first letters, however late its screen comes
     code.resolve();
     await expect.poll(() => title.inputValue()).toBe("Trip to");
     await page.keyboard.type(" Rome");
-    expect(await title.inputValue()).toBe("Trip to Rome");
+    await expect.poll(() => title.inputValue()).toBe("Trip to Rome");
   }
 });

@@ -5,13 +5,14 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { newProfile, openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const shared = oneApplication();
+
 test("workspaces are made, protected, locked, opened and deleted, and no unsaved word is lost", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const menu = async (name: string | RegExp) => {
@@ -43,7 +44,7 @@ test("workspaces are made, protected, locked, opened and deleted, and no unsaved
   await page.getByPlaceholder("Password").fill("pear");
   await button("Unlock").click();
   await page.getByText("Incorrect password.").waitFor();
-  expect(await page.getByPlaceholder("Password").inputValue()).toBe("");
+  await expect.poll(() => page.getByPlaceholder("Password").inputValue()).toBe("");
   await page.getByPlaceholder("Password").fill("plum");
   await button("Unlock").click();
   await page.getByText("Dear diary").first().waitFor();
@@ -99,9 +100,7 @@ test("what a protected workspace shows in its fields is nowhere in the clear", a
 });
 
 test("the keyboard alone makes, renames, switches and deletes workspaces", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
@@ -121,7 +120,7 @@ test("the keyboard alone makes, renames, switches and deletes workspaces", async
 
   await openMenu();
   await press("ArrowDown");
-  expect(await focused()).toContain("New workspace");
+  await expect.poll(focused).toContain("New workspace");
   await press("Enter");
   await page.keyboard.type("Work");
   await press("Tab", "ArrowRight", "Enter", "Tab", "Space");
@@ -142,19 +141,21 @@ test("the keyboard alone makes, renames, switches and deletes workspaces", async
   await press("Shift+Tab", "ArrowRight", "Enter", "Tab", "Enter");
   await expect.poll(openName).toBe("Office");
   await expect.poll(() => find("Office")).toMatchObject({ icon: "🏠" });
-  expect(await focused()).toContain("Office");
+  await expect.poll(focused).toContain("Office");
 
   await press("ArrowUp", "Enter");
   await expect.poll(openName).toBe(first);
   await openMenu();
   await press("ArrowDown", "Tab", "Tab");
-  expect(await focused()).toBe("Delete Office");
+  await expect.poll(focused).toBe("Delete Office");
   await press("Enter");
   await page.getByText('Delete workspace "Office"').waitFor();
   await press("Escape");
   expect(await find("Office")).toBeDefined();
-  expect(await focused()).toContain(first);
+  await expect.poll(focused).toContain(first);
   await openMenu();
-  await press("ArrowDown", "Tab", "Tab", "Enter", "Tab", "Tab", "Enter");
+  await press("ArrowDown", "Tab", "Tab", "Enter");
+  await page.getByText('Delete workspace "Office"').waitFor();
+  await press("Tab", "Tab", "Enter");
   await expect.poll(() => find("Office")).toBeUndefined();
 });

@@ -1,10 +1,14 @@
 // Two people write in one note at the same time, each in a window of their own.
 
-import { expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { openTwoComputers, type OpenApplication } from "./application.ts";
 
 declare const assistant: AssistantBridge;
+
+let computers: Awaited<ReturnType<typeof openTwoComputers>>;
+beforeAll(async () => void (computers = await openTwoComputers()));
+afterAll(() => computers[Symbol.asyncDispose]());
 
 const STOPS = ["Bakery", "Market", "Pharmacy", "Library", "Station"];
 const TASKS = ["Milk", "Eggs", "Bread"];
@@ -45,7 +49,6 @@ async function goTo({ page }: OpenApplication, words: string): Promise<void> {
 const wordsOf = (name: string) => Array.from({ length: 45 }, (_, at) => `${name}${at}`).join(" ");
 
 test("two people type on while each other's words come in, and every letter is where it was meant", async () => {
-  await using computers = await openTwoComputers();
   const { laptop, desktop } = computers;
 
   for (const [here, there] of [
@@ -103,7 +106,6 @@ test("two people type on while each other's words come in, and every letter is w
 });
 
 test("each takes back and brings back only their own words, and what a tool changed here", async () => {
-  await using computers = await openTwoComputers();
   const { laptop, desktop } = computers;
   const windows = [laptop, desktop];
 
@@ -155,7 +157,6 @@ test("each takes back and brings back only their own words, and what a tool chan
 });
 
 test("two who press Enter at one place and pause each write an item of their own", async () => {
-  await using computers = await openTwoComputers();
   const { laptop, desktop } = computers;
   const windows = [laptop, desktop];
 
