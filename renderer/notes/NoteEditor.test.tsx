@@ -1,10 +1,11 @@
 import { EditorView } from "@codemirror/view";
 import { expect, test } from "vitest";
 import { mountPage } from "../../tests/stand-ins/page.tsx";
-import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
+import type { EditorHandle } from "./note-draft.ts";
+import { NoteEditor } from "./NoteEditor.tsx";
 
 test("undo takes back what the assistant changed alone, and nothing that others have typed", async () => {
-  let editor!: NoteEditorHandle;
+  let editor!: EditorHandle;
   let text = "";
   const page = await mountPage(
     <NoteEditor
@@ -36,7 +37,7 @@ test("undo takes back what the assistant changed alone, and nothing that others 
 });
 
 test("what others write in front of selected words, or behind them, is not selected", async () => {
-  let editor!: NoteEditorHandle;
+  let editor!: EditorHandle;
   const page = await mountPage(
     <NoteEditor
       ref={(handle) => {

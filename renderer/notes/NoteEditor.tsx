@@ -29,26 +29,12 @@ import { mergeText } from "../../shared/text-merge.ts";
 import { NoteAddresses } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
 import { longLines } from "./long-lines.ts";
+import type { EditorHandle } from "./note-draft.ts";
 import { editedAt, withOwnLine } from "./own-line.ts";
 import { plainBreaks, type Place } from "./place.ts";
 import { PORTION_LENGTH } from "./portions.ts";
 import { sourceHistory } from "./source-history.ts";
-import { applyAction, type SourceAction } from "./source-actions.ts";
-
-export interface NoteEditorHandle {
-  applyAction(action: SourceAction): void;
-  undo(): void;
-  redo(): void;
-  typeAtEnd(words: string): void;
-  /**
-   * Merges a change from elsewhere. Returns whether the text still contains edits that were made
-   * here.
-   */
-  applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
-  isComposing(): boolean;
-  place(): Place | undefined;
-  goTo(place: Place, isWriting: boolean): void;
-}
+import { applyAction, type FormatAction } from "./source-actions.ts";
 
 interface NoteEditorProps {
   docId: string;
@@ -58,41 +44,38 @@ interface NoteEditorProps {
   onSave: () => void;
   /** Called when the cursor has moved. */
   onMoved?: () => void;
-  ref?: Ref<NoteEditorHandle>;
+  ref?: Ref<EditorHandle>;
 }
 
 export function NoteEditor({ docId, value, ref, ...callbacks }: NoteEditorProps) {
   const host = useRef<HTMLDivElement>(null);
   const view = useRef<EditorView>(null);
-  const changed = useEffectEvent(callbacks.onChange);
-  const historyChanged = useEffectEvent(callbacks.onHistory);
-  const save = useEffectEvent(callbacks.onSave);
-  const moved = useEffectEvent(() => callbacks.onMoved?.());
-  const startText = useEffectEvent(() => value);
   const addresses = useContext(NoteAddresses);
-  const shorten = useEffectEvent((text: string) => addresses.shorten(text));
+  const latest = useEffectEvent(() => ({ value, addresses, ...callbacks }));
 
   // Each note gets a new editor, so that its undo history is its own.
   useEffect(() => {
+    const { value: doc } = latest();
     const editor = new EditorView({
       parent: host.current!,
-      doc: startText(),
+      doc,
       extensions: [
         keymap.of([
           actionKey("Mod-b", "bold"),
           actionKey("Mod-i", "italic"),
           actionKey("Mod-k", "link"),
-          { key: "Mod-s", preventDefault: true, run: () => (save(), true) },
+          { key: "Mod-s", preventDefault: true, run: () => (latest().onSave(), true) },
         ]),
         EDITING,
-        EditorView.clipboardInputFilter.of((text) => shorten(text)),
+        EditorView.clipboardInputFilter.of((text) => latest().addresses.shorten(text)),
         // If a text is too complicated for the formatted page, it is also too complicated to be
         // coloured.
-        isTooDeep(startText()) ? [] : LANGUAGE,
+        isTooDeep(doc) ? [] : LANGUAGE,
         EditorView.updateListener.of(({ docChanged, selectionSet, state }) => {
-          if (docChanged) changed(state.doc.toString());
-          if (selectionSet) moved();
-          historyChanged(undoDepth(state) > 0, redoDepth(state) > 0);
+          const { onChange, onMoved, onHistory } = latest();
+          if (docChanged) onChange(state.doc.toString());
+          if (selectionSet) onMoved?.();
+          onHistory(undoDepth(state) > 0, redoDepth(state) > 0);
         }),
       ],
     });
@@ -118,7 +101,7 @@ export function NoteEditor({ docId, value, ref, ...callbacks }: NoteEditorProps)
   return <div ref={host} className="note-source" />;
 }
 
-function runOnView(view: EditorView, action: SourceAction): void {
+function runOnView(view: EditorView, action: FormatAction): void {
   const text = view.state.doc.toString();
   const { from, to } = view.state.selection.main;
   const result = applyAction(action, text, from, to);
@@ -202,7 +185,7 @@ function takeIn(
   return !!own || merged.kept;
 }
 
-function actionKey(key: string, action: SourceAction) {
+function actionKey(key: string, action: FormatAction) {
   return { key, run: (view: EditorView) => (runOnView(view, action), true) };
 }
 

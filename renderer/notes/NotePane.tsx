@@ -27,9 +27,9 @@ import { ErrorBanner, Notice } from "../parts/Notice.tsx";
 import { Segments } from "../parts/Segments.tsx";
 import { useWholeCopies } from "./addresses.ts";
 import { MarkdownToolbar } from "./editor/MarkdownToolbar.tsx";
-import { PMEditor, type PMEditorHandle } from "./editor/PMEditor.tsx";
-import { NoteEditor, type NoteEditorHandle } from "./NoteEditor.tsx";
-import { UNTITLED, type BodyEditor, type NoteDraft } from "./note-draft.ts";
+import { PMEditor } from "./editor/PMEditor.tsx";
+import { NoteEditor } from "./NoteEditor.tsx";
+import { UNTITLED, type BodyEditor, type EditorHandle, type NoteDraft } from "./note-draft.ts";
 import type { Place } from "./place.ts";
 import { openLink } from "./render/links.ts";
 import { NO_PAGE, NoteMarkdown } from "./render/NoteMarkdown.tsx";
@@ -81,7 +81,7 @@ export function NotePane({
   const [deleteError, setDeleteError] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
   const [whose, setWhose] = useState("");
-  const editor = useRef<PMEditorHandle | NoteEditorHandle | null>(null);
+  const editor = useRef<EditorHandle>(null);
   const titleField = useRef<HTMLInputElement>(null);
   const textArea = useWholeCopies(draft.addresses);
   useKeepDraft(draft, onGone);
@@ -109,7 +109,7 @@ export function NotePane({
   });
 
   const attach = useCallback(
-    (handle: PMEditorHandle | NoteEditorHandle | null) => {
+    (handle: EditorHandle | null) => {
       editor.current = handle;
       draft.attach(handle);
     },

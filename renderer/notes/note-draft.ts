@@ -26,6 +26,7 @@ import { createStore, type Store } from "../lib/store.ts";
 import { addressesOfNote } from "./addresses.ts";
 import { isTooDeep } from "./nesting.ts";
 import { placeAfter, type Place } from "./place.ts";
+import type { FormatAction } from "./source-actions.ts";
 
 export const UNTITLED = "Untitled note";
 
@@ -69,6 +70,13 @@ export interface BodyEditor {
   place?(): Place | undefined;
   /** Goes to a place. If the user was writing, the editor also gets the focus. */
   goTo?(place: Place, isWriting: boolean): void;
+}
+
+/** An editor with a toolbar. */
+export interface EditorHandle extends Required<Omit<BodyEditor, "getMarkdown">> {
+  applyAction(action: FormatAction): void;
+  undo(): void;
+  redo(): void;
 }
 
 export interface NoteAccess {

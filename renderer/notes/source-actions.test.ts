@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { applyAction, type SourceAction } from "./source-actions.ts";
+import { applyAction, type FormatAction } from "./source-actions.ts";
 
 // "‹" and "›" mark the selection, and "‹›" is a cursor.
-const cases: { name: string; action: SourceAction; before: string; after: string }[] = [
+const cases: { name: string; action: FormatAction; before: string; after: string }[] = [
   {
     name: "an empty selection gets a placeholder",
     action: "bold",

@@ -40,10 +40,11 @@ const ACTIONS = {
   mermaid: insertBehind([MERMAID, 11, 45]),
 } satisfies Record<string, Transform>;
 
-export type SourceAction = keyof typeof ACTIONS;
+/** Both editors have these actions. */
+export type FormatAction = keyof typeof ACTIONS;
 
 export function applyAction(
-  action: SourceAction,
+  action: FormatAction,
   text: string,
   start: number,
   end: number,

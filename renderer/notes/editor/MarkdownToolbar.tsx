@@ -2,9 +2,9 @@
 // open editor.
 
 import type { KeyboardEvent, ReactNode } from "react";
-import type { FormatAction } from "./commands.ts";
 import { shortcut } from "../../lib/shortcuts.ts";
 import { isNoteIcon, NoteIcon } from "../NoteIcon.tsx";
+import type { FormatAction } from "../source-actions.ts";
 import "./toolbar.css";
 
 interface ActionButton {

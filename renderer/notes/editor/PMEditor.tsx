@@ -28,8 +28,10 @@ import type { ChangeOrigin } from "../../../shared/documents.ts";
 import type { LongAddresses } from "../../../shared/long-addresses.ts";
 import { NoteAddresses, withAddressOfCopy } from "../addresses.ts";
 import { isTooDeep } from "../nesting.ts";
+import type { EditorHandle } from "../note-draft.ts";
 import { keepInPlace, type Place } from "../place.ts";
 import { isOpenable } from "../render/links.ts";
+import type { FormatAction } from "../source-actions.ts";
 import {
   asCopied,
   copyAsText,
@@ -38,7 +40,7 @@ import {
   pasteCopiedPicture,
   pasteText,
 } from "./clipboard.ts";
-import { applyPmAction, findAround, type FormatAction } from "./commands.ts";
+import { applyPmAction, findAround } from "./commands.ts";
 import { changeToText, editedAt, EXTERNAL } from "./external-change.ts";
 import { tidyPastedHtml } from "./foreign-pages.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
@@ -60,20 +62,8 @@ import { tableMenu } from "./views/table-menu.ts";
 import "../note-page.css";
 import "./editor.css";
 
-export interface PMEditorHandle {
-  applyAction(action: FormatAction): void;
-  undo(): void;
-  redo(): void;
-  typeAtEnd(words: string): void;
+export interface PMEditorHandle extends EditorHandle {
   getMarkdown(): string;
-  /**
-   * Merges a change from elsewhere. Returns whether the text still contains edits that were made
-   * here.
-   */
-  applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
-  isComposing(): boolean;
-  place(): Place | undefined;
-  goTo(place: Place, isWriting: boolean): void;
 }
 
 interface PMEditorProps {
@@ -94,30 +84,19 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<LiveEditor>(null);
   const addresses = useContext(NoteAddresses);
-  const startText = useEffectEvent(() => ({ value, addresses }));
-  const onDocChanged = useEffectEvent(callbacks.onDocChanged);
-  const onHistory = useEffectEvent(callbacks.onHistory);
-  const onSave = useEffectEvent(callbacks.onSave);
-  const onOpenWikiLink = useEffectEvent(callbacks.onOpenWikiLink);
-  const onOpenLink = useEffectEvent((address: string) => callbacks.onOpenLink?.(address));
-
-  const onFailed = useEffectEvent(callbacks.onFailed);
+  const latest = useEffectEvent(() => ({ value, addresses, ...callbacks }));
 
   useEffect(() => {
-    const live = startEditor(host.current!, startText(), {
-      onDocChanged: () => onDocChanged(),
-      onHistory: (canUndo, canRedo) => onHistory(canUndo, canRedo),
-      onSave: () => onSave(),
-      onOpenWikiLink: (target) => onOpenWikiLink(target),
-      onOpenLink: (address) => onOpenLink(address),
-      onFailed: () => onFailed(),
-    });
-    if (!live) return;
-    editor.current = live;
-    return () => {
-      editor.current = null;
-      live.destroy();
-    };
+    try {
+      const live = new LiveEditor(host.current!, () => latest());
+      editor.current = live;
+      return () => {
+        editor.current = null;
+        live.destroy();
+      };
+    } catch {
+      latest().onFailed();
+    }
   }, [docId]);
 
   useImperativeHandle(
@@ -139,8 +118,6 @@ export function PMEditor({ docId, value, ref, ...callbacks }: PMEditorProps) {
   return <div ref={host} className="note-editor" />;
 }
 
-type Callbacks = Required<Omit<PMEditorProps, "docId" | "value" | "ref">>;
-
 /** A long note is read in steps that are short enough for typing in between. */
 const FIRST_STEP_MS = 60;
 const STEP_MS = 30;
@@ -148,25 +125,15 @@ const BLOCKS_AT_ONCE = 400;
 const QUIET_MS = 300;
 const LONG_NOTE_BLOCKS = 300;
 
-interface StartText {
-  value: string;
+interface LiveEditorOptions extends Omit<PMEditorProps, "docId" | "ref"> {
   /** The short names for the pictures in `value`. */
   addresses: LongAddresses;
-}
-
-function startEditor(...args: ConstructorParameters<typeof LiveEditor>): LiveEditor | undefined {
-  try {
-    return new LiveEditor(...args);
-  } catch {
-    args[2].onFailed();
-    return undefined;
-  }
 }
 
 class LiveEditor {
   readonly view: EditorView;
   readonly #host: HTMLElement;
-  readonly #callbacks: Callbacks;
+  readonly #latest: () => LiveEditorOptions;
   readonly #text = new NoteText();
   #reading: Reading;
   #stopKeeping: (() => void) | undefined;
@@ -174,9 +141,10 @@ class LiveEditor {
   #pressedAt = -Infinity;
   #wasEscape = false;
 
-  constructor(host: HTMLElement, { value, addresses }: StartText, callbacks: Callbacks) {
+  constructor(host: HTMLElement, latest: () => LiveEditorOptions) {
+    const { value, addresses } = latest();
     this.#host = host;
-    this.#callbacks = callbacks;
+    this.#latest = latest;
     this.#reading = this.#text.startReading(value);
     const doc = docOf(this.#reading.take(FIRST_STEP_MS));
     const pastePicture = () => pasteCopiedPicture(this.view, addresses);
@@ -188,7 +156,7 @@ class LiveEditor {
           editedAt,
           dropCursor({ color: "var(--accent)", width: 2 }),
           gapCursor(),
-          keymap(buildKeymap({ onSave: callbacks.onSave })),
+          keymap(buildKeymap({ onSave: () => latest().onSave() })),
           keymap({ "Mod-v": pastePicture, "Shift-Insert": pastePicture }),
           keymap(baseKeymap),
           zuravuInputRules,
@@ -219,14 +187,14 @@ class LiveEditor {
         if (tr.getMeta(zuravuInputRules) || tr.getMeta("paste")) closeHistory(tr);
         const state = this.view.state.apply(tr);
         this.view.updateState(state);
-        if (tr.docChanged && !tr.getMeta(EXTERNAL)) callbacks.onDocChanged();
-        callbacks.onHistory(canUndo(state), canRedo(state));
+        if (tr.docChanged && !tr.getMeta(EXTERNAL)) latest().onDocChanged();
+        latest().onHistory(canUndo(state), canRedo(state));
       },
       handleTextInput: (view, _from, _to, text) =>
         this.#typeOnSelected(text) || typeAfterFormula(view, text),
       handleClickOn: (_view, _pos, node) => {
         if (node.type.name !== "wikilink") return false;
-        callbacks.onOpenWikiLink(textAttr(node, "target"));
+        latest().onOpenWikiLink(textAttr(node, "target"));
         return true;
       },
       handleClick: (_view, _pos, event) => this.#openLink(event),
@@ -344,7 +312,7 @@ class LiveEditor {
       try {
         this.#readStep();
       } catch {
-        this.#callbacks.onFailed();
+        this.#latest().onFailed();
       }
     }, delayMs);
   }
@@ -412,7 +380,7 @@ class LiveEditor {
   #openLink(event: MouseEvent): boolean {
     const address = linkAt(event)?.getAttribute("href")?.trim();
     if (!address || !isOpenable(address)) return false;
-    this.#callbacks.onOpenLink(address);
+    this.#latest().onOpenLink?.(address);
     return true;
   }
 

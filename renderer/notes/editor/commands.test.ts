@@ -9,7 +9,8 @@ import {
 import type { EditorView } from "prosemirror-view";
 import { deleteColumn, deleteRow } from "prosemirror-tables";
 import { describe, expect, test } from "vitest";
-import { ACTIONS, applyPmAction, type FormatAction } from "./commands.ts";
+import type { FormatAction } from "../source-actions.ts";
+import { ACTIONS, applyPmAction } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { buildKeymap } from "./key-map.ts";

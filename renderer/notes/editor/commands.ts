@@ -13,15 +13,12 @@ import {
   type Transaction,
 } from "prosemirror-state";
 import { calloutDefaultTitle } from "../markdown-kit.ts";
-import type { SourceAction } from "../source-actions.ts";
+import type { FormatAction } from "../source-actions.ts";
 import { writeAsText } from "./as-text.ts";
 import { closeHistory } from "./own-history.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 
 const { nodes, marks } = noteSchema;
-
-/** The actions have the same names as in the source editor. */
-export type FormatAction = SourceAction;
 
 const mark = (name: string): Command =>
   toggleMark(marks[name]!, null, { removeWhenPresent: false });

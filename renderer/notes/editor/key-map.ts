@@ -14,8 +14,9 @@ import {
 import { liftListItem, sinkListItem } from "prosemirror-schema-list";
 import { Selection, type Command } from "prosemirror-state";
 import { goToNextCell } from "prosemirror-tables";
+import type { FormatAction } from "../source-actions.ts";
 import { keepingAll } from "./as-text.ts";
-import { applyPmAction, type FormatAction } from "./commands.ts";
+import { applyPmAction } from "./commands.ts";
 import {
   behindSelected,
   breakInCell,
