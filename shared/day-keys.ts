@@ -2,7 +2,7 @@
 // text. It counts on the calendar and not in hours, so the short and long days of a
 // daylight-saving change are days like any other.
 
-import { DAY_MS, daysInMonth, isDateOnly, timeMs, type DayKey } from "./time.ts";
+import { DAY_MS, daysInMonth, isDateOnly, timeMs, writeDayKey, type DayKey } from "./time.ts";
 
 export const DAY_NAMES = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"] as const;
 export const MONTH_NAMES = [
@@ -63,7 +63,7 @@ export function weekdayOfKey(key: DayKey): number {
 export function monthDayKey(year: number, monthIndex: number, day: number): DayKey {
   const wholeYear = year + Math.floor(monthIndex / 12);
   const month = (((monthIndex % 12) + 12) % 12) + 1;
-  return writeKey(wholeYear, month, Math.min(day, daysInMonth(wholeYear, month)));
+  return writeDayKey(wholeYear, month, Math.min(day, daysInMonth(wholeYear, month)));
 }
 
 // Days since 1970, counted in UTC, where every day has 24 hours.
@@ -74,12 +74,7 @@ function dayNumber(key: DayKey): number {
 
 function keyOfDayNumber(number: number): DayKey {
   const date = new Date(number * DAY_MS);
-  return writeKey(date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate());
-}
-
-function writeKey(year: number, month: number, day: number): DayKey {
-  const twoDigits = (value: number) => String(value).padStart(2, "0");
-  return `${String(year).padStart(4, "0")}-${twoDigits(month)}-${twoDigits(day)}`;
+  return writeDayKey(date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate());
 }
 
 export interface MonthWeeks {

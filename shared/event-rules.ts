@@ -32,7 +32,7 @@ const MAX_OCCURRENCES = 1000;
 /** Most rows an event listing gives. */
 export const MAX_LISTED_EVENTS = 500;
 /** How far a listing looks on the side that its range leaves open. */
-const OPEN_RANGE_MS = 366 * 24 * 60 * 60 * 1000;
+const OPEN_RANGE_MS = 366 * DAY_MS;
 /** The fewest days that one step of each unit can take. */
 const STEP_DAYS: Record<EventRecur, number> = {
   daily: 1,
@@ -334,7 +334,7 @@ export function eventOverAt(data: DocumentData): number | undefined {
   const endMs = readMs(data.end);
   if (!isAllDayEvent(data)) return Math.max(startMs, endMs ?? startMs);
 
-  const startDayOver = laterOnCalendar(startOfDay(startMs), 1) - 1;
+  const startDayOver = timeMs(addDaysKey(localDateKey(startMs), 1)) - 1;
   if (endMs === undefined) return startDayOver;
   return Math.max(startDayOver, isDateOnly(data.end as string) ? endMs - 1 : endMs);
 }
@@ -355,7 +355,8 @@ export function eventOutlastsItsRepeat(data: DocumentData): boolean {
   const startMs = readMs(start);
   const endMs = readMs(end);
   if (!rule || startMs === undefined || endMs === undefined) return false;
-  return endMs > laterOnCalendar(startMs, STEP_DAYS[rule.recur] * rule.interval);
+  const stepMs = STEP_DAYS[rule.recur] * rule.interval * DAY_MS;
+  return endMs > deviceClock.instantOf(deviceClock.wallAt(startMs) + stepMs);
 }
 
 export function assertEventFitsItsRepeat(data: DocumentData): void {
@@ -566,15 +567,6 @@ function nthWall(baseWall: number, rule: EventRule, n: number): number | undefin
   const day = base.getUTCDate();
   if (day > daysInMonth(year, month + 1)) return undefined;
   return Date.UTC(year, month, day) + (baseWall - dayNumber(baseWall) * DAY_MS);
-}
-
-/** The same wall-clock time, this many days later. */
-function laterOnCalendar(ms: number, days: number): number {
-  return deviceClock.instantOf(deviceClock.wallAt(ms) + days * DAY_MS);
-}
-
-function startOfDay(ms: number): number {
-  return new Date(ms).setHours(0, 0, 0, 0);
 }
 
 /**

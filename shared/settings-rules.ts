@@ -130,30 +130,17 @@ export function modelToAsk(wanted: string, server: ModelServer, chosenId: string
 export function mergeServerModels(stored: ServerModel[], fetched: ModelInfo[]): ServerModel[] {
   const listed = new Set(fetched.map((model) => model.id));
   return [
-    ...fetched.map((model): ServerModel => ({
-      id: model.id,
+    ...fetched.map(({ ownedBy, ...model }) => ({
+      ...model,
       manual: false,
-      contextWindow: model.contextWindow,
-      maxOutputTokens: model.maxOutputTokens,
-      pricing: model.pricing,
-      cacheTtlSeconds: model.cacheTtlSeconds,
-      ...(model.ownedBy && { ownedBy: model.ownedBy }),
-      ...shownFields(model),
+      ...(ownedBy && { ownedBy }),
     })),
     ...stored.filter((model) => model.manual && !listed.has(model.id)),
   ];
 }
 
 export function serverModelsToModelInfo(models: ServerModel[]): ModelInfo[] {
-  return models.map((model) => ({
-    id: model.id,
-    ownedBy: model.ownedBy ?? "",
-    ...shownFields(model),
-    contextWindow: model.contextWindow,
-    maxOutputTokens: model.maxOutputTokens,
-    pricing: model.pricing,
-    cacheTtlSeconds: model.cacheTtlSeconds,
-  }));
+  return models.map(({ manual: _, ownedBy = "", ...model }) => ({ ...model, ownedBy }));
 }
 
 /** The settings as the assistant may see them. */
@@ -243,6 +230,7 @@ function sanitizeServer(value: unknown): ModelServer | undefined {
 
 function sanitizeServerModel(value: unknown): ServerModel | undefined {
   if (!isRecord(value) || !isFilled(value.id)) return undefined;
+  const { kind, displayPrice, displayContext } = value;
   return {
     id: value.id,
     manual: value.manual === true,
@@ -251,18 +239,6 @@ function sanitizeServerModel(value: unknown): ServerModel | undefined {
     pricing: sanitizePricing(value.pricing),
     cacheTtlSeconds: finiteOrNull(value.cacheTtlSeconds),
     ...(typeof value.ownedBy === "string" && { ownedBy: value.ownedBy }),
-    ...shownFields(value),
-  };
-}
-
-type ShownField = "kind" | "displayPrice" | "displayContext";
-
-/** The optional fields that the model menu shows, without the empty ones. */
-function shownFields(
-  model: Partial<Record<ShownField, unknown>>,
-): Partial<Pick<ServerModel, ShownField>> {
-  const { kind, displayPrice, displayContext } = model;
-  return {
     ...((kind === "chat" || kind === "embedding") && { kind }),
     ...(isFilled(displayPrice) && { displayPrice }),
     ...(isFilled(displayContext) && { displayContext }),

@@ -1,7 +1,7 @@
 // The assistant's settings of one workspace. The host repairs whatever it reads, so
 // everyone past the settings store can trust these types.
 
-import type { ModelPricing } from "./agent.ts";
+import type { ModelInfo } from "./agent.ts";
 import type { CalendarHome } from "./calendar.ts";
 
 export const MODEL_PROVIDERS = ["server", "local"] as const;
@@ -50,18 +50,10 @@ export interface ModelServer {
   lastError?: string | null;
 }
 
-export interface ServerModel {
-  id: string;
+export interface ServerModel extends Omit<ModelInfo, "ownedBy"> {
   /** The user added it by hand, so a refresh keeps it. */
   manual: boolean;
-  contextWindow: number | null;
-  maxOutputTokens: number | null;
-  pricing: ModelPricing | null;
-  cacheTtlSeconds: number | null;
   ownedBy?: string;
-  kind?: "chat" | "embedding";
-  displayPrice?: string;
-  displayContext?: string;
 }
 
 /** An on-device model in the menu. It is ready when its file is in place. */

@@ -23,6 +23,5 @@ export type SpotlightData = {
 };
 
 export function spotlightExpired(card: Document, nowMs: number = Date.now()): boolean {
-  const { expiresAt } = card.data;
-  return timeMs(expiresAt) <= nowMs;
+  return timeMs(card.data.expiresAt) <= nowMs;
 }

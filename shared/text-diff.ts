@@ -101,14 +101,15 @@ export function alignItems(
 /** With more pairs than this, lines aren't compared by their words. */
 const MOST_PAIRS = 10_000;
 
-export const onlyWords = (text: string): string =>
-  text.match(/[\p{L}\p{M}\p{N}]+/gu)?.join(" ") ?? "";
+export const WORD = /[\p{L}\p{M}\p{N}]+/gu;
+
+export const onlyWords = (text: string): string => text.match(WORD)?.join(" ") ?? "";
 
 type Words = ReadonlyMap<string, number>;
 
 function wordsIn(text: string): Words {
   const words = new Map<string, number>();
-  for (const [word] of text.matchAll(/[\p{L}\p{M}\p{N}]+/gu)) {
+  for (const [word] of text.matchAll(WORD)) {
     words.set(word, (words.get(word) ?? 0) + 1);
   }
   return words;

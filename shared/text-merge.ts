@@ -14,6 +14,7 @@ import {
   offsetsOf,
   onlyWords,
   STARTS_IN_WORD,
+  WORD,
   type Hunk,
 } from "./text-diff.ts";
 
@@ -245,8 +246,6 @@ export function haveSameEnds(a: readonly string[], b: readonly string[]): boolea
     wordsOfA!.length > 1 && wordsOfA![0] === wordsOfB![0] && wordsOfA!.at(-1) === wordsOfB!.at(-1)
   );
 }
-
-const WORD = /[\p{L}\p{M}\p{N}]+/gu;
 
 /** Finds where places of the old text are in the new one. Places must be asked for in order. */
 function followLines(changed: Hunk[]) {

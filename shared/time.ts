@@ -118,8 +118,12 @@ export function localOffset(moment: Moment = Date.now()): string {
 /** The local calendar day of a moment. */
 export function localDateKey(moment: Moment = Date.now()): DayKey {
   const date = new Date(moment);
-  const year = String(date.getFullYear()).padStart(4, "0");
-  return `${year}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+  return writeDayKey(date.getFullYear(), date.getMonth() + 1, date.getDate());
+}
+
+/** `month` counts from 1. */
+export function writeDayKey(year: number, month: number, day: number): DayKey {
+  return `${String(year).padStart(4, "0")}-${twoDigits(month)}-${twoDigits(day)}`;
 }
 
 /** The weekday, "Wed". With it a model notices that it has miscounted a date. */

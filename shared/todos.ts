@@ -13,7 +13,7 @@ import {
 } from "./day-keys.ts";
 import type { Document, DocumentData, DocumentInput } from "./documents.ts";
 import type { ShareConfig } from "./sharing.ts";
-import { DAY_MS, isDateOnly, localDateKey, timeMs, type DayKey } from "./time.ts";
+import { DAY_MS, isDateOnly, localDateKey, timeMs, toLocalNaive, type DayKey } from "./time.ts";
 import { deviceClock, meantWallMs, skippedTimeOf, type SkippedTime } from "./wall-clock.ts";
 import { isRecord } from "./json.ts";
 
@@ -102,8 +102,7 @@ export function withDueDay(due: string, day: DayKey): string {
     time.getMilliseconds(),
   );
   if (/z|[+-]\d\d:\d\d$/i.test(due)) return moved.toISOString();
-  const twoDigits = (value: number) => String(value).padStart(2, "0");
-  return `${day}T${twoDigits(moved.getHours())}:${twoDigits(moved.getMinutes())}`;
+  return `${day}T${toLocalNaive(moved).slice(11, 16)}`;
 }
 
 /** The rule as stored, or undefined for a to-do that does not repeat. */
@@ -127,7 +126,7 @@ function endsBefore(rule: RecurRule, day: DayKey): boolean {
 export function normalizeRecur(raw: unknown, anchorDay: DayKey): RecurRule | undefined {
   if (!isRecord(raw) || !isFreq(raw.freq)) return undefined;
   const { freq, until } = raw;
-  const interval = isFinite(raw.interval) ? Math.max(1, Math.floor(raw.interval)) : 1;
+  const interval = intervalOf(raw);
   const anchor = typeof raw.anchor === "string" && raw.anchor !== "" ? raw.anchor : anchorDay;
 
   const rule: RecurRule = { freq };
@@ -214,8 +213,8 @@ function monthStep(
     .find((candidate) => candidate >= start);
 }
 
-function intervalOf(rule: RecurRule): number {
-  return isFinite(rule.interval) ? Math.max(1, Math.floor(rule.interval)) : 1;
+function intervalOf({ interval }: { interval?: unknown }): number {
+  return isFinite(interval) ? Math.max(1, Math.floor(interval)) : 1;
 }
 
 /** The instance after this one, or undefined when the series has ended. */
