@@ -6,18 +6,13 @@ export interface AccountStatus {
   deviceId: string | null;
   phone: string | null;
   email: string | null;
-  /**
-   * Whether the user signed in with Google or with Apple; the account's address came from there.
-   */
+  /** Whether the user signed in with Google or Apple, where the address came from. */
   emailDoor: "google" | "apple" | null;
   /** The web page where the account is managed and deleted. */
   accountUrl: string;
   /** This device holds the key that opens the account's data. */
   vaultReady: boolean;
-  /**
-   * False on a computer without a keychain: the sign-in and the key then lie in a file
-   * that only the user's own account can read.
-   */
+  /** False without a keychain: only the file's access rights then protect sign-in and key. */
   encryptsAtRest: boolean;
   /** The server no longer knows this sign-in: the device was removed, or away for too long. */
   sessionEnded?: true;
@@ -30,10 +25,7 @@ export interface AccountStatus {
   deletionScheduledAt: string | null;
   sync: AccountSyncStatus | null;
   pairing?: PairingProgress;
-  /**
-   * Names of devices that have another key. They can't read what this device writes, nor the
-   * reverse.
-   */
+  /** Devices with another key. They can't read what this device writes, nor the reverse. */
   otherKeyDevices?: string[];
 }
 
@@ -46,10 +38,7 @@ export interface AccountSyncStatus {
   bootstrapPending: boolean;
 }
 
-/**
- * The text of a sync failure for the user: `lastError` without the kind of failure, which is for
- * the log.
- */
+/** `lastError` for the user, without the kind of failure, which is for the log. */
 export function syncFailureText(lastError: string): string {
   return lastError.replace(/^\w*Error: /, "");
 }

@@ -1,6 +1,5 @@
-// The records of a conversation with the model, as they are stored, sent to the
-// screens and read back. Stored transcripts outlive versions: names here are a file
-// format.
+// The records of a conversation with the model, as they are stored, sent to the screens and read
+// back. Stored transcripts outlive versions: names here are a file format.
 
 export type JsonSchema = Record<string, unknown>;
 
@@ -57,10 +56,7 @@ export interface TaskMessage {
   sentAt?: string;
   /** The item the user had open. */
   openInApp?: string;
-  /**
-   * On a reply that isn't whole: the user stopped it, it met the model's length limit, or the
-   * workspace was closed or the server failed.
-   */
+  /** Why a reply isn't whole. "closed": the workspace was closed, or the server failed. */
   ending?: "stopped" | "cut-off" | "closed";
 }
 

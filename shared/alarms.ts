@@ -22,10 +22,7 @@ export type AlarmData = RingAudience & {
   sound?: string;
 };
 
-/**
- * An alarm that is set again while it rings skips the instant that just fired: the search for the
- * next one begins this much later.
- */
+/** If an alarm is set again while it rings, the search begins this much later, after the ring. */
 export const AFTER_RING_MS = 1000;
 
 /** The first such wall-clock time strictly after `fromMs`, as a UTC instant. */
@@ -41,8 +38,7 @@ export function computeNextFireAt(
     const day = from.getDate() + offset;
     const time = new Date(from.getFullYear(), from.getMonth(), day, hour, minute, second);
     if (!(time.getTime() > fromMs)) continue;
-    // The weekday comes from the day we asked for. Where the clocks skip 23:30, `time` already lies
-    // in the next day.
+    // Not the weekday of `time`: if the clocks skip 23:30, that is already the next day.
     const weekday = (from.getDay() + offset) % 7;
     if (days.length === 0 || days.includes(weekday)) return time.toISOString();
   }
@@ -50,10 +46,7 @@ export function computeNextFireAt(
   throw Object.assign(new Error("could not compute next fire time"), { permanent: true });
 }
 
-/**
- * Whether the instant is at the alarm's time of day, or at the time that replaces it when the
- * clocks skip it.
- */
+/** Whether the instant has the alarm's time of day, also where the clocks skip that time. */
 export function isAlarmTime(instant: string, { hour, minute, second }: AlarmData): boolean {
   const at = new Date(instant);
   return at.getTime() === new Date(at).setHours(hour, minute, second);
@@ -86,26 +79,20 @@ export function alarmOn(alarm: AlarmTime & { status?: AlarmStatus }, nowMs: numb
   return { status: "enabled", ...timeOf(alarm), nextFireAt };
 }
 
-/**
- * The alarm after it has rung: a one-time alarm is off, a repeating one waits for its next time.
- */
+/** After its ring, a one-time alarm is off, and a repeating one waits for its next time. */
 export function alarmAfterRing(data: AlarmData, nowMs: number): AlarmData {
   if (!data.days?.length) return alarmOff(data);
   try {
     return alarmOn({ ...data, status: "ringing" }, nowMs);
   } catch {
-    // Another client wrote a time or days that never occur. Only turning the alarm off can end its
-    // ring.
+    // Another client wrote a time that never occurs. Only turning the alarm off ends its ring.
     return alarmOff(data);
   }
 }
 
 export type RingDismissal = { type: "timer"; data: TimerData } | { type: "alarm"; data: AlarmData };
 
-/**
- * What the timer's or alarm's data becomes when its ring is dismissed; null when it has already
- * ended.
- */
+/** The data after the ring is dismissed; null if the ring has already ended. */
 export function ringDismissal(doc: Document, nowMs: number = Date.now()): RingDismissal | null {
   if (doc.type === "timer") {
     const timer = doc.data as TimerData;

@@ -7,10 +7,7 @@ import type { Document, DocumentData } from "./documents.ts";
 import { EVENT_TYPE } from "./events.ts";
 import { isDateOnly, timeMs } from "./time.ts";
 
-/**
- * A server that couldn't list its calendars gets this one instead. It allows writing to every
- * calendar of that server.
- */
+/** Stands for all calendars of a server that couldn't list them. */
 const STAND_IN = "primary";
 
 /** Another stored copy of a shown event. */
@@ -39,10 +36,7 @@ export function canWriteCalendarEvent(
   return target.calendars.some(({ id }) => id === event.calendarId || id === STAND_IN);
 }
 
-/**
- * The new list of calendars. A server that couldn't list its own just now keeps those it had
- * before.
- */
+/** A server that couldn't list its calendars just now keeps those it had before. */
 export function mergeWriteTargets(
   known: readonly CalendarTarget[],
   answer: readonly CalendarTarget[],
@@ -97,8 +91,7 @@ function preferenceScore(document: Document, preference: CalendarPreference): nu
 
   if (defaultHome?.kind !== "mcp" || defaultHome.serverId !== serverId) return score;
   if (defaultHome.calendarId === (calendarId ?? STAND_IN)) return score + 300;
-  // A connection has the same id on every device, but there it may belong to somebody else's
-  // account.
+  // On another device, the connection with this id may belong to somebody else's account.
   const heard = writableTargets?.some((target) => target.serverId === serverId);
   return !heard || writable ? score + 200 : score;
 }

@@ -36,10 +36,7 @@ export function addDaysKey(key: DayKey, days: number): DayKey {
   return keyOfDayNumber(dayNumber(key) + days);
 }
 
-/**
- * The end of a range. A day belongs to the range, so the range ends at its last moment. NaN for a
- * text that names no time.
- */
+/** The end of a range, which includes its last day. NaN for a text that names no time. */
 export function rangeEndMs(text: string): number {
   const end = text.trim();
   const ms = timeMs(end);
@@ -56,10 +53,7 @@ export function weekdayOfKey(key: DayKey): number {
   return new Date(dayNumber(key) * DAY_MS).getUTCDay();
 }
 
-/**
- * A day of a month counted from 0, which may run past the year's end or before its
- * start. A day that the month lacks becomes its last one.
- */
+/** `monthIndex` may lie outside the year. A day that the month lacks becomes its last one. */
 export function monthDayKey(year: number, monthIndex: number, day: number): DayKey {
   const wholeYear = year + Math.floor(monthIndex / 12);
   const month = (((monthIndex % 12) + 12) % 12) + 1;

@@ -7,33 +7,23 @@ interface DocumentTypeRules {
   /** False for documents that only concern the device that made them. They never leave it. */
   syncs: boolean;
   /**
-   * Whether it can be shared by itself, outside a shared workspace. Whoever shares an item writes
-   * whatever they like into it: a script would run with the receiver's rights, and a memory would
-   * speak to the assistant in their name.
+   * Whether it can be shared without its workspace. Others then write into it, so a script would
+   * run with the receiver's rights, and a memory would speak to the assistant in their name.
    */
   isSharedSingly: boolean;
   /** People write text into it. Text added on one device survives a deletion on another. */
   holdsWords: boolean;
-  /**
-   * Calendars, alarms or the program itself write it. It comes again by itself, or its time is
-   * over.
-   */
+  /** The program or a calendar writes it: it comes again by itself, or its time is over. */
   comesByItself: boolean;
   /** People want to keep it: importing a backup brings it back if it was deleted since. */
   isKept: boolean;
-  /**
-   * Fields of its data that only make sense together. Merging never takes half of them from each
-   * version.
-   */
+  /** Fields that only make sense together, so merging takes all of them from one version. */
   together: readonly (readonly string[])[];
   /** Several of its fields describe one thing, so it has its own rule for merging them. */
   hasJoinedData: boolean;
   /** The program carries it out: whoever may write one can start scripts or the assistant. */
   runs: boolean;
-  /**
-   * Its data says who hears it ring: at first only its creator. A write that doesn't mention this
-   * leaves it as it is.
-   */
+  /** Its data says who hears it ring. A write that doesn't mention this leaves it as it is. */
   rings: boolean;
   /** The group under which a search finds this type. */
   searchScope: "notes+calendar" | "memory" | null;

@@ -71,25 +71,16 @@ export interface DocumentChange {
   last?: Document;
 }
 
-/**
- * What one action of the user did to one document. Without `before` it created the document,
- * without `after` it deleted it.
- */
+/** An action on a document. Without `before` it was created, without `after` deleted. */
 export interface DocumentStep {
   before?: Document;
   after?: Document;
 }
 
-/**
- * Where a change was made: on this device, or on another one from which sync brought it. Whoever
- * reacts to changes must check this, or every device of an account reacts.
- */
+/** Whoever reacts to a change must check where it was made, or every device reacts to it. */
 export type ChangeOrigin = "device" | "sync";
 
-/**
- * What has changed since the last notice. Without ids, any document of these types may have
- * changed.
- */
+/** What has changed since the last notice. Without ids, it may be any document of these types. */
 export interface ChangedDocuments {
   types: readonly string[];
   ids?: readonly string[];
@@ -113,10 +104,7 @@ export interface DocumentLinks {
 
 /** What sync tells of the changes it brings from other devices. */
 export interface RemoteWrites {
-  /**
-   * What a deleted document held, including changes that other devices had made before the
-   * deletion.
-   */
+  /** What a deleted document contained, with the last changes by other devices. */
   dataOfDeleted(documentId: string): DocumentData | undefined;
   /** Called after each round that brought changes; gives the way to stop. */
   onRoundEnd(listener: () => void): () => void;
@@ -135,10 +123,7 @@ export interface SyncableStore {
    */
   transaction<T>(work: () => T, origin?: ChangeOrigin): T;
   hasDataOutside(types: string[], field: string, values: string[]): boolean;
-  /**
-   * Names this store for as long as its file lives. Another name than last time means that
-   * the file was lost and made anew: what is missing from it was not deleted by anybody.
-   */
+  /** Another id than before means that the file was lost: nobody has deleted what is missing. */
   storeId(): string;
   onChange(listener: (change: DocumentChange) => void): () => void;
 }

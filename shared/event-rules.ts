@@ -106,9 +106,8 @@ export function editedSeriesData(before: DocumentData, after: DocumentData): Doc
 }
 
 /**
- * While the user travels, a new time on the same day can fall on another day in the series' own
- * time zone. This answers what else has to change then, so that every occurrence stays on the day
- * on which the user sees it.
+ * While the user travels, a new hour may be on another day in the series' own time zone. Returns
+ * what else has to change, so that each occurrence stays on the day on which the user sees it.
  */
 function overMidnightAtHome(before: DocumentData, after: DocumentData): DocumentData | undefined {
   const [old, edited] = [seriesOf(before), seriesOf(after)];
@@ -117,8 +116,7 @@ function overMidnightAtHome(before: DocumentData, after: DocumentData): Document
     dayOf(before.start) === dayOf(after.start) && Math.abs(edited.wall - old.wall) < DAY_MS;
   if (!isNewHour || dayNumber(edited.wall) === dayNumber(old.wall)) return undefined;
 
-  // No rule can say "the day before the 1st", and a series on the 31st would miss the shorter
-  // months.
+  // No rule can say "the day before the 1st", and many months have no 31st.
   const isMonthEnd = edited.rule.recur === "monthly" && new Date(edited.wall).getUTCDate() >= 28;
   const wall = isMonthEnd ? deviceClock.wallAt(timeMs(after.start)) : edited.wall;
   const { until } = edited.rule;
@@ -130,9 +128,8 @@ function overMidnightAtHome(before: DocumentData, after: DocumentData): Document
 }
 
 /**
- * The numbers of the deleted occurrences after an edit. While the series repeats as before, they
- * move with it; if it now begins some steps later, they count from there. If it repeats
- * differently, each keeps its day.
+ * The numbers of the deleted occurrences after an edit. They are counted from the new start, or
+ * found by their days if the series now repeats differently.
  */
 export function movedSkips(before: DocumentData, after: DocumentData): number[] {
   const skipped = skippedOccurrences(before);
@@ -254,10 +251,7 @@ export function bareAllDayEvent(document: Document): Document {
   return data === document.data ? document : { ...document, data };
 }
 
-/**
- * The end as it is stored. When the start lies in the hour that the clocks skip, it moves on. An
- * end that it would reach moves too, so the event keeps its length.
- */
+/** A start that the clocks skip moves on. If it would reach the end, the end moves on too. */
 export function endAsEntered(start: string, end: string): string | undefined {
   const startMs = timeMs(start);
   const lengthMs = Date.parse(`${end}Z`) - Date.parse(`${start}Z`);
@@ -411,17 +405,13 @@ export function occurrenceIndex(id: string): number {
 }
 
 /**
- * The id of the event that replaces an edited occurrence. It is made from the occurrence's own time
- * in the series, so two people who edit the same one get the same document, and no other occurrence
- * can have this id.
+ * The id of the event that replaces an edited occurrence. It contains the occurrence's own time, so
+ * two people who edit the same one get the same document.
  */
 export const singleEventId = ({ id, data }: Document): string =>
   `${masterEventId(id)}:${String(data.start)}`;
 
-/**
- * This field holds the occurrence as it was in its series, so that edits by several people can be
- * merged.
- */
+/** The occurrence as it was in its series, so that edits by several people can be merged. */
 export const ORIGIN_FIELD = "seriesOrigin";
 
 /** The events that were edited out of a series; they are deleted with it. */
@@ -481,8 +471,7 @@ function occurrencesBetween(
   const { start, end } = event.data;
   const allDay = isDateOnly(start as string);
   const endMs = readMs(end);
-  // The length is counted on the wall clock too: a night shift ends at six even when the clocks
-  // change.
+  // Counted on the wall clock: a night shift ends at six even when the clocks change.
   const lengthMs =
     endMs === undefined
       ? 0
@@ -520,10 +509,7 @@ function occurrencesBetween(
   return rows;
 }
 
-/**
- * How many whole steps of the rule fit between two wall-clock times; negative when the second is
- * earlier.
- */
+/** The whole steps of the rule between two times; negative when the second is earlier. */
 function wholeSteps({ recur, interval }: EventRule, from: number, to: number): number {
   if (to < from) return 0 - wholeSteps({ recur, interval }, to, from);
   const days = dayNumber(to) - dayNumber(from);

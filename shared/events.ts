@@ -33,9 +33,8 @@ export type EventData = {
 };
 
 /**
- * What each field belongs to. The times only make sense together, and so do the fields of a repeat:
- * merging never takes half of them from each version. What people enter by itself has to be in
- * forms, in tools and on connected calendars.
+ * What each field belongs to. Merging takes all times, and all of a repeat's rule, from one
+ * version. Entries also have to be in forms, in tools and on connected calendars.
  */
 const PART_OF = {
   start: "times",
@@ -63,14 +62,9 @@ const fieldsOf = (part: string) =>
 export const EVENT_WHOLES = [fieldsOf("times"), fieldsOf("rule")];
 export const EVENT_ENTRIES = fieldsOf("entry") as EventEntry[];
 
-/**
- * What people can enter in an event, besides its title and notes. An empty text clears its field.
- */
+/** What people enter besides title and notes. An empty text clears its field. */
 export type EventChanges = Partial<Record<"start" | "end" | EventEntry, string>>;
-/**
- * For code that passes these on: every field must be named, even if undefined, so that none is
- * forgotten.
- */
+/** Names every field, even if it is undefined, so that code passing them on forgets none. */
 export type EachEntry<Value> = Record<keyof EventChanges, Value | undefined>;
 
 export type MirrorEventData = {
@@ -78,10 +72,7 @@ export type MirrorEventData = {
   uid: string;
   /** The connection it came from. */
   serverId: string;
-  /**
-   * The calendar account, which is the same on every device. Copies made before this field existed
-   * lack it.
-   */
+  /** The calendar account, which is the same on every device. Old copies lack it. */
   sourceKey?: string;
   start: string;
   end?: string;

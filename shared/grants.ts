@@ -17,10 +17,7 @@ export interface GrantRequest {
   grant: CapabilityGrant;
   /** What this request asks for beyond the grant that was approved before. */
   expansions: string[];
-  /**
-   * The script came with a shared workspace. Such requests arrive together, so they are asked as
-   * one question.
-   */
+  /** The script came with a shared workspace. Several such scripts are asked about at once. */
   isFromOthers?: true;
   review?: {
     kind: "plugin";

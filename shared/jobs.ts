@@ -28,28 +28,20 @@ export type JobData = SkippedTime & {
   /** The last day on which the job repeats, or the last minute on this device's clock. */
   until?: string;
   effects?: JobEffect[];
-  /**
-   * What to do when the time passed while the application was closed. If absent, the job runs late.
-   */
+  /** What to do if its time passed while the application was closed: by default it runs late. */
   missedPolicy?: (typeof MISSED_POLICIES)[number];
   /** When the last run ended. */
   lastRun?: string;
   runs?: number;
   /** Why the last run failed. */
   lastError?: string;
-  /**
-   * The job comes from a conversation that had read text written by strangers, so its run may
-   * delete no more than that conversation could.
-   */
+  /** It comes from a conversation with strangers' texts, and may delete no more than that one. */
   isFromStrangers?: boolean;
   /** The id of the script's or hook's latest run. */
   begunRun?: string;
 };
 
-/**
- * The time from one run to the next, or undefined for a job that runs once. Scripts write jobs too,
- * and an interval of zero would run without a pause, so it doesn't count.
- */
+/** Undefined for a job that runs once. An interval of zero doesn't count: it would never pause. */
 export function jobIntervalMs(
   job: Pick<JobData, "everySeconds" | "everyMinutes">,
 ): number | undefined {
@@ -59,9 +51,8 @@ export function jobIntervalMs(
 }
 
 /**
- * The first planned run after a moment. It is counted from the stored run, so one late run doesn't
- * shift the next. Whole days are days of the calendar, so "every morning at 7" stays at 7 in
- * summer. Undefined for a job that runs once, and after the last run.
+ * The next run after a moment, counted from the planned time, so a late run doesn't shift it. Whole
+ * days follow the calendar: "every morning at 7" stays at 7 in summer.
  */
 export function plannedRunAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
   const run = runAfter(job, afterMs);
@@ -100,10 +91,7 @@ function runAfter(job: PlannedRuns, afterMs: number): PlannedRun | undefined {
   return next === undefined ? undefined : runAtWall(next);
 }
 
-/**
- * The id for one run of a job. It stays the same until the run is recorded, so a run that was
- * interrupted is recognised at the next start.
- */
+/** Stays the same until the run is recorded, so an interrupted run is known at the next start. */
 export function jobRunId({ id, data }: Pick<Document, "id" | "data">): string {
   const { runs = 0, nextRun } = data as JobData;
   return `job:${id}:${runs}:${nextRun}`;

@@ -34,8 +34,7 @@ export function numbersIn(text: string): TakenNumber[] {
     if (written === NEXT) numbers.set(at, String(next));
     return written;
   });
-  // A replacement that has got into the middle of a line is no list number any more; it becomes
-  // "1".
+  // In the middle of a line it no longer belongs to a list, and becomes "1".
   return Array.from(text.matchAll(/\u{10FFFD}/gu), ({ index: at }) => {
     return { at, length: NEXT.length, number: numbers.get(at) ?? "1" };
   });
@@ -78,10 +77,7 @@ function renumbered(
   return result;
 }
 
-/**
- * Whether a line still belongs to the list item above it. A blank line does, unless it ends the
- * quote that the list is in.
- */
+/** Whether the line is in the list. A blank one is, unless it ends the quote around the list. */
 function isInItem(line: string, list: string): boolean {
   const start = line.slice(0, list.length + 1).replace(/\s/g, " ");
   return start.padEnd(list.length + 1) === `${list} `;

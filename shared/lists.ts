@@ -20,10 +20,7 @@ export type ListData = {
   share?: ShareConfig;
 };
 
-/**
- * The items of a list. Scripts and other devices write lists too, and often give an item as plain
- * text.
- */
+/** The items of a list. Scripts often write an item as plain text. */
 export function itemsOf({ items }: { items?: unknown }): ListItem[] {
   if (!Array.isArray(items)) return [];
   return items.flatMap((item: unknown) => {

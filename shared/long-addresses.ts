@@ -7,10 +7,7 @@ const END = /[^A-Za-z\d+/=]|$/g;
 const IN_DATA = /[A-Za-z\d+/=]/;
 const LONG = 1000;
 
-/**
- * The words of a text at even places, the letters of its pictures at odd ones. A text without
- * pictures has one piece.
- */
+/** Words at even places, the letters of pictures at odd ones. */
 export type Pieces = readonly string[];
 
 interface Known {
@@ -119,24 +116,15 @@ export function withoutData(text: string): string {
   return pieces.length === 1 ? text : pieces.filter((_, at) => at % 2 === 0).join("");
 }
 
-/**
- * The form of a short name. It is valid inside an address, and the letters of a picture never look
- * like it.
- */
+/** A short name. It is valid in an address, and the letters of a picture never look like it. */
 const NAMES = /\.\.\.[a-z\d]{8}/g;
 
 const newName = (): string => `...${Math.random().toString(36).slice(2, 10).padEnd(8, "0")}`;
 
-/**
- * Short names count only inside an address. Elsewhere a name is plain text, and restoring it would
- * fill the note with a picture's letters.
- */
+/** Elsewhere a name is just text. Restoring it would fill the note with a picture's letters. */
 const NAMES_IN_ADDRESSES = new RegExp(`(?<=${START.source}${IN_DATA.source}*)${NAMES.source}`, "g");
 
-/**
- * Replaces the letters of each picture in a text by a short name, and puts them back. The result is
- * ordinary text, so it can be shown and edited anywhere.
- */
+/** Gives the pictures in a text short names, so that it can be shown and edited like any other. */
 export class LongAddresses {
   readonly #data = new Map<string, string>();
   readonly #elsewhere: (name: string) => string | undefined;
@@ -147,16 +135,12 @@ export class LongAddresses {
     this.#elsewhere = elsewhere;
   }
 
-  /**
-   * Resolves when all pictures have been read. Until then `restore` leaves their names in the text.
-   */
+  /** Resolves when all pictures are read. Until then, `restore` leaves their names in the text. */
   get awaited(): Promise<unknown> | undefined {
     return this.#awaited.size ? Promise.all(this.#awaited) : undefined;
   }
 
-  /**
-   * A name for a picture that is already placed in the text while its letters are still being read.
-   */
+  /** The name of a picture that is in the text before its letters have been read. */
   nameAhead(letters: Promise<string>): string {
     const name = newName();
     const read: Promise<unknown> = letters

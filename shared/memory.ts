@@ -63,10 +63,7 @@ export function stripRetiredMemoryFields(data: DocumentData): DocumentData | und
   return kept.length < entries.length ? Object.fromEntries(kept) : undefined;
 }
 
-/**
- * An edit from the screens. The form writes only title and body, so the text that the user sees is
- * copied into the claim, which the assistant reads.
- */
+/** The form writes only title and body. This copies the text into the claim, for the assistant. */
 export function withEditedClaim(
   memory: Document,
   patch: DocumentPatch,
@@ -91,10 +88,7 @@ function editedClaim(memory: Document, patch: DocumentPatch): string {
   return title.endsWith("...") ? title.slice(0, -3) + body.slice(memory.title.length - 3) : body;
 }
 
-/**
- * A memory that the user writes on a screen. The text may be in title and body, and the assistant
- * reads both as one claim.
- */
+/** A memory that the user writes. The assistant reads its title and body as one claim. */
 export function withNewClaim(input: DocumentInput): DocumentInput {
   if (input.type !== MEMORY_TYPE || hasMemorySchema(input.data ?? {})) return input;
   const title = input.title.trim();

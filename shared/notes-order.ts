@@ -21,10 +21,8 @@ export function parentIdOf(document: Pick<Document, "data">): string | undefined
 }
 
 /**
- * The folder in which a note or folder is shown, the same on all devices. One device may delete a
- * folder while another moves something into it: what has lost its folder is shown at the top level.
- * If folders were moved into each other, the one with the first id is shown at the top level, with
- * the others inside.
+ * The folder in which an item is shown, the same on all devices. An item whose folder was deleted
+ * elsewhere is at the top level. So is the first of folders that were moved into each other.
  */
 export function standingParent(
   document: Pick<Document, "id" | "data">,
@@ -52,10 +50,7 @@ function textField(document: Pick<Document, "data">, field: keyof NestData): str
   return typeof value === "string" && value !== "" ? value : undefined;
 }
 
-/**
- * How many folders above a document are shown. It also ends the search when folders lie in a
- * circle.
- */
+/** Also ends the search when folders lie in a circle. */
 const MAX_DEPTH = 32;
 
 /** The names of the folders and the document: "House/Heating/Boiler". */
@@ -88,9 +83,7 @@ export function withNest(
   return data;
 }
 
-/**
- * Those with a sort key come first, by key, then the latest edit, then the id, so no two are equal.
- */
+/** Items without a sort key come last. The latest edit, then the id decide between equal ones. */
 export function compareSiblings(a: Nested, b: Nested): number {
   const keyA = sortKeyOf(a);
   const keyB = sortKeyOf(b);

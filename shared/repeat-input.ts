@@ -42,8 +42,7 @@ export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | u
 
   const weekdays = [fields.weekdays ?? []].flat().filter((name) => name !== "");
 
-  // "Daily" with five weekdays, or "monthly" with Monday, would repeat on other days than the user
-  // meant.
+  // "Daily" with five weekdays would repeat on other days than the user meant.
   const named = new Set(weekdays).size;
   if (freq !== "weekly" && named > 0 && named < RECUR_WEEKDAY_IDS.length) {
     throw new RecurInputError(

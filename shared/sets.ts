@@ -1,9 +1,6 @@
 // Changes to collections without order or repetition, such as tags, by several people at once.
 
-/**
- * Applies to `now` the change that somebody made to `before`. What others have added or removed
- * stays so.
- */
+/** Applies the change from `before` to `after` to `now`, and keeps what others have changed. */
 export function withSameChange<Item>(
   now: readonly Item[],
   before: readonly Item[],

@@ -90,10 +90,7 @@ export function resolveActiveServer(settings: Settings): ModelServer | undefined
 const NO_CHAT =
   /embed|whisper|transcribe|dall-e|gpt-image|moderation|rerank|realtime|davinci|babbage|\b(tts|bge|e5|gte|minilm|sora)\b/i;
 
-/**
- * Whether the model can chat. Few servers say what a model is for, and many list first those that
- * only read or draw.
- */
+/** Few servers say what a model is for, and many first list those that only read or draw. */
 export function canChat({ id, kind }: Pick<ModelInfo, "id" | "kind">): boolean {
   return kind ? kind === "chat" : !NO_CHAT.test(id);
 }
@@ -102,10 +99,7 @@ export function hasRoutes(server: ModelServer | undefined): boolean {
   return offeredModels(server)[0]?.ownedBy === "route";
 }
 
-/**
- * The models that a server offers in the menu. Some servers have routes, which pick a model for
- * each request; then only these are offered.
- */
+/** The models for the menu. A server's routes pick a model themselves, so they replace the rest. */
 export function offeredModels(server: ModelServer | undefined): ServerModel[] {
   const models = (server?.models ?? []).filter((model) => model.manual || canChat(model));
   const routes = models.filter((model) => model.ownedBy === "route");
@@ -113,9 +107,8 @@ export function offeredModels(server: ModelServer | undefined): ServerModel[] {
 }
 
 /**
- * The model to ask this server for. A conversation keeps its model. If this server doesn't have it,
- * the one chosen here answers, or the conversation could never go on. A server without routes can't
- * choose by itself, so its first model is used.
+ * A conversation keeps its model. If this server doesn't have it, the chosen one answers. A server
+ * without routes can't choose by itself, so it uses its first model.
  */
 export function modelToAsk(wanted: string, server: ModelServer, chosenId: string): string {
   const chosen = chosenId || "auto";
@@ -199,10 +192,7 @@ function sanitizeServers(
 const PUBLIC_NAME =
   /^([a-z0-9-]+\.)+(?!(local|lan|home|internal|localdomain|arpa)\b)[a-z]{2,}(\/|$)/i;
 
-/**
- * Tidies an address as people enter it: many leave out its beginning, or copy the part that clients
- * add.
- */
+/** People leave out the beginning of an address, or copy the part that clients add. */
 function cleanServerAddress(text: string): string {
   const address = text
     .trim()
@@ -314,9 +304,7 @@ function oneOf<const Known extends string>(known: readonly Known[], value: unkno
   return known.find((candidate) => candidate === value);
 }
 
-/**
- * Without its undefined fields a record can be laid over another and replaces nothing by accident.
- */
+/** Undefined fields would replace valid ones when the record is laid over another. */
 function withoutAbsent<T extends object>(record: T): { [K in keyof T]?: Exclude<T[K], undefined> } {
   const present = Object.entries(record).filter(([, value]) => value !== undefined);
   return Object.fromEntries(present) as { [K in keyof T]?: Exclude<T[K], undefined> };

@@ -18,9 +18,7 @@ export interface SharePerson extends SharePersonInput {
   inviteId: string;
   status: "pending" | "accepted" | "revoked";
   granteeAccount?: string;
-  /**
-   * The owner did not revoke it: the person gave it back, or one of the accounts was started anew.
-   */
+  /** Not revoked by the owner: the person has left, or one of the accounts was started anew. */
   hasLeft?: true;
 }
 
@@ -38,10 +36,7 @@ export interface ShareView extends ShareConfig {
 export interface SharedCollection {
   collectionId: string;
   role: ShareRole;
-  /**
-   * The to-dos of a shared tag that the user may only read. A to-do itself doesn't say which share
-   * it came from.
-   */
+  /** The to-dos of a shared tag that the user may only read. They don't name their share. */
   todoIds?: string[];
   /** Documents that the owner has taken out of the share. They get no more updates. */
   takenOutIds?: string[];

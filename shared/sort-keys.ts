@@ -7,9 +7,8 @@ const BASE = DIGITS.length;
 const FIRST_KEY = "a0";
 
 /**
- * A key strictly between two others; a missing bound is open. Nothing lies between a
- * key and the same key followed only by zeros ("a", "a0"): there the result sorts
- * after the upper bound.
+ * A key strictly between two others; a missing bound is open. Nothing lies between a key and the
+ * same key followed only by zeros ("a", "a0"): there the result sorts after the upper bound.
  */
 export function keyBetween(lower?: string | null, upper?: string | null): string {
   const a = lower ?? undefined;
@@ -44,10 +43,7 @@ export function keyAfter(last?: string | null): string {
   return keyBetween(last);
 }
 
-/**
- * The value of the digit; -1 for a character outside the alphabet, which another device may have
- * written.
- */
+/** -1 for a character outside the alphabet, which another device may have written. */
 function digitAt(key: string | undefined, index: number): number {
   return DIGITS.indexOf(key?.[index] ?? "?");
 }

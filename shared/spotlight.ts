@@ -10,9 +10,7 @@ export type SpotlightAction =
 export type SpotlightData = {
   /** Cards with a higher number are shown first. */
   priority: number;
-  /**
-   * Identifies a card that comes again. A new suggestion with the same key replaces the old card.
-   */
+  /** A new card with the same key replaces the old one. */
   key?: string;
   accent?: UiThemeToken;
   /** The timer or alarm that the card is about. It ends when the card is dismissed. */

@@ -46,10 +46,7 @@ export function mergeUnpadded<Texts extends string[]>(
   return padded.size ? merged.replace(ROW, (row) => padded.get(row) ?? row) : merged;
 }
 
-/**
- * Gives each table the columns that the other side has added. Otherwise the cells of rows without
- * them would be shifted.
- */
+/** Gives each table the columns that others have added, so that no cell moves to another column. */
 function withNewColumns(texts: string[]): string[] {
   const tables = texts.map((text) => text.match(TABLE) ?? []);
   if (tables.some(({ length }) => length !== tables[0]!.length)) return texts;

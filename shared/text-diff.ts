@@ -1,10 +1,7 @@
 // Finds what differs between two versions of a list: a text's lines, its words, or a note's blocks.
 // Offsets in text count UTF-16 units, and none lies inside a surrogate pair.
 
-/**
- * The text from `start` to `endA` in the first version became the text from `start` to `endB` in
- * the second.
- */
+/** The text from `start` to `endA` became the text from `start` to `endB`. */
 export interface Span {
   start: number;
   endA: number;
@@ -44,9 +41,7 @@ export function textSpan(a: string, b: string): Span | undefined {
 const isHighSurrogate = (unit: number): boolean => unit >= 0xd800 && unit <= 0xdbff;
 const isLowSurrogate = (unit: number): boolean => unit >= 0xdc00 && unit <= 0xdfff;
 
-/**
- * The ranges that differ, in order. An item that was only partly changed gets a range of its own.
- */
+/** The ranges that differ. An item that was only partly changed gets a range of its own. */
 export function changedItems(a: readonly string[], b: readonly string[]): Hunk[] {
   const aligned = alignItems(a, b);
   return hunksOf(a, b, aligned).concat(
@@ -115,10 +110,7 @@ function wordsIn(text: string): Words {
   return words;
 }
 
-/**
- * How alike two lines are, from 0 to 1, by the length of the words that both have. A small likeness
- * counts as 0.
- */
+/** From 0 to 1, by the length of the words that both have. A small likeness counts as 0. */
 function likeness(a: Words, b: Words): number {
   let common = 0;
   let all = 0;
@@ -159,10 +151,7 @@ function bestPairs(
   return pairs;
 }
 
-/**
- * Letters that form words. Languages written without spaces are left out, as a whole sentence would
- * count as one word.
- */
+/** Letters that form words, except in languages without spaces: a sentence would be one word. */
 const LETTER = String.raw`[[\p{L}\p{M}\p{N}]--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]]`;
 export const ENDS_IN_WORD = new RegExp(`${LETTER}$`, "v");
 export const STARTS_IN_WORD = new RegExp(`^${LETTER}`, "v");
@@ -179,10 +168,7 @@ export const isWithinWord = (before: string, after: string): boolean =>
 export const firstWordLength = (text: string): number =>
   STARTS_IN_WORD.test(text) ? text.match(WORDS)![0].length : 0;
 
-/**
- * Things that change only as a whole, as half of each would mean something else: an address, a link
- * to a note, a price, a time, a day, an emoji made of several characters.
- */
+/** These change only as a whole: addresses, links to notes, prices, times, days, joined emoji. */
 const WHOLES =
   /(?<![\w.+-])[\w.+-]{1,64}@[\w.-]{1,255}\w|(?:https?:\/\/|data:)[^\s()<>]{1,2000}|\[\[[^[\]\n]{1,500}\]\]|\d+(?:[.,:/ -]\d+)*|\p{RI}{2}|\p{ExtPict}(?:\p{EMod}|\u{FE0F}|\u{200D}\p{ExtPict})*/gu;
 
@@ -228,10 +214,7 @@ function changedNearby(a: string, b: string): Hunk[] {
   return hunks;
 }
 
-/**
- * Says how far a range must grow so that it cuts nothing in half. Ranges must be asked for in
- * order.
- */
+/** How far a range must grow to cut nothing in half. Ranges must be asked for in order. */
 function wholesIn(text: string) {
   const wholes = Array.from(text.matchAll(WHOLES), ({ index, 0: { length } }) => {
     return { start: index, end: index + length };

@@ -16,14 +16,10 @@ const DATE_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/;
 const NAIVE = /^(\d{4})-(\d{2})-(\d{2})[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,9}))?)?$/;
 const ZONED = /^\d{4}-\d{2}-\d{2}[Tt ]\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:[Zz]|[+-]\d{2}:?\d{2})$/;
 
-/**
- * Epoch milliseconds, or NaN for what names no time. Scripts and other devices write
- * documents too, and one wrong time in them must not cost the user a whole screen.
- */
+/** Epoch milliseconds. NaN for what names no time, as one wrong time must not break a screen. */
 export function timeMs(text: unknown): number {
   if (typeof text !== "string") return Number.NaN;
-  // The form in which documents hold times. It is read the quick way, as screens read thousands of
-  // them.
+  // Screens read thousands of times in this form, so it has a quick way.
   if (STORED.test(text)) return Date.parse(text);
   const trimmed = text.trim();
 
@@ -140,10 +136,7 @@ export function deviceTimeZone(): string {
   }
 }
 
-/**
- * The text that tells the model when a message was sent: "Sunday, June 21, 2026 at 9:05 AM GMT+2
- * (Europe/Berlin)".
- */
+/** For the model: "Sunday, June 21, 2026 at 9:05 AM GMT+2 (Europe/Berlin)". */
 export function localNowLabel(moment: Moment = Date.now()): string {
   let label: string;
   try {

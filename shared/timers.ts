@@ -11,10 +11,7 @@ export type TimerStatus = "running" | "paused" | "ringing" | "done";
 export type TimerData = RingAudience & {
   status: TimerStatus;
   durationMs: number;
-  /**
-   * When this run started. It changes only with a new run, so together with the id it identifies
-   * the run.
-   */
+  /** Changes only with a new run, so together with the id it identifies the run. */
   startedAt: string;
   /** When the countdown ends; only while it runs. */
   endsAt?: string;

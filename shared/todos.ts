@@ -109,8 +109,7 @@ export function withDueDay(due: string, day: DayKey): string {
 export function recurOf(data: { recur?: unknown }): RecurRule | undefined {
   const rule = data.recur;
   if (!isRecord(rule) || !isFreq(rule.freq)) return undefined;
-  // Guests write rules too, and an object that can't be converted to text would break the whole
-  // screen.
+  // Guests write rules too, and an object in place of a text would break the screen.
   const { weekdays, monthDay, until, count, anchor } = rule;
   const values = [weekdays, monthDay, until, count, anchor].flat();
   return values.some((value) => value && typeof value === "object")
@@ -152,8 +151,7 @@ function weekdaysFrom(value: unknown): number[] | undefined {
  * falls; undefined when that day lies after the rule's end.
  */
 export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | undefined {
-  // Day keys end with the year 9999. A later one compares as earlier, so a search day by day would
-  // never end.
+  // Day keys end with the year 9999. A search for a later day would never end.
   if (!isDateOnly(from)) return undefined;
   const anchor = rule.anchor !== undefined && isDateOnly(rule.anchor) ? rule.anchor : from;
   const search = { daily: dailyDay, weekly: weeklyDay, monthly: monthlyDay, yearly: yearlyDay };
@@ -161,10 +159,7 @@ export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | und
   return day !== undefined && isDateOnly(day) && !endsBefore(rule, day) ? day : undefined;
 }
 
-/**
- * The day on which a series that starts now begins. Its interval counts from there: "every fourth
- * Monday" begins with the next Monday.
- */
+/** The first day of a new series: "every fourth Monday" begins with the next Monday. */
 export function firstOccurrence(rule: RecurRule, from: DayKey): DayKey | undefined {
   return occurrenceOnOrAfter({ ...rule, interval: 1 }, from);
 }
@@ -222,8 +217,7 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   const rule = recurOf(todo);
   if (!rule || isLastInstance(todo)) return undefined;
 
-  // Counts from the later of the two days: an overdue to-do brings back one successor, not a
-  // backlog.
+  // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
   const dueKey = due === undefined ? today : meantDayKey(due, todo);
   const dueDay = isDateOnly(dueKey) ? dueKey : today;
@@ -236,10 +230,7 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   };
 }
 
-/**
- * The day that the due date stands for. Where the clocks skip 23:30, the stored time lies in the
- * next day.
- */
+/** The day that is meant: if the clocks skip 23:30, the stored time is on the next day. */
 function meantDayKey(due: string, todo: SkippedTime): DayKey {
   const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
   const meantMs = meantWallMs(ms, todo);
@@ -280,7 +271,7 @@ function instanceId(seriesId: string, day: DayKey): string {
   return `${seriesId}:${day}`;
 }
 
-/** Of an instance by its id; the first one has the id of its series. */
+/** The first to-do of a series has the series' own id, and the ids of the others begin with it. */
 export function seriesIdIn(id: string): string {
   return id.split(":")[0]!;
 }
@@ -303,8 +294,7 @@ export function successorOf(
   const others = series.filter(({ id }) => id !== todo.id);
   if (!seriesId || others.some(isOpen)) return undefined;
 
-  // An earlier to-do may have been reopened and completed again. The series goes on from its latest
-  // one.
+  // The series goes on from its latest to-do, also when an earlier one is done again.
   const latest = others.reduce(
     (last, other) => (seriesIndexOf(other.data) > seriesIndexOf(last.data) ? other : last),
     todo,
@@ -325,17 +315,15 @@ export function successorOf(
   if (!next) return undefined;
 
   const { title, body, space, tags } = latest;
+  const { day, ...place } = next;
   const made: TodoData = {
     status: "open",
-    due: next.due,
-    ...(next.skippedTime && { skippedTime: next.skippedTime }),
+    ...place,
     ...(data.priority && { priority: data.priority }),
     recur,
     seriesId,
-    seriesIndex: next.seriesIndex,
   };
-  const id = instanceId(seriesId, next.day);
-  return { id, type: TODO_TYPE, title, body, space, tags, data: made };
+  return { id: instanceId(seriesId, day), type: TODO_TYPE, title, body, space, tags, data: made };
 }
 
 /** The day for which a to-do was made. The first one has it in its rule, the others in their id. */
@@ -344,9 +332,7 @@ function ownDay({ id, data }: Document): DayKey {
   return days.filter(isDateOnly).sort().at(-1) ?? "";
 }
 
-/**
- * When a to-do was moved a whole step or more to an earlier day, the series begins anew from there.
- */
+/** A to-do that was moved at least a whole step earlier begins the series anew. */
 function newAnchor(todo: Document): DayKey | undefined {
   const { due } = todo.data as TodoData;
   const rule = recurOf(todo.data);

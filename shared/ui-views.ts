@@ -138,9 +138,7 @@ export interface UiChart extends UiComponentBase {
   groupBy: UiPath;
   /** These groups are always shown, also when they are empty. */
   groups?: string[];
-  /**
-   * The name of the group for documents without a value. When absent, these documents are left out.
-   */
+  /** The group for documents without a value, which are otherwise left out. */
   emptyGroup?: string;
 }
 

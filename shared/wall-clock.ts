@@ -6,10 +6,7 @@ import { DAY_MS, deviceTimeZone } from "./time.ts";
 export interface WallClock {
   /** What calendar and clock show at an instant. */
   wallAt(ms: number): number;
-  /**
-   * The instant of a wall-clock time. A time that the clocks skip moves on by the gap; of a time
-   * that comes twice, this is the first.
-   */
+  /** A time that the clocks skip moves on by the gap. One that comes twice means the first. */
   instantOf(wallMs: number): number;
 }
 
@@ -40,19 +37,13 @@ export function skippedTimeOf(wallMs: number): SkippedTime {
   return { skippedTime: new Date(wallMs).toISOString().slice(0, -1) };
 }
 
-/**
- * The wall-clock time that an instant stands for. A skipped time counts until somebody sets
- * another.
- */
+/** The wall-clock time that is meant: a skipped one, until somebody sets another. */
 export function meantWallMs(ms: number, { skippedTime }: SkippedTime, clock = deviceClock): number {
   const wallMs = typeof skippedTime === "string" ? Date.parse(`${skippedTime}Z`) : Number.NaN;
   return !Number.isNaN(wallMs) && clock.instantOf(wallMs) === ms ? wallMs : clock.wallAt(ms);
 }
 
-/**
- * The clocks by time zone. Ask again for each piece of work, as the device may have changed its
- * zone.
- */
+/** Only for one piece of work, as the device may change its time zone. */
 export function wallClocks(): (zone: string | undefined) => WallClock {
   let here: string | undefined;
   return (zone) => {
@@ -128,10 +119,7 @@ function formatFor(zone: string): Intl.DateTimeFormat {
   return format;
 }
 
-/**
- * What calendar and clock show in a zone, to the second. Throws for a zone that the platform does
- * not know.
- */
+/** What a clock in the zone shows, to the second. Throws if the platform doesn't know the zone. */
 export function wallClockMs(ms: number, zone: string): number {
   const fields: Record<string, number> = {};
   for (const { type, value } of formatFor(zone).formatToParts(ms)) fields[type] = Number(value);

@@ -5,29 +5,19 @@ export interface WorkspaceSharing {
   owner: string;
   workspace: string;
   role: "owner" | "member";
-  /**
-   * Pending: the user has joined but isn't let in yet. Unshared: the workspace is private again.
-   */
+  /** Pending: joined, but not let in yet. Unshared: private again. */
   status: "active" | "pending" | "unshared";
   /** The owner's address, as it stood in the invite. */
   ownerEmail?: string;
   inviteId?: string;
-  /**
-   * The id of the private copy that the user kept from an earlier time. When they join again, that
-   * copy is used.
-   */
+  /** The user's private copy from an earlier time, which is used when they join again. */
   into?: string;
   rejoined?: boolean;
-  /**
-   * The number of the latest key that this account knows of. Nothing is sent under an earlier one.
-   */
+  /** The number of the latest known key. Nothing is sent under an earlier one. */
   epoch?: number;
 }
 
-/**
- * What is remembered after the sharing has ended. Everybody who was in the workspace keeps a copy
- * of their own.
- */
+/** What is known after the sharing has ended. Everybody keeps a copy of their own. */
 export interface EndedSharing {
   role: "owner" | "member";
   /** For a member's copy, the owner's address; for the owner's workspace, those of the members. */
@@ -73,9 +63,7 @@ export interface WorkspaceState {
   news?: readonly string[];
 }
 
-/**
- * Another device has changed or removed the password, but the files here still have the old one.
- */
+/** Another device has changed the password, but the files here still have the old one. */
 export interface EarlierPassword {
   isRemoved: boolean;
   /** How many changes were made here that no other device has. */
@@ -83,9 +71,7 @@ export interface EarlierPassword {
 }
 
 export interface WorkspaceFailure {
-  /**
-   * The workspace that couldn't be opened; null when not even the list of workspaces could be read.
-   */
+  /** The workspace that couldn't be opened; null if not even their list could be read. */
   id: string | null;
   message: string;
 }
