@@ -29,7 +29,7 @@ import { CodeBlock } from "./CodeBlock.tsx";
 import { isOpenable } from "./links.ts";
 import { Mermaid } from "./Mermaid.tsx";
 import { splitPage, type PagePiece } from "./page-pieces.ts";
-import { blockStarts, pieceStarts } from "./page-place.ts";
+import { blockStarts } from "./page-place.ts";
 import {
   codeOf,
   rehypeCodeLanguage,
@@ -74,7 +74,8 @@ type Drawn<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> 
 
 const OpenWikiLink = createContext<((target: string) => void) | undefined>(undefined);
 
-const PieceIndex = createContext(0);
+/** Where the text of a piece begins in the note. */
+const PieceStart = createContext(0);
 
 /** An element that stores where its text begins in the note. */
 const placed = (Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6" | "p" | "li") =>
@@ -83,10 +84,10 @@ const placed = (Tag: "h1" | "h2" | "h3" | "h4" | "h5" | "h6" | "p" | "li") =>
     className,
     children,
   }: Pick<Drawn<"p">, "node" | "className" | "children">) {
-    const piece = useContext(PieceIndex);
+    const start = useContext(PieceStart);
     const offset = node?.position?.start.offset;
     const place = (block: Element | null) => {
-      if (block && offset !== undefined) blockStarts.set(block, [piece, offset]);
+      if (block && offset !== undefined) blockStarts.set(block, start + offset);
     };
     return (
       <Tag ref={place} className={className}>
@@ -135,22 +136,14 @@ export const NoteMarkdown = memo(function NoteMarkdown({
     </>
   );
   if (isTooDeep(text)) return asWritten;
-  const pieces = splitPage(text);
-  const place = (page: Element | null) => {
-    if (page)
-      pieceStarts.set(
-        page,
-        pieces.map(({ start }) => start),
-      );
-  };
   return (
     <Boundary of={text} instead={asWritten}>
       <OpenWikiLink value={onOpenWikiLink}>
-        <div ref={place} className="zuravu">
-          {pieces.map(({ start: _, ...piece }, index) => (
-            <PieceIndex key={index} value={index}>
+        <div className="zuravu">
+          {splitPage(text).map(({ start, ...piece }, index) => (
+            <PieceStart key={index} value={start}>
               {index === 0 ? <NotePage {...piece} /> : <LaterPage {...piece} />}
-            </PieceIndex>
+            </PieceStart>
           ))}
         </div>
       </OpenWikiLink>
@@ -176,19 +169,16 @@ export const NotePage = memo(function NotePage({ text, footnotes, goesOn }: Page
   return goesOn ? <div className="list-goes-on">{page}</div> : page;
 });
 
-/**
- * A part of the page that is drawn only when the user scrolls near it. Until then it has about the
- * height it will need.
- */
+/** Drawn only when the user scrolls near it. Until then it has about the height it will need. */
 function LaterPage(piece: PagePiece) {
   const [isNear, setIsNear] = useState(false);
-  const index = useContext(PieceIndex);
+  const start = useContext(PieceStart);
   const room = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isNear || !room.current) return;
-    blockStarts.set(room.current, [index, 0]);
+    blockStarts.set(room.current, start);
     return whenVisible(room.current, () => setIsNear(true));
-  }, [isNear, index]);
+  }, [isNear, start]);
   if (isNear) return <NotePage {...piece} />;
   const lines = piece.text.split("\n").length;
   return <div ref={room} style={{ height: Math.max(piece.text.length / 3, lines * 24) }} />;

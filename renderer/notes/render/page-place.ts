@@ -3,16 +3,8 @@
 
 import { keepInPlace, type Place } from "../place.ts";
 
-/** For each block: the number of its piece, and where it begins in the text of that piece. */
-export const blockStarts = new WeakMap<Element, readonly [piece: number, offset: number]>();
-
-/** For a page: where the text of each piece begins in the note. */
-export const pieceStarts = new WeakMap<Element, readonly number[]>();
-
-function startOf(page: Element, block: Element): number | undefined {
-  const [piece, offset] = blockStarts.get(block) ?? [];
-  return piece === undefined ? undefined : pieceStarts.get(page)![piece]! + offset!;
-}
+/** Where each block on a page begins in the note's markdown. */
+export const blockStarts = new WeakMap<Element, number>();
 
 const topOf = (element: Element): number => element.getBoundingClientRect().top;
 
@@ -23,7 +15,7 @@ export function placeAtEdge(scroller: Element): Place | undefined {
   for (let below = 1; below < height; below += 8) {
     let block = document.elementFromPoint(left + width / 2, top + below);
     for (; block && block !== page; block = block.parentElement) {
-      const at = startOf(page, block);
+      const at = blockStarts.get(block);
       if (at !== undefined) return { at, below: topOf(block) - top };
     }
   }
@@ -34,12 +26,12 @@ export function placeAtEdge(scroller: Element): Place | undefined {
 export function goToPlace(page: Element, { at, below }: Place, length: number): () => void {
   return keepInPlace(page, () => {
     const blocks = Array.from(page.querySelectorAll("*")).filter((block) => blockStarts.has(block));
-    const next = blocks.findIndex((block) => startOf(page, block)! > at);
+    const next = blocks.findIndex((block) => blockStarts.get(block)! > at);
     const block = blocks.at(next < 0 ? -1 : Math.max(0, next - 1));
     if (!block) return 0;
-    const start = startOf(page, block)!;
+    const start = blockStarts.get(block)!;
     const [end, bottom] = blocks[next]
-      ? [startOf(page, blocks[next])!, topOf(blocks[next])]
+      ? [blockStarts.get(blocks[next])!, topOf(blocks[next])]
       : [length, page.getBoundingClientRect().bottom];
     const share = Math.max(0, at - start) / Math.max(1, end - start);
     const top = topOf(block) + share * (bottom - topOf(block));
