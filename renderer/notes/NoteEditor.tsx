@@ -68,8 +68,7 @@ export function NoteEditor({ docId, value, ref, ...callbacks }: NoteEditorProps)
         ]),
         EDITING,
         EditorView.clipboardInputFilter.of((text) => latest().addresses.shorten(text)),
-        // If a text is too complicated for the formatted page, it is also too complicated to be
-        // coloured.
+        // What is too complicated for the formatted page is also too complicated for colours.
         isTooDeep(doc) ? [] : LANGUAGE,
         EditorView.updateListener.of(({ docChanged, selectionSet, state }) => {
           const { onChange, onMoved, onHistory } = latest();
@@ -162,8 +161,7 @@ function takeIn(
   const { from, to, head, empty } = view.state.selection.main;
   const line = view.state.doc.lineAt(to);
   let end = changes.mapPos(to, to > line.from ? -1 : 1);
-  // The user has put the cursor at the end of a line, and somebody else continues the word there. What
-  // the user types next belongs after that word.
+  // If others continue the word before the cursor, the cursor moves behind it.
   if (empty && to === line.to && !view.state.field(editedAt)) {
     const now = changes.apply(view.state.doc);
     end += firstWordLength(now.sliceString(end, now.lineAt(end).to));
@@ -177,8 +175,7 @@ function takeIn(
   const own = origin === "device" ? undefined : withOwnLine(view.state.update(change));
   view.dispatch({
     ...(own ?? change),
-    // A change by the assistant can be undone as one step. Changes by other people can't be undone
-    // here.
+    // The assistant's change can be undone as one step. Those of other people can't be undone.
     annotations:
       origin === "device" ? isolateHistory.of("full") : Transaction.addToHistory.of(false),
   });

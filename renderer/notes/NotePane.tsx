@@ -100,8 +100,7 @@ export function NotePane({
     draft.goBack(isWriting);
   }, [draft, mode]);
 
-  // Outside of the text fields, the browser would undo the last change of the title, as that was
-  // typed last.
+  // Outside of the text fields, the browser would undo the last change of the title.
   useUndoKey(() => {
     const goBack = wayBack();
     editor.current?.undo();
@@ -299,10 +298,7 @@ function OnlyYours({ docId }: { docId: string }) {
   );
 }
 
-/**
- * The preview beside the source editor. It follows the cursor with a delay, because drawing the
- * page takes longer than typing a letter.
- */
+/** Follows the cursor with a delay, because drawing the page takes longer than typing. */
 function Preview({ text, moves, placeOf, onOpenWikiLink }: PreviewProps) {
   const page = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState<{ text: string; place?: Place | undefined }>({ text });

@@ -88,6 +88,8 @@ export function NotebookTree(props: NotebookTreeProps) {
     event.stopPropagation();
     setDropTarget((known) => (sameTarget(known, target) ? known : target));
   };
+  const markOn = ({ id }: DocumentHead) =>
+    dropTarget && dropTarget.at !== "root" && dropTarget.id === id ? dropTarget.at : undefined;
   const dragLeave = (event: DragEvent) => {
     if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDropTarget(null);
   };
@@ -107,7 +109,7 @@ export function NotebookTree(props: NotebookTreeProps) {
     return (
       <Row
         level={level}
-        mark={isAt(dropTarget, "before", doc.id) ? "before" : undefined}
+        mark={markOn(doc)}
         aria-selected={isOpen}
         tabIndex={isOpen || doc.id === tree[0]?.doc.id ? 0 : -1}
         draggable={!notebook.isReadOnly(doc)}
@@ -145,15 +147,10 @@ export function NotebookTree(props: NotebookTreeProps) {
     const isReadOnly = notebook.isReadOnly(doc);
     const collectionId = notebook.receivedAs(doc);
     const toggle = () => notebook.setOpen(doc.id, !isOpen);
-    const mark = isAt(dropTarget, "before", doc.id)
-      ? "before"
-      : isAt(dropTarget, "into", doc.id)
-        ? "into"
-        : undefined;
     return (
       <Row
         level={level}
-        mark={mark}
+        mark={markOn(doc)}
         aria-expanded={isOpen}
         draggable={!isReadOnly}
         tabIndex={doc.id === tree[0]?.doc.id ? 0 : -1}
@@ -380,7 +377,6 @@ function SharedMark({ sign, label }: { sign: "👁" | "🔗"; label: string }) {
   );
 }
 
-/** The Tab key stops at the first row and the open note. The arrow keys reach the others. */
 interface RowProps extends ComponentProps<"div"> {
   level: number;
   mark: "before" | "into" | undefined;
@@ -505,10 +501,6 @@ function indent(level: number) {
   return { paddingLeft: 8 + level * 14 };
 }
 
-function isAt(target: DropTarget | null, at: "into" | "before", id: string): boolean {
-  return target?.at === at && target.id === id;
-}
-
 function sameTarget(a: DropTarget | null, b: DropTarget): boolean {
   return a?.at === b.at && ("id" in a ? a.id : "") === ("id" in b ? b.id : "");
 }
@@ -541,8 +533,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>, lines: readonly TreeLine[]
     return !!found;
   };
   if (focus()) return;
-  // In a long notebook only the visible rows are drawn, so the row may have to be scrolled into
-  // view first.
+  // Only visible rows are drawn, so the row may have to be scrolled into view first.
   showLine(tree, next);
   requestAnimationFrame(focus);
 }

@@ -43,10 +43,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     chosenFolder && notebook.folders.has(chosenFolder) ? chosenFolder : undefined;
   const [mode, setMode] = useState<Mode>("live");
   const opening = useLatestOnly();
-  /**
-   * While another note is being opened, typed words are collected here. They must not go into the
-   * note that was left.
-   */
+  /** Words typed while a note is being opened. They must not go into the one that was left. */
   const [typedAhead, setTypedAhead] = useState<TypedAhead | null>(null);
   const isOpening = typedAhead !== null;
   const aheadField = useRef<HTMLTextAreaElement>(null);
@@ -86,10 +83,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     await goTo(note, parentIdOf(note));
   };
 
-  /**
-   * A double click creates only one note. The focus stays in its title, whatever is under the
-   * pointer by then.
-   */
+  /** A double click creates only one note, and the focus stays in its title. */
   const hasJustCreated = useRef(false);
   const skipSecondClick = (event: MouseEvent) => {
     if (event.detail < 2) hasJustCreated.current = false;
@@ -115,8 +109,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     setActiveFolder(folderId);
   };
 
-  // Done at once without waiting for the list, and again when the first note arrives from
-  // elsewhere.
+  // At once, without waiting for the list, and again when a first note arrives.
   const isEmpty = notes.length === 0;
   const openFirst = useEffectEvent(() => {
     if (draft) return;

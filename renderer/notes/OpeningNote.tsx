@@ -4,10 +4,7 @@ import { Loading } from "../parts/Loading.tsx";
 
 export interface TypedAhead {
   typed: Store<string>;
-  /**
-   * The note can't be edited, so nothing typed here is shown: it would disappear when the note
-   * appears.
-   */
+  /** Nothing can be typed for a note that can't be edited. */
   isReadOnly: boolean;
 }
 
@@ -15,9 +12,7 @@ interface OpeningNoteProps extends TypedAhead {
   ref: Ref<HTMLTextAreaElement>;
 }
 
-/**
- * Takes the place of a note while it is being opened. A fast user can already click there and type.
- */
+/** Takes the place of a note while it is being opened, so that a fast user can already type. */
 export function OpeningNote({ typed, isReadOnly, ref }: OpeningNoteProps) {
   return (
     <div className="note-opening">

@@ -21,16 +21,10 @@ export const addressesOfNote = (): LongAddresses =>
 /** The addresses that the browser has given to pictures on the screen, with those in the note. */
 const drawn = new Map<string, string>();
 
-/**
- * The picture whose context menu was opened last. "Copy image" in that menu copies the browser's
- * address.
- */
+/** The picture whose menu was opened last. "Copy image" copies the browser's address. */
 let ofMenu: { name: string; address: string } | undefined;
 
-/**
- * Replaces the browser's address of a copied picture, which is only valid while the picture is on
- * the screen.
- */
+/** The browser's address of a picture is only valid while the picture is on the screen. */
 export function withAddressOfCopy(html: string): string {
   return ofMenu ? html.replaceAll(ofMenu.name, ofMenu.address) : html;
 }
@@ -40,10 +34,7 @@ export interface PictureFile {
   bytes: Promise<Blob>;
 }
 
-/**
- * The program from which a picture was copied may never deliver it, and saving the note has to wait
- * for it.
- */
+/** Saving waits for a copied picture, which the other program may never deliver. */
 const HANDING_OVER_LIMIT_MS = 30_000;
 
 /** Returns an address at once, because the note may be closed before the file has been read. */
@@ -53,16 +44,10 @@ export function addressOfFile({ type, bytes }: PictureFile, addresses: LongAddre
   return `data:${type};base64,${addresses.nameAhead(letters)}`;
 }
 
-/**
- * Divisible by three: base64 makes four letters of three bytes, so the texts of the parts can
- * simply be joined.
- */
+/** Divisible by three, as base64 makes four letters of three bytes. So the parts can be joined. */
 const PART_BYTES = 3 * 62_500;
 
-/**
- * The file as base64, made in parts. The browser's own function would block the page for the whole
- * time.
- */
+/** The file as base64, in parts, because the browser's own function would block the page. */
 async function lettersOf(file: Blob): Promise<string> {
   const parts: string[] = [];
   for (let at = 0; at < file.size; at += PART_BYTES) {
@@ -71,10 +56,7 @@ async function lettersOf(file: Blob): Promise<string> {
   return joinParts(parts);
 }
 
-/**
- * Shows a picture without passing its long address to the browser. Returns the function that ends
- * this.
- */
+/** Shows a picture without its long address. Returns the function that ends this. */
 export function showIn(image: HTMLImageElement, src: string, addresses: LongAddresses): () => void {
   const { awaited } = addresses;
   if (awaited) {
@@ -124,8 +106,7 @@ export function useWholeCopies(addresses: LongAddresses): RefCallback<HTMLElemen
     (body) => {
       const stop = new AbortController();
       const copy = (event: ClipboardEvent) => copyWhole(event, addresses);
-      // Registered directly and not through React, which misses the event if cutting removes the
-      // element where it began.
+      // React would miss the event if cutting removes the element where it began.
       body?.addEventListener("copy", copy, stop);
       body?.addEventListener("cut", copy, stop);
       body?.addEventListener(

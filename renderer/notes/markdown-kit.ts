@@ -114,10 +114,7 @@ export function parseMarkdown(markdown: string): Root {
   return tree;
 }
 
-/**
- * In a table cell, "\|" means "|". The parser converts it only in text and code, so a formula or
- * tag would keep the backslash.
- */
+/** In a table cell, "\|" means "|", but the parser converts it only in text and code. */
 export function remarkCellPipes(tree: Root): void {
   visit(tree, "tableCell", (cell) => {
     visit(cell, (node: Nodes) => {

@@ -61,10 +61,7 @@ function hasEndlessBlock(markdown: string): boolean {
   return false;
 }
 
-/**
- * Whether blocks are nested too deeply. A quote, item or footnote is inside those above it that
- * begin further left.
- */
+/** A quote, item or footnote is inside those above it that begin further left. */
 function hasDeepBlocks(markdown: string): boolean {
   const columns: number[] = [];
   for (const line of markdown.split(/[\r\n]+/)) {

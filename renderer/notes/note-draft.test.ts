@@ -3,7 +3,7 @@ import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
 import type { Document, DocumentEdit, DocumentInput } from "../../shared/documents.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import { mergeText } from "../../shared/text-merge.ts";
-import { NoteDraft, openDraft, type BodyEditor } from "./note-draft.ts";
+import { NoteDraft, readDraft, type BodyEditor } from "./note-draft.ts";
 
 /** A stored note. The test can delay or refuse writes. */
 function aStore(body = "one two three", title = "Plan") {
@@ -237,8 +237,8 @@ test("a text that cannot be stored waits for its note to be opened again, and ho
   expect(await draft.save()).toBe(false);
   expect(draft.state.getSnapshot()).toMatchObject({ dirty: true, error: "The disk is full." });
   await draft.leave();
-  const again = openDraft({ id: "n" } as never);
-  expect(again.state.getSnapshot().body).toBe("precious");
+  const again = await readDraft("n");
+  expect(again?.state.getSnapshot().body).toBe("precious");
   const asksBeforeClosing = () => !dispatchEvent(new Event("beforeunload", { cancelable: true }));
   expect(asksBeforeClosing()).toBe(true);
 

@@ -60,10 +60,7 @@ export interface BodyEditor {
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   /** Moves the focus to the end of the text and adds the words there. */
   typeAtEnd?(words: string): void;
-  /**
-   * An input method, for instance for Japanese, is in use. The word must not be changed until it is
-   * complete.
-   */
+  /** A word is being composed, as in Japanese, and must not be changed until it is complete. */
   isComposing?(): boolean;
   /** Only editors that don't store plain text have this. */
   getMarkdown?(): string;
@@ -121,10 +118,6 @@ globalThis.addEventListener?.("beforeunload", (event) => {
   if (notStored.getSnapshot().length) event.preventDefault();
 });
 
-export function openDraft(note: Document): NoteDraft {
-  return unsaved.get(note.id) ?? new NoteDraft(note);
-}
-
 /**
  * A new note that can be edited at once, while `create` stores it in the host. If that fails, the
  * text is saved as if the note had been deleted elsewhere.
@@ -146,20 +139,19 @@ export async function readDraft(id?: string | null): Promise<NoteDraft | undefin
     return known;
   }
   const [note] = await assistant.docsList({ type: "note", ...(id ? { ids: [id] } : { limit: 1 }) });
-  return note && openDraft(note);
+  return note && (unsaved.get(note.id) ?? new NoteDraft(note));
 }
 
 export class NoteDraft {
   readonly id: string;
   readonly state: Store<DraftState>;
   readonly addresses = addressesOfNote();
+  /** Whether the host is saving the note at this moment. */
+  isOnItsWay = false;
 
   readonly #access: NoteAccess;
   #stored: Document;
-  /**
-   * The text that the next write will find in the store: the one that was stored last, or is being
-   * stored now.
-   */
+  /** The text that the next write will find in the store. */
   #base: NoteText;
   #editor: BodyEditor | null = null;
   /** Where the changes in the next text from the store come from, as far as that is known. */
@@ -167,13 +159,9 @@ export class NoteDraft {
   /** The live editor contains edits that `state.body` doesn't have. */
   #bodyInEditor = false;
   #deleted = false;
-  /**
-   * The workspace in which the note was opened. By the time of the first edit, another one may
-   * already be opening.
-   */
+  /** Where the note was opened. By the first edit, another workspace may already be opening. */
   readonly #workspace: Promise<string | null>;
   #edits = 0;
-  #isOnItsWay = false;
   #turn: Promise<unknown>;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
@@ -196,14 +184,7 @@ export class NoteDraft {
     });
   }
 
-  /** Whether the host is saving the note at this moment. */
-  get isOnItsWay(): boolean {
-    return this.#isOnItsWay;
-  }
-
-  /**
-   * Use this as the `ref` of the editor. When the editor is removed, its last text is still read.
-   */
+  /** The `ref` of the editor. When the editor is removed, its last text is still read. */
   attach = (editor: BodyEditor | null): void => {
     if (!editor) this.readBody();
     this.#editor = editor;
@@ -251,9 +232,7 @@ export class NoteDraft {
     if (words) this.setBody(body ? `${body}\n\n${words}` : words);
   }
 
-  /**
-   * The live editor calls this when something has changed. It creates its markdown only on request.
-   */
+  /** The live editor calls this on changes, and creates its markdown only on request. */
   bodyChanged(): void {
     this.#bodyInEditor = true;
     this.#edited({ dirty: true });
@@ -267,10 +246,7 @@ export class NoteDraft {
     return this.state.getSnapshot().body;
   }
 
-  /**
-   * Call this before another editor is opened. A text that couldn't be shown as a page may be
-   * possible now.
-   */
+  /** Call this before another editor is opened, which may now be able to show the text. */
   changeEditor(): void {
     this.#keepPlace();
     this.#set({ onlySource: isTooDeep(this.readBody()) });
@@ -283,10 +259,7 @@ export class NoteDraft {
     this.#set({ onlySource: true });
   }
 
-  /**
-   * Tells the draft of changes in the store, before it gets the new text. Returns whether this note
-   * is affected.
-   */
+  /** Tells the draft of changes in the store. Returns whether this note is affected. */
   hear(changed: ChangedDocuments | undefined): boolean {
     if (changed?.ids && !changed.ids.includes(this.id)) return false;
     // The note may have been changed both here and through sync.
@@ -295,10 +268,7 @@ export class NoteDraft {
     return true;
   }
 
-  /**
-   * Reads and merges what others have written. Returns false if the note was deleted and there is
-   * nothing here to restore it.
-   */
+  /** Merges what others have written. False if the note was deleted and has no edits here. */
   catchUp(): Promise<boolean> {
     return this.#inTurn(async () => {
       const note = await this.#access.read(this.id);
@@ -353,10 +323,7 @@ export class NoteDraft {
     });
   }
 
-  /**
-   * Writes the changes. If the only change is an empty line, there is nothing to write, and
-   * `stored` counts as the answer.
-   */
+  /** If there is nothing to write, as after an empty line, `stored` counts as the answer. */
   async #write(stored = this.#stored): Promise<void> {
     while (this.addresses.awaited) await this.addresses.awaited;
     const startedAt = Date.now();
@@ -367,7 +334,7 @@ export class NoteDraft {
     if (Object.keys(edit).length) {
       try {
         this.#base = written;
-        this.#isOnItsWay = true;
+        this.isOnItsWay = true;
         stored = await this.#access.write(this.id, edit);
         this.#lastSaveMs = Date.now() - startedAt;
       } catch (failure) {
@@ -376,7 +343,7 @@ export class NoteDraft {
         const body = this.addresses.restore(written.body);
         stored = await this.#access.restore({ ...this.#stored, ...written, body });
       } finally {
-        this.#isOnItsWay = false;
+        this.isOnItsWay = false;
       }
     }
     this.#set({ saving: false, error: null });
@@ -409,14 +376,10 @@ export class NoteDraft {
     return !(await this.#access.read(this.id));
   }
 
-  /**
-   * Merges the stored text. `base` is the version from which it and the text here have both
-   * started.
-   */
+  /** `base` is the version from which the stored text and the one here have started. */
   #takeIn(note: Document, base: NoteText): void {
     const incoming = this.#textOf(note);
-    // A pasted picture may get another name. That isn't a real change, and undo couldn't take it
-    // back.
+    // A pasted picture may get another name, which isn't a real change.
     if (incoming.body !== base.body && note.body === this.addresses.restore(base.body)) {
       incoming.body = base.body;
     }

@@ -1,6 +1,7 @@
 // The notebook as a tree, and the new place of an item that was moved.
 
 import type { DocumentHead } from "../../shared/documents.ts";
+import { parseJson, recordOf } from "../../shared/json.ts";
 import {
   compareSiblings,
   parentIdOf,
@@ -70,9 +71,7 @@ function countNotes(nodes: NotesTreeNode[]): number {
   return nodes.reduce((sum, node) => sum + (node.kind === "note" ? 1 : node.noteCount), 0);
 }
 
-/**
- * Whether a folder is the other one or inside it. This is also true if folders contain each other.
- */
+/** Whether a folder is the other one or inside it, or in a circle of folders. */
 export function isUnderFolder(
   folderId: string | undefined,
   ancestorId: string,
@@ -89,9 +88,8 @@ export function isUnderFolder(
 }
 
 /**
- * The sort keys that place an item before another one, or last. Two computers may have given the
- * same key to several items. Those after the new place then get new keys, because there would be no
- * room between equal ones.
+ * The sort keys that place an item before another one, or last. Items to which two computers gave
+ * the same key also get new ones, as there is no room between equal keys.
  */
 export function sortKeysBefore(
   siblings: readonly DocumentHead[],
@@ -126,12 +124,7 @@ export function writeDrag(data: DataTransfer, payload: NoteDragPayload): void {
 
 /** Undefined if what was dragged doesn't come from a notebook. */
 export function parseDrag(data: Pick<DataTransfer, "getData">): NoteDragPayload | undefined {
-  try {
-    const payload = JSON.parse(data.getData(DRAG_TYPE)) as Partial<NoteDragPayload> | null;
-    const { kind, id } = payload ?? {};
-    if ((kind === "note" || kind === "folder") && typeof id === "string") return { kind, id };
-  } catch {
-    // The data comes from another program.
-  }
-  return undefined;
+  const { kind, id } = recordOf(parseJson(data.getData(DRAG_TYPE)));
+  const isItem = (kind === "note" || kind === "folder") && typeof id === "string";
+  return isItem ? { kind, id } : undefined;
 }

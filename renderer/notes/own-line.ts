@@ -6,9 +6,7 @@ import { MapMode, StateField, Transaction, type TransactionSpec } from "@codemir
 import { withNumbers, withoutNumbers } from "../../shared/list-numbers.ts";
 import { mergeText } from "../../shared/text-merge.ts";
 
-/**
- * After this time, an empty item belongs to nobody, so an unused window doesn't change the note.
- */
+/** After this time, an empty item belongs to nobody, so an unused window changes nothing. */
 export const OWN_LINE_MS = 60_000;
 
 /** When an edit made here last moved the cursor; 0 if it has moved in another way since. */
@@ -23,10 +21,7 @@ export const editedAt = StateField.define<number>({
 
 const ONLY_MARKS = /^[ \t>]*(?:(?:[-*+]|\d+[.)]) +(?:\[ \] +)?)?$/;
 
-/**
- * A change by others, with their words in a line of their own. Undefined unless they have written
- * in a line that was just begun here.
- */
+/** Puts others' words in a line of their own. Undefined unless they wrote in a line begun here. */
 export function withOwnLine(change: Transaction): TransactionSpec | undefined {
   const { startState: before, changes, newDoc } = change;
   const { head, empty } = before.selection.main;

@@ -5,10 +5,7 @@
 import { mergeText } from "../../shared/text-merge.ts";
 
 export interface Place {
-  /**
-   * The position of the cursor in the markdown, or of the text at the top edge if the cursor isn't
-   * visible.
-   */
+  /** The cursor's place in the markdown, or that of the top edge if the cursor isn't visible. */
   at: number;
   /** Its distance from the top edge of the editor in pixels. */
   below: number;

@@ -92,8 +92,7 @@ function blanksOf(tr: Transaction, numbers: TextChange[]): ChangeSpec[] {
     }
     const around = tr.newDoc.sliceString(from - 1, from + 1);
     if (around === "  ") {
-      // When a word is deleted again by redo, the text has to be as it was after the first
-      // deletion.
+      // After redo of a deletion, the text has to be as it was after the first one.
       const wasThere = isDeletion && tr.isUserEvent("redo");
       return !wasThere && hasTheirs(from - 1, from + 1) ? [{ from, to: from + 1 }] : [];
     }

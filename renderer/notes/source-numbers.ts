@@ -123,10 +123,7 @@ function replacedNumbers({ changes, startState: { doc } }: Transaction): string[
 
 const DIGITS = /^\d+$/;
 
-/**
- * Old numbers that the step has put back where their items used to be, or after words that it has
- * restored.
- */
+/** Old numbers that the step has put back where their items were, or after restored words. */
 function strayNumbers({ effects, changes, startState }: Transaction): TextChange[] {
   const numbers = effects.flatMap((effect) => (effect.is(writesNumber) ? effect.value : []));
   if (!numbers.length) return [];
@@ -138,8 +135,7 @@ function strayNumbers({ effects, changes, startState }: Transaction): TextChange
     if (isInGap && isAtLineEnd) inGaps.push({ text, end });
     else if (numbers.includes(text)) numbers.splice(numbers.indexOf(text), 1);
   }, true);
-  // Each number is used only once. An exact match is tried first, because the restored words may
-  // end with the same number.
+  // An exact match is tried first, because the restored words may end with the same number.
   return inGaps
     .sort((a, b) => a.text.length - b.text.length)
     .flatMap(({ text, end }) => {

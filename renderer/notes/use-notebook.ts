@@ -3,6 +3,7 @@
 
 import { useMemo, useState } from "react";
 import type { Document, DocumentHead, DocumentInput } from "../../shared/documents.ts";
+import { parseJson } from "../../shared/json.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
 import type { SharePerson } from "../../shared/sharing.ts";
 import {
@@ -33,11 +34,8 @@ export interface Notebook {
   error: string | null;
   collapsed: ReadonlySet<string>;
   setOpen: (folderId: string, open: boolean) => void;
-  /**
-   * Opens a note with its text, which the list doesn't contain. Without an id, it is the one that
-   * was edited last.
-   */
-  open: (id?: string | null) => Promise<NoteDraft | undefined>;
+  /** Opens a note with its text, which the list doesn't contain. */
+  open: (id: string) => Promise<NoteDraft | undefined>;
   /** Returns undefined if it failed; the error then says why. */
   createNote: (note: DocumentInput, parentId: string | undefined) => Promise<Document | undefined>;
   createFolder: (title: string, parentId: string | undefined) => Promise<boolean>;
@@ -171,11 +169,6 @@ function useCollapsed() {
 }
 
 function readCollapsed(): ReadonlySet<string> {
-  try {
-    const ids = JSON.parse(readStored(COLLAPSED_KEY) ?? "[]") as unknown;
-    if (Array.isArray(ids)) return new Set(ids.filter((id) => typeof id === "string"));
-  } catch {
-    // If nothing valid is stored, all folders are open.
-  }
-  return new Set();
+  const ids = parseJson(readStored(COLLAPSED_KEY) ?? "");
+  return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : []);
 }

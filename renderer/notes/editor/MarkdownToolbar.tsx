@@ -9,9 +9,7 @@ import "./toolbar.css";
 
 interface ActionButton {
   id: FormatAction;
-  /**
-   * Drawn as an icon if there is one, because many fonts lack these signs or draw them in colour.
-   */
+  /** An icon replaces it if there is one, because many fonts lack these signs. */
   label: ReactNode;
   title: string;
 }

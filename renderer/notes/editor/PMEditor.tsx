@@ -43,13 +43,14 @@ import {
 import { applyPmAction, findAround } from "./commands.ts";
 import { changeToText, editedAt, EXTERNAL } from "./external-change.ts";
 import { tidyPastedHtml } from "./foreign-pages.ts";
+import { docOf } from "./from-markdown.ts";
 import { typeAfterFormula, zuravuInputRules } from "./input-rules.ts";
 import { canRedo, canUndo, closeHistory, history, redo, undo } from "./own-history.ts";
 import { withOwnItem } from "./own-item.ts";
 import { behindSelected, deleteChosen } from "./key-commands.ts";
 import { buildKeymap } from "./key-map.ts";
 import { keepTypingLink, leaveLinkedCode } from "./link-typing.ts";
-import { docOf, NoteText } from "./note-text.ts";
+import { NoteText } from "./note-text.ts";
 import type { Reading } from "./reading.ts";
 import { noteSchema, textAttr } from "./schema.ts";
 import { addressField } from "./views/address-field.ts";
@@ -205,8 +206,7 @@ class LiveEditor {
         mousedown: (_view, event) => this.#onPressBelow(event),
       },
       handleKeyDown: (_view, { ctrlKey, metaKey, key }) => {
-        // These keys select or go to the end of the whole note, so the rest of it has to be read
-        // first.
+        // These keys go to the end of the note, so the rest of it has to be read first.
         if ((ctrlKey || metaKey) && /^(a|End|ArrowDown)$/i.test(key)) this.#readRest();
         return false;
       },
@@ -231,8 +231,7 @@ class LiveEditor {
   }
 
   run(command: Command): void {
-    // The user may be typing an address in the field beside the text. Moving the focus completes
-    // that first.
+    // An address that is being typed in the field beside the text is completed first.
     this.view.focus();
     command(this.view.state, this.view.dispatch);
   }
@@ -271,8 +270,7 @@ class LiveEditor {
     } else if (tr) {
       this.view.dispatch(withOwnItem(this.view.state, tr).setMeta("addToHistory", false));
     }
-    // These differ if the user has just typed a space or an empty line, which markdown doesn't
-    // contain.
+    // Markdown doesn't contain a space or an empty line that was just typed.
     return this.getMarkdown() !== markdown;
   }
 
@@ -339,10 +337,7 @@ class LiveEditor {
     this.view.dispatch(tr);
   }
 
-  /**
-   * In lists and tables the Tab key has its own function. After Escape it leaves the text, for
-   * example to the buttons beside a table.
-   */
+  /** Tab has its own function in lists and tables. After Escape, it leaves the text. */
   #letTabLeave({ key }: KeyboardEvent): boolean {
     const leaves = key === "Tab" && this.#wasEscape;
     if (key !== "Shift") this.#wasEscape = key === "Escape";
@@ -350,9 +345,8 @@ class LiveEditor {
   }
 
   /**
-   * Decides what happens to typed letters while something is selected. Text in several blocks is
-   * replaced, a selected equation gets the letters, and after a selected link or picture they are
-   * added as text.
+   * Text in several blocks is replaced, a selected equation gets the letters, and after a selected
+   * link or picture they are added as text.
    */
   #typeOnSelected(text: string): boolean {
     const { selection, tr } = this.view.state;
@@ -399,10 +393,7 @@ class LiveEditor {
     return true;
   }
 
-  /**
-   * If the note ends with a table or a drawing, there is no text below it to click into. So a click
-   * there creates an empty line.
-   */
+  /** A click below a table or drawing at the end of the note creates an empty line there. */
   #onPressBelow(event: MouseEvent): boolean {
     const { dom, state } = this.view;
     const last = dom.lastElementChild;

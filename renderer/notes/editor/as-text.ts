@@ -56,10 +56,7 @@ function runsOf(block: Node): Run[] {
   return runs;
 }
 
-/**
- * Wraps a command that may join the block at a position with a code block. Only in that case the
- * content becomes text, and both are undone together.
- */
+/** If the command joins the block at `placeOf` with code, the block first becomes plain text. */
 export function keepingAll(command: Command, placeOf: (state: EditorState) => number): Command {
   return (state, dispatch, view) => {
     let joined: Transaction | undefined;
@@ -77,9 +74,16 @@ export function keepingAll(command: Command, placeOf: (state: EditorState) => nu
       dispatch(joined);
       return true;
     }
-    return command(state.apply(tr), ({ steps, selection }) => {
-      for (const step of steps) tr.step(step);
-      dispatch(tr.setSelection(Selection.fromJSON(tr.doc, selection.toJSON())).scrollIntoView());
-    });
+    const isDone = addCommand(tr, state, command);
+    if (isDone) dispatch(tr.scrollIntoView());
+    return isDone;
   };
+}
+
+/** Adds to a transaction what the command would do after it. */
+export function addCommand(tr: Transaction, state: EditorState, command: Command): boolean {
+  return command(state.apply(tr), ({ steps, selection }) => {
+    for (const step of steps) tr.step(step);
+    tr.setSelection(Selection.fromJSON(tr.doc, selection.toJSON()));
+  });
 }

@@ -12,9 +12,7 @@ export function withoutPadding(text: string): string {
   return text.split("\n").map(plainRow).join("\n");
 }
 
-/**
- * Restores the spaces that `withoutPadding` has removed. The text may have changed in the meantime.
- */
+/** Restores the removed spaces, even if the text has changed since. */
 export function withPaddingOf(original: string, text: string): string {
   const padded = original.split("\n");
   const lines = text.split("\n");

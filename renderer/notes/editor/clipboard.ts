@@ -12,13 +12,10 @@ import { addressOfFile, type PictureFile } from "../addresses.ts";
 import { leafAsText } from "./as-text.ts";
 import { findAround } from "./commands.ts";
 import { mdToDoc } from "./from-markdown.ts";
-import { noteSchema, TASK_SIGN } from "./schema.ts";
+import { isList, noteSchema, TASK_SIGN } from "./schema.ts";
 import { docToMarkdown, docToText } from "./to-markdown.ts";
 
-/**
- * Handles pasted plain text, whole blocks, and several lines that go into a table. Returns false
- * for everything else.
- */
+/** Handles plain text, whole blocks and lines for a table, and returns false for anything else. */
 export function pasteText(
   view: EditorView,
   event: ClipboardEvent,
@@ -31,8 +28,7 @@ export function pasteText(
   const text = addresses.shorten(copied).replace(/\r\n?/g, "\n");
   if (!html && !text) return pastePictures(view, pictureFilesOf(event), addresses);
   const isPlain = !!text;
-  // The editor library turns paragraphs into table cells, so the original HTML has to show whether
-  // it is a table.
+  // The editor library makes cells of paragraphs, so only the HTML shows whether it is a table.
   const isForCell = isInTable(view.state) && page.size > 0 && !/<t[dhr][\s>]/i.test(html);
   if (!isPlain && !isForCell && isInTable(view.state)) return pasteIntoCells(view, event, page);
 
@@ -46,8 +42,7 @@ export function pasteText(
       ? tr.insertText(text)
       : insertBlocks(tr, isForCell ? inOneParagraph(slice) : slice);
   const table = isTable && findAround(change.selection.$from, "table");
-  // If the cursor were in the table's last cell, pasting another table would replace that cell's
-  // text.
+  // With the cursor in the last cell, the next pasted table would replace that cell's text.
   if (table) {
     change.setSelection(new GapCursor(change.doc.resolve(table.pos + table.node.nodeSize)));
   }
@@ -55,9 +50,7 @@ export function pasteText(
   return true;
 }
 
-/**
- * Pastes a copied picture when the keys for pasting are pressed, before the browser handles them.
- */
+/** Pastes a copied picture as soon as the keys are pressed, before the browser does. */
 export function pasteCopiedPicture(view: EditorView, addresses: LongAddresses): boolean {
   const bytes = view.state.selection.$from.parent.type.spec.code ? undefined : readCopiedPicture();
   if (!bytes) return false;
@@ -65,10 +58,7 @@ export function pasteCopiedPicture(view: EditorView, addresses: LongAddresses): 
   return pastePictures(view, [{ type: COPIED_PICTURE_TYPE, bytes }], addresses);
 }
 
-/**
- * The arrow keys select a picture while moving along a line. Pasted content is added after it, as
- * typed text is.
- */
+/** The arrow keys select a picture that they pass. Pasted content is added after it. */
 function goBehindSelectedInline({ state, dispatch }: EditorView): void {
   const { selection, doc, tr } = state;
   if (selection instanceof NodeSelection && selection.node.isInline) {
@@ -83,9 +73,8 @@ function pictureFilesOf({ clipboardData }: ClipboardEvent): PictureFile[] {
 }
 
 /**
- * Pastes pictures such as a screenshot. The editor library would let the browser insert it
- * somewhere hidden and then read it from there. That takes seconds, and the picture would be lost
- * if the note is closed in the meantime.
+ * The editor library would first let the browser insert a picture somewhere hidden. That takes
+ * seconds, and closing the note meanwhile would lose the picture.
  */
 function pastePictures(view: EditorView, files: PictureFile[], addresses: LongAddresses): boolean {
   const { tr } = view.state;
@@ -94,15 +83,12 @@ function pastePictures(view: EditorView, files: PictureFile[], addresses: LongAd
   const pictures = files.map((file) =>
     noteSchema.node("image", { src: addressOfFile(file, addresses) }),
   );
-  tr.replaceSelection(new Slice(Fragment.from(paragraphOf(pictures)), 1, 1));
+  tr.replaceSelection(lineOf(pictures));
   view.dispatch(tr.scrollIntoView().setMeta("paste", true).setMeta("uiEvent", "paste"));
   return true;
 }
 
-/**
- * Decides how the copied content behaves later. Whole blocks stay blocks wherever they are pasted,
- * and a part of a line continues the text there.
- */
+/** Whole blocks stay blocks wherever they are pasted, and a part of a line joins the text there. */
 export function asCopied(copy: Slice, selection: Selection): Slice {
   // A picture can be dragged without being selected.
   if (!(selection instanceof TextSelection) || !copy.eq(selection.content())) return copy;
@@ -126,10 +112,7 @@ export function asCopied(copy: Slice, selection: Selection): Slice {
   return new Slice(content, isFromBlock ? 0 : $from.depth - outer, isToEnd ? 0 : $to.depth - outer);
 }
 
-/**
- * When whole lines are selected, the selection often reaches to the start of the next line. This
- * finds where the last selected line ends; undefined in all other cases.
- */
+/** The end of the last whole line, if the selection reaches to the start of the next one. */
 function endOfLines({ $from, $to }: Selection): ResolvedPos | undefined {
   if ($from.parentOffset || $to.parentOffset || $from.sameParent($to)) return undefined;
   const last = Selection.findFrom($to.doc.resolve($to.before()), -1, true);
@@ -139,9 +122,8 @@ function endOfLines({ $from, $to }: Selection): ResolvedPos | undefined {
 }
 
 /**
- * Prepares pasted content for its place. A single line joins the line there. Of several blocks,
- * only a first paragraph continues the text before it; anything else would lose its checkbox,
- * number or indentation, or pass it on.
+ * A single line joins the line at its place. Of several blocks, only a first paragraph does: others
+ * would lose their checkbox, number or indentation, or pass it on.
  */
 export function asBlocks(
   page: Slice,
@@ -179,10 +161,7 @@ export function asBlocks(
   return Slice.maxOpen(Fragment.from(first.copy(Fragment.from([...before, ...items, ...behind]))));
 }
 
-/**
- * If a copy began with a nested list item, the item above it is missing. The nested items take its
- * place.
- */
+/** In a copy that began with a nested item, the nested items replace the missing one above. */
 function lifted(list: Node): Node {
   const [item, ...items] = list.children;
   const inner = isList(list) && item!.firstChild;
@@ -207,10 +186,7 @@ function asItems({ content: lines }: Fragment, $place: ResolvedPos): Fragment {
   return Fragment.from($place.node(-2).copy(Fragment.from(items)));
 }
 
-/**
- * Whether the content is a single line. A task keeps its checkbox, unless only its words were
- * copied from a note.
- */
+/** A pasted task keeps its checkbox, unless only its words were copied from a note. */
 function isOneLine({ childCount, firstChild }: Fragment, isOwn: boolean): boolean {
   if (childCount !== 1) return false;
   const { type, attrs, textContent, content } = firstChild!;
@@ -218,10 +194,7 @@ function isOneLine({ childCount, firstChild }: Fragment, isOwn: boolean): boolea
   return (isOwn || typeof attrs["checked"] !== "boolean") && isOneLine(content, isOwn);
 }
 
-/**
- * Inserts blocks. At the start of a line they are placed above it, and no empty line stays between
- * them.
- */
+/** At the start of a line, blocks are placed above it, and no empty line stays between. */
 export function insertBlocks(tr: Transaction, slice: Slice): Transaction {
   const { from, to } = tr.selection;
   if (slice.openStart > 1) {
@@ -275,15 +248,10 @@ export function dropLines(
   return true;
 }
 
-const isList = ({ type }: Node): boolean => type.name.endsWith("_list");
-
 const isInItem = ($place: ResolvedPos): boolean =>
   $place.depth > 1 && $place.node(-1).type.name === "list_item";
 
-/**
- * Pastes into table cells. The editor library leaves these selected, and the next letter would
- * replace them all.
- */
+/** The editor library leaves the cells selected, and the next letter would replace them all. */
 function pasteIntoCells(view: EditorView, event: ClipboardEvent, page: Slice): boolean {
   if (!pasteCells(view, event, page)) return false;
   const { selection, tr } = view.state;
@@ -294,10 +262,7 @@ function pasteIntoCells(view: EditorView, event: ClipboardEvent, page: Slice): b
   return true;
 }
 
-/**
- * Puts everything into one paragraph, since a cell can contain only one. More would break the table
- * or push other cells out.
- */
+/** A table cell can contain only one paragraph. More would push other cells out. */
 export function inOneParagraph({ content }: Slice): Slice {
   const lines: Node[][] = [];
   const add = (node: Node): boolean => {
@@ -315,7 +280,7 @@ export function inOneParagraph({ content }: Slice): Slice {
   const inline = lines.flatMap((line, index) =>
     index ? [noteSchema.node("hard_break"), ...line] : line,
   );
-  return new Slice(noteSchema.node("doc", null, paragraphOf(inline)).content, 1, 1);
+  return lineOf(inline);
 }
 
 const linesOfCode = ({ textContent }: Node): Node[] =>
@@ -332,14 +297,12 @@ const PROGRAM = /^(?:[^\s>].*\{|(?:def|class) \w+(?:\(.*)?:)\n+[ \t]+\S/m;
 const FENCE = /^\s{0,8}(?:```|~~~|\$\$)/m;
 
 export function sliceOfText(text: string): Slice {
-  // Many code editors copy only text. Read as markdown, it would lose its indentation, stars and
-  // underscores.
+  // Many code editors copy only text, which would lose its indentation and stars as markdown.
   if (PROGRAM.test(text) && !FENCE.test(text)) {
     const code = noteSchema.text(text.replace(/^\n+/, "").trimEnd());
     return new Slice(Fragment.from(noteSchema.node("code_block", null, code)), 0, 0);
   }
-  // The spaces around a copied part of a sentence belong to it. Markdown would remove them, or take
-  // them for the indentation of code.
+  // The spaces around a copied part of a sentence belong to it. Markdown would remove them.
   const isOneLine = !text.includes("\n");
   const doc = mdToDoc(isOneLine ? text.trim() : text);
   const only = doc.childCount === 1 ? doc.child(0) : undefined;
@@ -351,15 +314,14 @@ export function sliceOfText(text: string): Slice {
   const content = text.trim()
     ? [...blank(/^\s*/.exec(text)), ...only.children, ...blank(/\s*$/.exec(text))]
     : [noteSchema.text(text)];
-  return new Slice(noteSchema.node("doc", null, paragraphOf(content)).content, 1, 1);
+  return lineOf(content);
 }
 
 const paragraphOf = (content: Node[]): Node => noteSchema.node("paragraph", null, content);
 
-/**
- * The copy for programs that accept only text: text from a single block as it is, anything else as
- * markdown.
- */
+const lineOf = (content: Node[]): Slice => new Slice(Fragment.from(paragraphOf(content)), 1, 1);
+
+/** For programs that accept only text. Several blocks are written as markdown. */
 export function copyAsText({ content, openStart }: Slice): string {
   let blocks = content;
   while (blocks.childCount === 1 && blocks.firstChild!.isBlock && !blocks.firstChild!.isTextblock) {

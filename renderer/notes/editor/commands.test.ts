@@ -77,7 +77,7 @@ test("no action, key or rule loses a letter, wherever it is used", () => {
     "- α [[β]]\n  γ\n  - δ $ε$\n\n    ζ\n- [ ] η\n\nθ [ι](/κ)\n\n$$\nλ\n$$\n\nμ <kbd>ν</kbd>",
     "> [!tip] α $β$\n> γ [[δ]]\n\n| ε [[ζ]] | η |\n| - | - |\n| θ<br>ι | $κ$ |\n\n# λ[^1]\n\n[^1]: μ",
   ];
-  const actions = Object.keys(ACTIONS).map((action): [string, Command] => [
+  const actions = (Object.keys(ACTIONS) as FormatAction[]).map((action): [string, Command] => [
     action,
     (state, dispatch) => applyPmAction(state, dispatch, action),
   ]);

@@ -42,8 +42,11 @@ export const ACTIONS: Readonly<Record<FormatAction, Command>> = {
   codeblock: codeAction,
   table: insertTable,
   hr: insert(() => noteSchema.node("horizontal_rule")),
-  link: toggleLink,
-  image: insertImage,
+  link: toggleMark(marks["link"]!, { href: "url" }),
+  image: followedBy(
+    insert((words = "alt") => noteSchema.node("image", { src: "", alt: words }), /./),
+    selectImage,
+  ),
   wikilink: insert(
     (words) => noteSchema.node("wikilink", { target: words ?? NEW_TARGET }),
     /^[^[\]|\n]+$/,
@@ -58,14 +61,22 @@ export const ACTIONS: Readonly<Record<FormatAction, Command>> = {
 export function applyPmAction(
   state: EditorState,
   dispatch: ((tr: Transaction) => void) | undefined,
-  action: string,
+  action: FormatAction,
 ): boolean {
-  if (!Object.hasOwn(ACTIONS, action)) return false;
   // Undoing the action must not remove the words that were typed just before.
-  return ACTIONS[action as FormatAction](
-    state,
-    dispatch && ((tr) => dispatch(tr.docChanged ? closeHistory(tr) : tr)),
-  );
+  const closed = followedBy(ACTIONS[action], (tr) => tr.docChanged && closeHistory(tr));
+  return closed(state, dispatch);
+}
+
+/** The command, with a further change in the same transaction. */
+export function followedBy(command: Command, change: (tr: Transaction) => unknown): Command {
+  return (state, dispatch, view) => {
+    const changed = (tr: Transaction) => {
+      change(tr);
+      dispatch?.(tr);
+    };
+    return command(state, dispatch && changed, view);
+  };
 }
 
 function codeAction(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
@@ -85,10 +96,7 @@ function codeAction(state: EditorState, dispatch?: (tr: Transaction) => void): b
   return true;
 }
 
-/**
- * Inserts something new. The selected words become a part of it if possible; otherwise it is placed
- * after them.
- */
+/** The selected words become a part of the new node if possible. Otherwise it comes after them. */
 function insert(create: (words?: string) => Node, words?: RegExp): Command {
   return (state, dispatch) => {
     const { tr } = state;
@@ -130,18 +138,10 @@ function goBehind(tr: Transaction): void {
   }
 }
 
-/** Inserts a picture and selects it, so that the user can enter its address. */
-function insertImage(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
-  const create = (words = "alt") => noteSchema.node("image", { src: "", alt: words });
-  return insert(create, /./)(state, (tr) => {
-    const { nodeBefore, pos } = tr.selection.$from;
-    if (nodeBefore?.type === nodes["image"]) tr.setSelection(NodeSelection.create(tr.doc, pos - 1));
-    dispatch?.(tr);
-  });
-}
-
-function toggleLink(state: EditorState, dispatch?: (tr: Transaction) => void): boolean {
-  return toggleMark(marks["link"]!, { href: "url" })(state, dispatch);
+/** Selects a new picture, so that the user can enter its address. */
+function selectImage(tr: Transaction): void {
+  const { nodeBefore, pos } = tr.selection.$from;
+  if (nodeBefore?.type === nodes["image"]) tr.setSelection(NodeSelection.create(tr.doc, pos - 1));
 }
 
 function toggleHeading(level: number): Command {
@@ -184,19 +184,15 @@ function taskAction(state: EditorState, dispatch?: (tr: Transaction) => void): b
     dispatch?.(state.tr.setNodeAttribute(item.pos, "checked", checked));
     return true;
   }
-  return wrapInList(nodes["bullet_list"]!)(
-    state,
-    dispatch &&
-      ((tr) => {
-        const { from, to } = tr.selection;
-        tr.doc.nodesBetween(from, to, (node, pos) => {
-          if (node.type === nodes["list_item"] && node.attrs["checked"] === null) {
-            tr.setNodeAttribute(pos, "checked", false);
-          }
-        });
-        dispatch(tr);
-      }),
-  );
+  const listOfTasks = followedBy(wrapInList(nodes["bullet_list"]!), (tr) => {
+    const { from, to } = tr.selection;
+    tr.doc.nodesBetween(from, to, (node, pos) => {
+      if (node.type === nodes["list_item"] && node.attrs["checked"] === null) {
+        tr.setNodeAttribute(pos, "checked", false);
+      }
+    });
+  });
+  return listOfTasks(state, dispatch);
 }
 
 // Callouts and tables

@@ -35,10 +35,9 @@ export const editedAt = new Plugin<number>({
 });
 
 /**
- * Merges another version of the text. Afterwards `text` knows this version.
- * The page can contain things that its text doesn't, such as a space at the end of a line. These
- * stay if possible, but they don't count as an edit. Otherwise they would keep restoring what
- * others have deleted.
+ * Merges another version of the text. Afterwards `text` knows this version. The page can contain
+ * things that its text doesn't, such as a space at the end of a line. These stay if possible, but
+ * they don't count as an edit. Otherwise they would keep restoring what others have deleted.
  */
 export function changeToText(
   state: EditorState,
@@ -52,8 +51,7 @@ export function changeToText(
   if (!isSaved) return tr;
 
   const merged = text.write(tr?.doc ?? state.doc);
-  // A space or an empty line that was just typed is for the next word, even if others have written
-  // something too.
+  // A space or an empty line that was just typed is for the next word.
   const { nodeBefore } = state.selection.$head;
   const isBetweenWords = !/\S$/.test(nodeBefore?.text ?? "");
   const isAsSent =
@@ -63,10 +61,7 @@ export function changeToText(
 
 const withoutBlanks = (markdown: string): string => markdown.replace(/\s|&#x20;/g, "");
 
-/**
- * The change that merges `incoming`; undefined if there is nothing to do. `base` is the version
- * from which both sides started. Without it, the incoming version replaces everything.
- */
+/** Undefined if nothing changes. Without the common `base`, `incoming` replaces everything. */
 export function externalChange(
   state: EditorState,
   incoming: Node,
@@ -109,10 +104,7 @@ function withTypedAlong(mine: Node, incoming: Node, base: Node): [incoming: Node
   return their.docChanged ? [their.doc, was.doc] : [incoming, base];
 }
 
-/**
- * Merges block by block. Undefined if the two versions don't fit together, which could give half a
- * table, for instance.
- */
+/** Undefined if the versions don't fit together block by block: half a table might be left. */
 function mergedByBlocks(state: EditorState, incoming: Node, base: Node): Transaction | undefined {
   const edits = blockEdits(base, state.doc, incoming, 0);
   return edits.includes(BROKEN) ? undefined : withEdits(state.tr, edits);
@@ -133,12 +125,9 @@ function withEdits<Change extends Transform>(
 }
 
 function mergedByLines(state: EditorState, incoming: Node, base: Node): Transaction {
-  const [was, my, their] = [base, state.doc, incoming].map(docToMarkdown) as [
-    string,
-    string,
-    string,
-  ];
-  const merged = mdToDoc(mergeKeepingAll(was, my, their));
+  const merged = mdToDoc(
+    mergeKeepingAll(docToMarkdown(base), docToMarkdown(state.doc), docToMarkdown(incoming)),
+  );
   return (
     withEdits(state.tr, blockEdits(state.doc, state.doc, merged, 0)) ??
     state.tr.replaceWith(0, state.doc.content.size, merged.content)
@@ -154,8 +143,7 @@ function keepCaret(state: EditorState, tr: Transaction): void {
   const end = moved ?? tr.mapping.map(to, $to.parentOffset > 0 ? -1 : 1);
   // Text that others have added before the selected words must not become selected too.
   const start = moved ?? Math.min(tr.mapping.map(from, 1), end);
-  // The user has put the cursor at the end of a line, and somebody else continues the word there. What
-  // the user types next belongs after that word.
+  // If others continue the word before the cursor, the cursor moves behind it.
   const isAtEnd = selection.empty && !$to.nodeAfter && !editedAt.getState(state);
   const rest = isAtEnd ? firstWordLength(tr.doc.resolve(end).nodeAfter?.text ?? "") : 0;
   const [$start, $end] = [tr.doc.resolve(start + rest), tr.doc.resolve(end + rest)];
@@ -164,16 +152,12 @@ function keepCaret(state: EditorState, tr: Transaction): void {
       head === to ? new TextSelection($start, $end) : new TextSelection($end, $start),
     );
   } else {
-    // The line of the cursor no longer exists. The cursor goes to the end of the line before it,
-    // not to the start of another.
+    // If its line no longer exists, the cursor goes to the end of the line before.
     tr.setSelection(Selection.near($end, -1));
   }
 }
 
-/**
- * Keeps the space that was just typed at the end of a line. The text contains such a space only in
- * the note's last line, so it would be lost when others add a line below.
- */
+/** Keeps a space that was just typed at a line's end, where markdown doesn't contain it. */
 function keepBlank({ selection: { $head: $was } }: EditorState, tr: Transaction): void {
   const { $head, empty } = tr.selection;
   if (!empty || $was.nodeAfter || $head.nodeAfter || $head.parent.type.spec.code) return;
@@ -183,10 +167,7 @@ function keepBlank({ selection: { $head: $was } }: EditorState, tr: Transaction)
 
 type Edit = (tr: Transform) => void;
 
-/**
- * Marks a change that can't be merged by blocks, because a block was split here or a table lacks a
- * column in one version. Such changes are merged as text.
- */
+/** Marks a change that has to be merged as text: a split block, or a table with new columns. */
 const BROKEN: Edit = () => {};
 
 /** What has happened to the blocks of a node. */
@@ -219,20 +200,14 @@ function canBecome(a: Node, b: Node): boolean {
   return kind(a.type) === kind(b.type);
 }
 
-/**
- * The edits that merge the blocks of a node. All three nodes are versions of it, and its content
- * begins at `pos` in the document.
- */
+/** The edits that merge three versions of a node, whose content begins at `pos`. */
 function blockEdits(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
   if (base.eq(theirs)) return [];
   const my = versionOf(base.children, mine.children);
   const their = versionOf(base.children, theirs.children);
 
   const edits: Edit[] = [];
-  /**
-   * Neighbouring blocks are replaced in one step, because a part of the change alone might not be
-   * valid.
-   */
+  /** Neighbouring blocks are replaced in one step, as a part of it might not be valid. */
   let place: { from: number; to: number; blocks: Node[] } | undefined;
   const replace = (from: number, to: number, blocks: readonly Node[]) => {
     if (place?.to === from) {
@@ -278,20 +253,14 @@ function isBroken(was: Node, here: Node | undefined, parts: readonly Node[]): bo
   return !haveSameEnds(text, [textOf(here)]) && haveSameEnds(text, parts.map(textOf));
 }
 
-/**
- * Whether both sides have changed the columns of a table. Then each row needs the new columns of
- * the other side.
- */
+/** Whether a table has different columns here and there. Then every row needs all of them. */
 function haveOtherColumns(was: Node, here: Node | undefined, there: Node): boolean {
   if (was.type.name !== "table" || !here || here.eq(was)) return false;
   const widths = [was, here, there].map((table) => table.firstChild!.childCount);
   return new Set(widths).size > 1;
 }
 
-/**
- * Whether two people have each written something in the same empty item. Then there have to be two
- * items.
- */
+/** Whether two people have written in the same empty item, so that there have to be two. */
 function areTwoItems(was: Node, here: Node, there: Node): boolean {
   const [before, mine, theirs] = [was, here, there].map(textOf);
   return was.type.name === "list_item" && !before && !!mine && !!theirs && mine !== theirs;

@@ -60,10 +60,7 @@ function isOfEqualWidths(place: Element): boolean {
   return hasWords;
 }
 
-/**
- * Word processors and some editors use a paragraph for each line. As text, these would lose their
- * indentation.
- */
+/** Word processors use a paragraph for each line, which would lose its indentation as text. */
 function tidyParagraphs(page: Document): void {
   let lines: Element[] = [];
   for (const line of page.querySelectorAll("p:not([style*='mso-list'], li *, table *)")) {

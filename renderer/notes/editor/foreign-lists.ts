@@ -27,7 +27,7 @@ export function tidyLists(page: Document): void {
   for (const item of items) {
     const { element, level, number } = item;
     const block = wrapperOf(element);
-    if (!last || !isNextTo(last, block)) open = [];
+    if (last?.nextElementSibling !== block) open = [];
     while (open.length && open.at(-1)!.item.level > level) open.pop();
     const same = open.at(-1);
     const goesOn =
@@ -55,10 +55,7 @@ export function tidyLists(page: Document): void {
   }
 }
 
-/**
- * If a copy began with nested items, the item above them is missing. The nested items take its
- * place.
- */
+/** In a copy that began with nested items, these replace the missing item above them. */
 function liftFirstList(list: Element): void {
   if (list.previousElementSibling) return;
   const around = list.parentElement!;
@@ -118,6 +115,3 @@ function wrapperOf(element: HTMLElement): HTMLElement {
   }
   return block;
 }
-
-const isNextTo = (list: HTMLElement, block: HTMLElement): boolean =>
-  list.nextElementSibling === block;

@@ -6,8 +6,7 @@ import { BOX, tidyLists } from "./foreign-lists.ts";
 
 /** Converts the HTML of a page to the forms that the note's schema understands. */
 export function tidyPastedHtml(html: string): string {
-  // Content copied from a note already has these forms. Only a line break at the end of a paragraph
-  // has to be doubled, or it would be lost.
+  // Content from a note already has these forms, but would lose a paragraph's last line break.
   if (html.includes("data-pm-slice")) return html.replace(/<br>(?=<\/[ph])/g, "$&$&");
   const page = new DOMParser().parseFromString(html, "text/html");
   tidyCode(page);
@@ -45,10 +44,7 @@ function nextOf(element: Element): ChildNode | null {
 const isBlock = (node: ChildNode): boolean =>
   node instanceof Element && node.matches(`${BLOCKS}, ul, ol, table, td, th, body`);
 
-/**
- * A single cell from a spreadsheet becomes its text. In mails, nested tables are only used for the
- * layout and are removed.
- */
+/** A single cell becomes its text. Nested tables, which mails use for their layout, are removed. */
 function unpackTable(table: HTMLTableElement): void {
   const cells = [...table.rows].flatMap((row) => [...row.cells]);
   if (cells.length !== 1 && !table.querySelector("table")) return;
@@ -62,10 +58,7 @@ function unpackTable(table: HTMLTableElement): void {
   );
 }
 
-/**
- * Gives the table a form that markdown can store: each cell has one line of text, all rows have the
- * same length, and the first row is the header.
- */
+/** As in markdown: one line of text in each cell, rows of equal length, and a header. */
 function tidyTable(table: HTMLTableElement): void {
   const grid: HTMLTableCellElement[][] = [...table.rows].map(() => []);
   for (const [rowIndex, row] of [...table.rows].entries()) {
@@ -123,8 +116,7 @@ function tidyTask(item: HTMLLIElement): void {
     item.dataset["checked"] = String(box.hasAttribute("checked"));
   }
   if (item.dataset["checked"] === "true") {
-    // The line through a completed task adds nothing to its tick, and would stay when the task is
-    // reopened.
+    // The line through a completed task would stay when the task is reopened.
     for (const part of [item, ...item.querySelectorAll<HTMLElement>("[style*='line-through']")]) {
       part.style.textDecoration = "none";
     }
@@ -141,10 +133,7 @@ function tidyTask(item: HTMLLIElement): void {
   first!.data = first!.data.slice(sign[0].length);
 }
 
-/**
- * Web pages contain each formula several times: for the screen, for screen readers, and as source
- * text. Only the source is kept.
- */
+/** Web pages contain each formula several times. Only its source text is kept. */
 function tidyFormula(formula: Element): void {
   const source =
     formula.querySelector('annotation[encoding="application/x-tex"]')?.textContent ??

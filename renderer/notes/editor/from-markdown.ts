@@ -25,11 +25,11 @@ import { stringifyMdast } from "./to-markdown.ts";
 type Definitions = ReadonlyMap<string, Definition>;
 
 export function mdToDoc(markdown: string): Node {
-  return fromMdast(parseMarkdown(markdown));
+  return docOf(blocksByChild(parseMarkdown(markdown)).flat());
 }
 
-function fromMdast(root: Root): Node {
-  return create("doc", null, orEmptyParagraph(blocksByChild(root).flat()));
+export function docOf(blocks: readonly Node[]): Node {
+  return create("doc", null, orEmptyParagraph(blocks));
 }
 
 /** The blocks that each child of the syntax tree becomes, usually one. */
@@ -63,7 +63,8 @@ function create(type: string, attrs: Attrs | null, content?: readonly Node[]): N
 
 const paragraph = (content?: readonly Node[]): Node => create("paragraph", null, content);
 
-const orEmptyParagraph = (blocks: Node[]): Node[] => (blocks.length ? blocks : [paragraph()]);
+const orEmptyParagraph = (blocks: readonly Node[]): readonly Node[] =>
+  blocks.length ? blocks : [paragraph()];
 
 const textNodes = (text: string, marks: readonly Mark[] = Mark.none): Node[] =>
   text ? [noteSchema.text(text, marks)] : [];
@@ -128,10 +129,7 @@ function listToPM(list: List, definitions: Definitions): Node {
     : create("bullet_list", { tight }, items);
 }
 
-/**
- * Whether there are empty lines between the items. Inside a quote, the parser assigns such a line
- * to the wrong one of two nested lists, so this looks at the lines of the text itself.
- */
+/** Whether empty lines separate the items. In quotes, the parser is wrong about nested lists. */
 function isSpread({ children, spread }: List): boolean {
   return children.some((item, index) => {
     const before = children[index - 1];
@@ -188,10 +186,7 @@ function phrasingToPM(
   return withWholeDrawings(nodes).flatMap((node) => leafToPM(node, definitions, marks));
 }
 
-/**
- * A drawing (SVG) within a line is parsed tag by tag and couldn't be shown from these parts, so
- * they are joined.
- */
+/** Joins the tags of a drawing (SVG) within a line, which the parser returns one by one. */
 function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly PhrasingContent[] {
   const start = nodes.findIndex((node) => node.type === "html" && /^<svg\b/i.test(node.value));
   const end = nodes.findIndex(
@@ -199,8 +194,7 @@ function withWholeDrawings(nodes: readonly PhrasingContent[]): readonly Phrasing
   );
   if (start < 0 || end < 0) return nodes;
   const pieces = nodes.slice(start, end + 1);
-  // If a tag contained another one, it might not be closed and would swallow the following text as
-  // its attributes.
+  // An unclosed tag would swallow the following text as its attributes.
   if (pieces.some((node) => node.type === "html" && node.value.includes("<", 1))) return nodes;
   if (!pieces.every((node) => node.type === "html" || node.type === "text")) return nodes;
 

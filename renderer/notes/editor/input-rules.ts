@@ -47,8 +47,7 @@ function buildInputRules(): InputRule[] {
       alias: match[2] ?? null,
     })),
     typedLink,
-    // As in markdown, a space on the inner side of the signs means that they are ordinary
-    // characters: "3 * 4 * 5".
+    // As in markdown, a space inside the signs makes them ordinary characters: "3 * 4 * 5".
     markRule(/\*\*(?!\s)([^*]+)(?<!\s)\*\*$/, "strong"),
     markRule(/(?<!\*)\*(?!\s)([^*]+)(?<!\s)\*$/, "em"),
     markRule(/~~(?!\s)([^~]+)(?<!\s)~~$/, "strikethrough"),
@@ -128,8 +127,7 @@ const typedLink = inlineRule(
   (state, match, start, end) => {
     const [, text, href] = match as unknown as [string, string, string];
     const type = marks["link"]!;
-    // The text after the link has the same formatting as before it, whatever the link itself looks
-    // like.
+    // After the link, the formatting goes on as before it, whatever the link itself looks like.
     const around = state.doc.resolve(start).marks();
     return state.tr
       .delete(start + 1 + text.length, end)
@@ -146,10 +144,7 @@ type Change = (
   end: number,
 ) => Transaction;
 
-/**
- * A rule for text within a line. It isn't applied inside an address, where these signs are ordinary
- * characters.
- */
+/** A rule that isn't applied inside an address, where these signs are ordinary characters. */
 function inlineRule(pattern: RegExp, apply: Change): InputRule {
   return new InputRule(
     pattern,
@@ -185,10 +180,7 @@ function atomRule(pattern: RegExp, name: string, attrs: (match: RegExpMatchArray
   });
 }
 
-/**
- * "$5-$10" are two prices. After the second "$" the editor has made a formula, and the digit after
- * it undoes that.
- */
+/** "$5-$10" are two prices. The digit after the second "$" undoes the formula that it made. */
 export function typeAfterFormula(view: EditorView, text: string): boolean {
   const { $from, empty } = view.state.selection;
   if (!/^\d/.test(text) || !empty || $from.nodeBefore?.type !== nodes["math_inline"]) return false;

@@ -14,15 +14,13 @@ import {
   type Transaction,
 } from "prosemirror-state";
 import { addRowAfter, goToNextCell, isInTable } from "prosemirror-tables";
-import { findAround } from "./commands.ts";
-import { noteSchema } from "./schema.ts";
+import { addCommand } from "./as-text.ts";
+import { findAround, followedBy } from "./commands.ts";
+import { isList, noteSchema } from "./schema.ts";
 
 const { nodes } = noteSchema;
 
-/**
- * The arrow keys select a link or picture while moving along a line. With this, typed text is added
- * after it and doesn't replace it.
- */
+/** The arrow keys select a picture that they pass. Typed text is added after it. */
 export function behindSelected(command: Command): Command {
   return (state, dispatch, view) => {
     const { selection, tr } = state;
@@ -35,9 +33,8 @@ export function behindSelected(command: Command): Command {
 }
 
 /**
- * Deletes the selection. If whole lists, quotes or callouts are selected, the editor library would
- * leave nothing in their place, and the next letters would go into the heading, formula or table
- * beside them.
+ * The library would leave nothing in place of whole lists, quotes or callouts, and the next letters
+ * would go into the heading, formula or table beside them.
  */
 export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
   const { $from, $to, from, to } = selection;
@@ -46,8 +43,7 @@ export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
   try {
     tr.delete(from, to);
   } catch {
-    // The title of a callout can't be joined with the lines of a quote, so both blocks stay and
-    // only their text is deleted.
+    // A callout's title can't be joined with a quote, so both stay and only their text goes.
     const parts: [from: number, to: number][] = [];
     doc.nodesBetween(from, to, (node, pos) => {
       const end = pos + 1 + node.content.size;
@@ -90,10 +86,7 @@ export const lineInPlace: Command = (state, dispatch) => {
   if (!(selection instanceof TextSelection) || selection.$from.sameParent(selection.$to))
     return false;
   const tr = deleteChosen(state);
-  splitBlock(state.apply(tr), ({ steps, selection }) => {
-    for (const step of steps) tr.step(step);
-    tr.setSelection(Selection.fromJSON(tr.doc, selection.toJSON()));
-  });
+  addCommand(tr, state, splitBlock);
   dispatch?.(tr.scrollIntoView());
   return true;
 };
@@ -103,19 +96,16 @@ export const splitListItemTask: Command = (state, dispatch) => {
   const item = findAround(state.selection.$from, "list_item");
   if (!item) return false;
   const isTask = item.node.attrs["checked"] !== null;
-  return splitListItem(nodes["list_item"]!, isTask ? { checked: false } : undefined)(
-    state,
-    dispatch &&
-      ((tr) => {
-        // After an empty nested item, the new item belongs to the outer list.
-        const added = findAround(tr.selection.$from, "list_item");
-        const before = added && tr.doc.resolve(added.pos).nodeBefore;
-        if (added?.node.attrs["checked"] === null && before && before.attrs["checked"] !== null) {
-          tr.setNodeAttribute(added.pos, "checked", false);
-        }
-        dispatch(tr);
-      }),
-  );
+  const split = splitListItem(nodes["list_item"]!, isTask ? { checked: false } : undefined);
+  const splitTask = followedBy(split, (tr) => {
+    // After an empty nested item, the new item belongs to the outer list.
+    const added = findAround(tr.selection.$from, "list_item");
+    const before = added && tr.doc.resolve(added.pos).nodeBefore;
+    if (added?.node.attrs["checked"] === null && before && before.attrs["checked"] !== null) {
+      tr.setNodeAttribute(added.pos, "checked", false);
+    }
+  });
+  return splitTask(state, dispatch);
 };
 
 /** Enter in a code block adds a line break. Two of them don't end the block. */
@@ -126,10 +116,7 @@ export const newlineInCode: Command = (state, dispatch) => {
   return true;
 };
 
-/**
- * If there is an empty line below the title of a callout, Enter moves the cursor there and doesn't
- * add another.
- */
+/** Enter in a callout's title moves to the empty line below it and doesn't add another. */
 export const leaveCalloutTitle: Command = (state, dispatch) => {
   const { $head, empty } = state.selection;
   if ($head.parent.type.name !== "callout_title" || !empty) return false;
@@ -167,7 +154,7 @@ export const exitCallout: Command = (state, dispatch) => {
 
 // Backspace and Delete
 
-function emptyCursor(state: EditorState): ResolvedPos | undefined {
+function cursorAtStart(state: EditorState): ResolvedPos | undefined {
   const { selection } = state;
   const $cursor = selection instanceof TextSelection ? selection.$cursor : undefined;
   return $cursor?.parentOffset === 0 ? $cursor : undefined;
@@ -175,7 +162,7 @@ function emptyCursor(state: EditorState): ResolvedPos | undefined {
 
 /** Backspace in an empty list item deletes the whole item and not only its bullet. */
 export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
-  const $cursor = emptyCursor(state);
+  const $cursor = cursorAtStart(state);
   if (!$cursor || $cursor.parent.content.size > 0) return false;
   const item = findAround($cursor, "list_item");
   if (!item || item.depth !== $cursor.depth - 1 || item.node.childCount > 1) return false;
@@ -201,11 +188,11 @@ export const deleteEmptyListItemAtStart: Command = (state, dispatch) => {
 
 /** Backspace after a list adds the text to the end of its last item. */
 export const joinOverListBoundary: Command = (state, dispatch) => {
-  const $cursor = emptyCursor(state);
+  const $cursor = cursorAtStart(state);
   if (!$cursor || $cursor.depth === 0) return false;
   const from = $cursor.before();
   const list = state.doc.resolve(from).nodeBefore;
-  if (list?.type !== nodes["bullet_list"] && list?.type !== nodes["ordered_list"]) return false;
+  if (!isList(list)) return false;
 
   const content = $cursor.parent.content;
   const tr = state.tr.delete(from, $cursor.after());
@@ -218,12 +205,9 @@ export const joinOverListBoundary: Command = (state, dispatch) => {
   return true;
 };
 
-/**
- * Backspace before a block that can't be joined. A drawing is selected, but text isn't, because the
- * next letter would replace all of it.
- */
+/** Selects a drawing before the cursor, but no text, which the next letter would replace. */
 export const goToNodeBefore: Command = (state, dispatch, view) => {
-  const $cursor = emptyCursor(state);
+  const $cursor = cursorAtStart(state);
   if (!$cursor) return selectNodeBackward(state, dispatch, view);
   let { depth } = $cursor;
   const isFirst = () => $cursor.index(depth - 1) === 0 && !$cursor.node(depth).type.spec.isolating;
@@ -234,10 +218,7 @@ export const goToNodeBefore: Command = (state, dispatch, view) => {
   return true;
 };
 
-/**
- * If there is a formula or drawing beside the text, the first key press selects it and the second
- * deletes it.
- */
+/** The first key press selects a formula or drawing beside the text, the second deletes it. */
 export function selectDrawing(side: -1 | 1): Command {
   return (state, dispatch) => {
     const { $from, empty } = state.selection;
@@ -254,28 +235,19 @@ export function selectDrawing(side: -1 | 1): Command {
 
 // Tab
 
-/**
- * Tab in the last cell of a table adds a row. The browser would leave the note, and the next
- * letters would be lost.
- */
+/** Tab in a table's last cell adds a row. The browser would leave the note. */
 export const intoNewRow: Command = (state, dispatch, view) => {
   if (!isInTable(state) || !addRowAfter(state, dispatch)) return false;
   if (dispatch && view) goToNextCell(1)(view.state, dispatch);
   return true;
 };
 
-/**
- * Tab in a list item that can't be indented further does nothing. The browser would leave the note
- * here too.
- */
+/** Tab in an item that can't be indented does nothing. The browser would leave the note. */
 export const stayInItem: Command = ({ selection }) => !!findAround(selection.$from, "list_item");
 
 // Arrows and End
 
-/**
- * Goes to the end of the note. If there is a table, code or a formula at the end, the browser would
- * stop before it or not move at all.
- */
+/** The browser would stop before a table, code or a formula at the end of the note. */
 export const toEnd: Command = ({ doc, tr }, dispatch) => {
   const end = isClosed(doc.lastChild)
     ? new GapCursor(doc.resolve(doc.content.size))
@@ -284,10 +256,7 @@ export const toEnd: Command = ({ doc, tr }, dispatch) => {
   return true;
 };
 
-/**
- * Leaves a table with the arrow keys. If there is no text beside it, the cursor would otherwise
- * stay in its last cell.
- */
+/** Leaves a table without text beside it, where the cursor would stay in the last cell. */
 export function outOfTable(direction: "up" | "down", side: 1 | -1): Command {
   return ({ selection: { $head, empty }, doc, tr }, dispatch, view) => {
     const table = findAround($head, "table");
@@ -307,10 +276,7 @@ function isClosed(node: Node | null): boolean {
   return !!node && (node.isAtom || node.type.name === "table");
 }
 
-/**
- * Moves the cursor into a code block. The browser would skip it, because its text is hidden until
- * the cursor is inside.
- */
+/** The browser would skip code, because its text is hidden until the cursor is inside. */
 export function intoCode(direction: "up" | "down" | "left" | "right", side: 1 | -1): Command {
   return (state, dispatch, view) => {
     const { selection } = state;

@@ -1,5 +1,4 @@
-// The live editor's own keys. The editor library's keys follow after them and handle everything
-// else.
+// The live editor's own keys. The editor library's keys handle everything else.
 
 import {
   chainCommands,
@@ -12,11 +11,11 @@ import {
   splitBlock,
 } from "prosemirror-commands";
 import { liftListItem, sinkListItem } from "prosemirror-schema-list";
-import { Selection, type Command } from "prosemirror-state";
+import { Selection, type Command, type Transaction } from "prosemirror-state";
 import { goToNextCell } from "prosemirror-tables";
 import type { FormatAction } from "../source-actions.ts";
 import { keepingAll } from "./as-text.ts";
-import { applyPmAction } from "./commands.ts";
+import { applyPmAction, followedBy } from "./commands.ts";
 import {
   behindSelected,
   breakInCell,
@@ -55,24 +54,10 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
       return true;
     },
     "Mod-z": undo,
-    // Always handled: if there is nothing to redo and Caps Lock is on, the key would otherwise
-    // count as undo.
+    // Always handled: with Caps Lock on, the library would otherwise take it for undo.
     "Shift-Mod-z": chainCommands(redo, () => true),
     "Mod-y": redo,
-    Enter: behindSelected(
-      withoutBlank(
-        chainCommands(
-          newlineInCode,
-          lineInPlace,
-          leaveCalloutTitle,
-          splitListItemTask,
-          liftEmptyBlock,
-          createParagraphNear,
-          splitBlock,
-          breakInCell,
-        ),
-      ),
-    ),
+    Enter: behindSelected(followedBy(enter, dropBlank)),
     "Shift-Enter": behindSelected(chainCommands(exitCode, insertHardBreak)),
     "Mod-Enter": chainCommands(exitCode, exitCallout),
     Backspace: backspace,
@@ -90,22 +75,24 @@ export function buildKeymap({ onSave }: KeyMapDeps): Record<string, Command> {
   };
 }
 
+const enter = chainCommands(
+  newlineInCode,
+  lineInPlace,
+  leaveCalloutTitle,
+  splitListItemTask,
+  liftEmptyBlock,
+  createParagraphNear,
+  splitBlock,
+  breakInCell,
+);
+
 /** Removes a space at the start of a new line, which would be stored as "&#x20;". */
-const withoutBlank =
-  (command: Command): Command =>
-  (state, dispatch, view) =>
-    command(
-      state,
-      dispatch &&
-        ((tr) => {
-          const { $head } = tr.selection;
-          const [blank] = /^ */.exec($head.parent.firstChild?.text ?? "")!;
-          const isNewLine = !$head.parentOffset && !$head.parent.type.spec.code;
-          if (blank && isNewLine) tr.delete($head.pos, $head.pos + blank.length);
-          dispatch(tr);
-        }),
-      view,
-    );
+function dropBlank(tr: Transaction): void {
+  const { $head } = tr.selection;
+  const [blank] = /^ */.exec($head.parent.firstChild?.text ?? "")!;
+  const isNewLine = !$head.parentOffset && !$head.parent.type.spec.code;
+  if (blank && isNewLine) tr.delete($head.pos, $head.pos + blank.length);
+}
 
 const backspace = chainCommands(
   deleteSelected,

@@ -43,10 +43,7 @@ export function labelsIn(passages: readonly Passage[]): Labels {
   return labels;
 }
 
-/**
- * The definitions that have to be placed before a passage, so that it means the same when it is
- * read alone.
- */
+/** The definitions that a passage needs to mean the same when it is read alone. */
 export function preludeFor(text: string, labels: Labels): string {
   if (!labels.size) return "";
   const named = Array.from(text.matchAll(ALL_IN_BRACKETS), ([, label]) => comparable(label!));

@@ -5,10 +5,7 @@ import { noteSchema } from "./schema.ts";
 
 const { marks } = noteSchema;
 
-/**
- * If a link is created without a selection, the words typed next belong to it until the user ends
- * it.
- */
+/** If a link is created without a selection, the words typed next belong to it. */
 export const keepTypingLink = new Plugin({
   appendTransaction(transactions, before, { selection, tr }) {
     const link = before.storedMarks && marks["link"]!.isInSet(before.storedMarks);

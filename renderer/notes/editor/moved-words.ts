@@ -5,10 +5,7 @@ import type { Node } from "prosemirror-model";
 import type { Transform } from "prosemirror-transform";
 import { changedLetters, type Hunk } from "../../../shared/text-diff.ts";
 
-/**
- * Returns a function that finds the new position for a position in a line. It returns undefined if
- * the steps lead to the same word anyway, or if the word can't be found.
- */
+/** Finds the new position of a word. Undefined if the steps lead there anyway, or it is gone. */
 export function followWords(change: Transform): (pos: number) => number | undefined {
   const { before, doc, mapping } = change;
   let hunks: Hunk[] | undefined;

@@ -2,8 +2,8 @@ import { splitListItem } from "prosemirror-schema-list";
 import { EditorState, Selection, TextSelection } from "prosemirror-state";
 import { expect, test } from "vitest";
 import { externalChange } from "./external-change.ts";
-import { mdToDoc } from "./from-markdown.ts";
-import { docOf, NoteText } from "./note-text.ts";
+import { docOf, mdToDoc } from "./from-markdown.ts";
+import { NoteText } from "./note-text.ts";
 import { noteSchema } from "./schema.ts";
 import { docToMarkdown } from "./to-markdown.ts";
 

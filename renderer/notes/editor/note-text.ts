@@ -8,6 +8,7 @@ import { Transform } from "prosemirror-transform";
 import { alignItems, matchItems, textSpan } from "../../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import { placeAfter, plainBreaks } from "../place.ts";
+import { docOf } from "./from-markdown.ts";
 import { addressesIn, labelsIn, type Labels } from "./labels.ts";
 import { cutPassages, type Passage } from "./passages.ts";
 import { asLastIn, withLastBlank } from "./last-blank.ts";
@@ -18,10 +19,7 @@ import { withoutPadding, withPaddingOf } from "./cell-padding.ts";
 import { docToMarkdown, docToPlainMarkdown } from "./to-markdown.ts";
 import { drawsIn, follow, isBlank, isCodeBefore, untouchedPlaces } from "./untouched.ts";
 
-/**
- * A character that nobody types. It is inserted to find out which position in the text belongs to a
- * position in the document, and the reverse.
- */
+/** Nobody types this character. Where it appears shows how places in text and document match. */
 const LETTER = "\uE000";
 
 /** The blocks before and after a changed part. */
@@ -33,10 +31,7 @@ interface Around {
 export class NoteText {
   #reader = new PieceReader(new Map());
   #labels: Labels = new Map();
-  /**
-   * The text as it was last read or written: the parts that are in the document, and those that are
-   * still to be read.
-   */
+  /** The last text that was read or written: what is in the document, and what is still unread. */
   #pieces: readonly Piece[] = [];
   #rest: readonly Passage[] = [];
   #start = "";
@@ -83,28 +78,21 @@ export class NoteText {
     return this.#start + (isEnd ? asLastIn(doc, text) : text) + this.#end;
   }
 
-  /**
-   * The position in the text for a position in the document: where a letter typed there would
-   * appear.
-   */
+  /** The place in the text where a letter would appear that is typed at `pos`. */
   offsetOf(doc: Node, pos: number): number {
     const text = plainBreaks(this.write(doc));
     const $pos = doc.resolve(pos);
     const typed = new Transform(doc).insert(pos, noteSchema.text(LETTER, $pos.marks())).doc;
     const withLetter = plainBreaks(this.#written(this.#piecesFor(typed), typed));
     const at = withLetter.indexOf(LETTER);
-    // If no letter can be typed there, for example in an address, this finds where the text begins
-    // to change.
+    // If no letter can be typed there, as in an address: where the text begins to change.
     if (at < 0) return textSpan(text, withLetter)?.start ?? 0;
     const offset = placeAfter(at, withLetter.replace(LETTER, ""), text);
     const isEmptyLine = !$pos.parent.inlineContent || !$pos.parent.content.size;
     return isEmptyLine && text.slice(0, offset).endsWith("\n\n") ? offset - 1 : offset;
   }
 
-  /**
-   * The position in the document for a position in the text. Undefined if that part hasn't been
-   * read yet.
-   */
+  /** The place in the document for one in the text; undefined if that part is still unread. */
   placeOf(offset: number): { pos: number; isEmptyLine: boolean } | undefined {
     let from = plainBreaks(this.#start).length;
     let pos = 0;
@@ -204,8 +192,7 @@ export class NoteText {
       addresses.every((address) => changed.includes(address)) &&
       docToPlainMarkdown(docOf(blocksOf(read))) === now;
     if (isRight) return adopted(read, blocks);
-    // If a word was added after a space at the end, the space would be there twice. So it is tried
-    // again without it.
+    // A word added after a space at the end would have that space twice, so it is left out.
     const last = before.at(-1)!;
     if (last.source.endsWith(" ")) {
       const source = last.source.trimEnd();
@@ -215,10 +202,7 @@ export class NoteText {
     return adopted(this.#read(written, before), blocks);
   }
 
-  /**
-   * Writes only the changed rows of a table and the header, because a pasted table may have
-   * thousands of rows.
-   */
+  /** Writes only the header and the changed rows, as a pasted table may have thousands. */
   #changedRows(
     [piece, ...others]: readonly Piece[],
     [now, ...more]: readonly Node[],
@@ -335,10 +319,6 @@ const readerOf = (reader: PieceReader, passages: readonly Passage[]) => (passage
   return isLast ? pieces.with(-1, withLastBlank(pieces.at(-1)!)) : pieces;
 };
 
-export function docOf(blocks: readonly Node[]): Node {
-  return noteSchema.node("doc", null, blocks.length ? blocks : [noteSchema.node("paragraph")]);
-}
-
 const markdownOf = (blocks: readonly Node[]): string =>
   docToMarkdown(docOf(blocks)).replace(/\n$/, "");
 
@@ -356,10 +336,7 @@ const indentOf = (text: string): string => /^\s*/.exec(text)![0];
 const isSameKind = (a: Piece | undefined, b: Piece | undefined): boolean =>
   a === b || (!!a?.blocks[0] && a.blocks[0].type === b?.blocks[0]?.type);
 
-/**
- * Where the inserted letter is in the content. If inserting it has changed more than that, it is a
- * position beside the change.
- */
+/** The place of the inserted letter, or beside the change if inserting it has changed more. */
 function placeOfLetter(before: Fragment, typed: Fragment): number {
   let found = -1;
   typed.descendants(({ text = "" }, pos) => {

@@ -1,8 +1,7 @@
 // Undo and redo for the live editor. They only affect what was done in this window, and never what
-// others have written, not even between letters that were typed here.
-// Every change is stored with a map of how it moved positions, so that older steps can still be
-// applied. For changes by others there is only the map. If others have written within a change, it
-// is taken back in several parts.
+// others have written, not even between letters that were typed here. Every change is stored with a
+// map of how it moved positions, so that older steps can still be applied. For changes by others
+// there is only the map. If others have written within a change, it is taken back in several parts.
 
 import type { Node } from "prosemirror-model";
 import {
@@ -33,10 +32,7 @@ interface Item {
   map: StepMap;
   /** Undoes the change. Absent for changes by others. */
   step?: Step;
-  /**
-   * The position of the cursor before an event (everything that one undo takes back). Only the
-   * event's first item has it.
-   */
+  /** The cursor before an event, which is all that one undo takes back. Its first item has it. */
   selection?: SelectionBookmark | undefined;
   /** How many items before this one is the change that this one takes back. */
   mirror?: number | undefined;
@@ -65,9 +61,7 @@ interface Outcome {
 const key = new PluginKey<History>("own-history");
 const CLOSE = "close-history";
 
-/**
- * Separates this transaction from what comes before and after it, so that it is undone by itself.
- */
+/** Begins a new step for undo with this transaction. */
 export const closeHistory = (tr: Transaction): Transaction => tr.setMeta(CLOSE, true);
 
 export const undo: Command = (state, dispatch) => takeBack(state, "done", dispatch);
@@ -221,9 +215,7 @@ function placeOfChange(tr: Transaction, caret: Selection): SelectionBookmark {
 
 interface Attempt {
   tr: Transaction;
-  /**
-   * The items before the event, which is now gone, with the maps they need to find their positions.
-   */
+  /** The items before the event, with the maps that they need to find their positions. */
   items: readonly Item[];
 }
 
@@ -271,10 +263,7 @@ function takeStepsBack(event: readonly Item[], tr: Transaction): Item[] {
 
 const sizeOf = (step: Step): number => (step instanceof ReplaceStep ? step.slice.size : Infinity);
 
-/**
- * The parts of a step that can still be applied. They go from the end to the start, so that earlier
- * positions stay valid.
- */
+/** The parts of a step that can still be applied, from the end, so that positions stay valid. */
 function piecesOf(step: Step, mapping: Mapping, doc: Node): Step[] {
   const moved = step.map(mapping);
   if (!(step instanceof ReplaceStep)) {
@@ -302,10 +291,7 @@ function edgeOf(step: Step | null): number {
   return step.to - step.from - (step.gapTo - step.gapFrom);
 }
 
-/**
- * Extends or shortens the range by a space, so that exactly one is left between the words around
- * it.
- */
+/** Changes the range so that exactly one space is left between the words around it. */
 function withoutGap({ from, to }: Range, doc: Node): Range {
   const letters = (start: number, end: number) =>
     doc.textBetween(start, Math.min(end, doc.content.size), "\n", "\n");

@@ -6,10 +6,7 @@ import { Transform } from "prosemirror-transform";
 import { OWN_LINE_MS } from "../own-line.ts";
 import { editedAt, externalChange } from "./external-change.ts";
 
-/**
- * A change by others. If they have written in the item with the cursor, their words go into an item
- * of their own.
- */
+/** If others have written in the cursor's item, their words go into an item of their own. */
 export function withOwnItem(state: EditorState, change: Transaction): Transaction {
   const [$own, $taken] = [state.selection.$head, change.selection.$head];
   const isInItem = [$own, $taken].every(
@@ -22,8 +19,7 @@ export function withOwnItem(state: EditorState, change: Transaction): Transactio
   const at = $taken.before(-1);
   const { type, attrs } = $own.node(-1);
   const { doc } = new Transform(change.doc).insert(at, type.create(attrs, $own.parent));
-  // The steps are calculated again so that they don't touch this item. Then it can be undone
-  // without removing their words.
+  // Calculated again so that no step touches this item, and undoing it keeps their words.
   const tr = externalChange(state, doc);
   return tr?.doc.eq(doc) ? tr.setSelection(TextSelection.create(tr.doc, at + 2)) : change;
 }

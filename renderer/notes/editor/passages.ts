@@ -25,10 +25,7 @@ export interface Passage {
   gap: string;
 }
 
-/**
- * Splits the text. The empty lines at the start and all passages with their gaps give the whole
- * text again.
- */
+/** `start` and all passages with their gaps give the whole text again. */
 export function cutPassages(markdown: string): { start: string; passages: Passage[] } {
   const { lines, starts } = linesOf(markdown);
   const passages: (Passage & { start: number })[] = [];

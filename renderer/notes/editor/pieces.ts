@@ -66,8 +66,7 @@ function parse(prelude: string, text: string): Parsed[] {
   const firstLine = prelude.split("\n").length;
   return tree.children.flatMap((child, index): Parsed | [] => {
     const before = tree.children[index - 1];
-    // If there are definitions directly above an underlined heading, the parser includes them in
-    // the heading.
+    // The parser includes definitions directly above an underlined heading in the heading.
     const isBelow = before?.type === "definition" && child.type === "heading";
     const firstOwn = isBelow ? before.position!.end.line + 1 : 0;
     const line = Math.max(child.position!.start.line, firstOwn) - firstLine;

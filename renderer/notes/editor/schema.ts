@@ -5,10 +5,10 @@
 
 import {
   Schema,
-  type DOMOutputSpec,
   type MarkSpec,
   type Node,
   type NodeSpec,
+  type TagParseRule,
 } from "prosemirror-model";
 import { tableNodes } from "prosemirror-tables";
 import { CALLOUT_TYPES } from "../markdown-kit.ts";
@@ -17,6 +17,12 @@ import { CALLOUT_TYPES } from "../markdown-kit.ts";
 export const textAttr = (node: Node, name: string): string => node.attrs[name] as string;
 
 const text = (element: HTMLElement, name: string): string => element.getAttribute(name) ?? "";
+
+/** Reads an attribute of a node from the attribute of its HTML element. */
+const storedIn = (tag: string, from: string, attr: string): TagParseRule => ({
+  tag: `${tag}[${from}]`,
+  getAttrs: (element) => ({ [attr]: text(element, from) }),
+});
 
 /** Marks the sign at the start of a copied task. Other programs don't know its checkbox. */
 export const TASK_SIGN = "data-task-sign";
@@ -107,13 +113,7 @@ const blocks: Record<string, NodeSpec> = {
     group: "block",
     attrs: { src: { default: "" } },
     atom: true,
-    selectable: true,
-    parseDOM: [
-      {
-        tag: "div[data-math-block]",
-        getAttrs: (element) => ({ src: text(element, "data-math-block") }),
-      },
-    ],
+    parseDOM: [storedIn("div", "data-math-block", "src")],
     toDOM: (node) => [
       "div",
       { "data-math-block": textAttr(node, "src"), class: "math-display" },
@@ -190,12 +190,7 @@ const blocks: Record<string, NodeSpec> = {
     content: "block+",
     attrs: { label: { default: "" } },
     defining: true,
-    parseDOM: [
-      {
-        tag: "div[data-footnote-def]",
-        getAttrs: (element) => ({ label: text(element, "data-footnote-def") }),
-      },
-    ],
+    parseDOM: [storedIn("div", "data-footnote-def", "label")],
     toDOM: (node) => [
       "div",
       { "data-footnote-def": textAttr(node, "label"), class: "zuravu-pm-fndef" },
@@ -207,13 +202,7 @@ const blocks: Record<string, NodeSpec> = {
     group: "block",
     attrs: { value: { default: "" } },
     atom: true,
-    selectable: true,
-    parseDOM: [
-      {
-        tag: "div[data-html-block]",
-        getAttrs: (element) => ({ value: text(element, "data-html-block") }),
-      },
-    ],
+    parseDOM: [storedIn("div", "data-html-block", "value")],
     toDOM: (node) => [
       "div",
       { "data-html-block": textAttr(node, "value"), class: "zuravu-pm-html" },
@@ -262,12 +251,7 @@ const inlines: Record<string, NodeSpec> = {
     inline: true,
     attrs: { src: { default: "" } },
     atom: true,
-    parseDOM: [
-      {
-        tag: "span[data-math-inline]",
-        getAttrs: (element) => ({ src: text(element, "data-math-inline") }),
-      },
-    ],
+    parseDOM: [storedIn("span", "data-math-inline", "src")],
     toDOM: (node) => {
       const src = textAttr(node, "src");
       return ["span", { "data-math-inline": src, class: "math-inline" }, src];
@@ -304,12 +288,7 @@ const inlines: Record<string, NodeSpec> = {
     inline: true,
     attrs: { label: { default: "" } },
     atom: true,
-    parseDOM: [
-      {
-        tag: "sup[data-footnote-ref]",
-        getAttrs: (element) => ({ label: text(element, "data-footnote-ref") }),
-      },
-    ],
+    parseDOM: [storedIn("sup", "data-footnote-ref", "label")],
     toDOM: (node) => {
       const label = textAttr(node, "label");
       return ["sup", { "data-footnote-ref": label, class: "zuravu-pm-fnref" }, `[${label}]`];
@@ -321,12 +300,7 @@ const inlines: Record<string, NodeSpec> = {
     inline: true,
     attrs: { value: { default: "" } },
     atom: true,
-    parseDOM: [
-      {
-        tag: "span[data-html-inline]",
-        getAttrs: (element) => ({ value: text(element, "data-html-inline") }),
-      },
-    ],
+    parseDOM: [storedIn("span", "data-html-inline", "value")],
     toDOM: (node) => [
       "span",
       { "data-html-inline": textAttr(node, "value"), class: "zuravu-pm-html-inline" },
@@ -358,7 +332,7 @@ const marks: Record<string, MarkSpec> = {
 
   em: {
     parseDOM: [{ tag: "em" }, { tag: "i" }, { style: "font-style=italic" }],
-    toDOM: () => EM,
+    toDOM: () => ["em", 0],
   },
 
   strong: {
@@ -371,7 +345,7 @@ const marks: Record<string, MarkSpec> = {
         getAttrs: (weight) => /^(bold|[7-9]\d\d)$/.test(weight) && null,
       },
     ],
-    toDOM: () => STRONG,
+    toDOM: () => ["strong", 0],
   },
 
   strikethrough: {
@@ -384,21 +358,16 @@ const marks: Record<string, MarkSpec> = {
         getAttrs: (lines: string) => lines.includes("line-through") && null,
       })),
     ],
-    toDOM: () => DEL,
+    toDOM: () => ["del", 0],
   },
 
   code: {
     // Links are allowed, because names of functions are often written [`so`](address).
     excludes: "code em strong strikethrough",
     parseDOM: [{ tag: "code" }],
-    toDOM: () => CODE,
+    toDOM: () => ["code", 0],
   },
 };
-
-const EM: DOMOutputSpec = ["em", 0];
-const STRONG: DOMOutputSpec = ["strong", 0];
-const DEL: DOMOutputSpec = ["del", 0];
-const CODE: DOMOutputSpec = ["code", 0];
 
 function runsScript(address: string): boolean {
   // Browsers ignore spaces and control characters before and inside the first part of an address.
@@ -409,5 +378,8 @@ function runsScript(address: string): boolean {
 function isTight(list: HTMLElement): boolean {
   return list.getAttribute("data-tight") !== "false";
 }
+
+export const isList = (node: Node | null | undefined): boolean =>
+  node?.type.name === "bullet_list" || node?.type.name === "ordered_list";
 
 export const noteSchema = new Schema({ nodes: { ...blocks, ...inlines }, marks });

@@ -69,10 +69,7 @@ export function docToMarkdown(doc: Node): string {
   return stringifyMdast(toMdast(doc));
 }
 
-/**
- * The markdown without the spaces that align the columns of a table. So a changed letter changes
- * only one line.
- */
+/** Without the spaces that align a table's columns, a changed letter changes only one line. */
 export function docToPlainMarkdown(doc: Node): string {
   return written(toMdast(doc), PLAIN_WRITER);
 }
@@ -100,10 +97,7 @@ const TYPED_ADDRESS = /(?<![a-z\d])(?:https?:\/\/|www\.)(?=[\p{L}\d])[^\s<>]+/iu
 
 const SENTENCE_SIGNS = /[!"&',.:;?…\p{Pi}\p{Pf}！，、。：；？）」』】》]+$/u;
 
-/**
- * The address without the punctuation after it, which belongs to the sentence. The same applies to
- * a closing bracket without an opening one.
- */
+/** Punctuation after an address belongs to the sentence, and so does a closing bracket alone. */
 function withoutPunctuation(address: string): string {
   let open = 0;
   const end = address.split("").findIndex((letter) => {
@@ -133,10 +127,7 @@ function linkAddresses(root: Root): void {
   });
 }
 
-/**
- * Writes a syntax tree as markdown. The tree is changed: text that only looks like a task stays as
- * it was typed.
- */
+/** Changes the tree, so that text that only looks like a task stays as it was typed. */
 export function stringifyMdast(root: Root): string {
   return written(root, WRITER);
 }
@@ -229,8 +220,7 @@ function listToMdast(node: Node): List {
 function itemToMdast(item: Node, spread: boolean): ListItem {
   const checked = item.attrs["checked"] as boolean | null;
   const children = flowChildren(item);
-  // The library writes a task's checkbox into its first paragraph, and leaves it out if there is
-  // none.
+  // The library writes a task's checkbox only into a first paragraph.
   if (checked !== null && children[0]?.type !== "paragraph") {
     const box: PhrasingContent = { type: "rawInline", value: checked ? "[x]" : "[ ]" };
     children.unshift({ type: "paragraph", children: [box] });
@@ -311,10 +301,7 @@ function apart(leaves: Leaf[]): Leaf[] {
 
 const schema = noteSchema.marks as Record<"em" | "strong" | "strikethrough" | "code", MarkType>;
 
-/**
- * Removes formatting from spaces and line breaks at the edges of formatted text. "**word **" would
- * be read as asterisks, and nobody sees whether a space is bold.
- */
+/** Removes formatting from spaces at its edges: "**word **" would be read as asterisks. */
 function withBareEdges(pieces: Piece[], type: MarkType): Piece[] {
   const result: Piece[] = [];
   const bare = (piece: Piece, text = piece.text): Piece => ({
@@ -369,10 +356,7 @@ function leadingBlank(piece: Piece): string | undefined {
   return /^\s+/.exec(piece.text)?.[0];
 }
 
-/**
- * Removes spaces at the end of lines. Nobody sees them, and markdown could only store them as
- * "&#x20;".
- */
+/** Markdown could only store a space at the end of a line as "&#x20;". */
 function withoutLineEndBlanks(pieces: Piece[]): Piece[] {
   const result: Piece[] = [];
   let atLineEnd = true;
@@ -496,10 +480,7 @@ function taskLookalikesVerbatim(root: Root): void {
 
 type Written<Kind> = (node: Kind, parent: Parents | undefined, state: State, info: Info) => string;
 
-/**
- * Creates a handler for the markdown library. The library calls `peek` to find out with which
- * character a node begins.
- */
+/** The markdown library calls `peek` to find out with which character a node begins. */
 function handler<Kind>(write: Written<Kind>, peek: (node: Kind) => string): Handle {
   return Object.assign(write as Handle, { peek });
 }
@@ -570,8 +551,7 @@ const WRITER: Options = {
   setext: false,
   extensions: [...withoutAddressEscapes(), noteMath],
   join: [
-    // Directly below the text of a quote or a nested list, the lines of a table would belong to
-    // that text.
+    // Directly below text, the lines of a table would belong to that text.
     (_left, right) => (right.type === "table" ? 1 : undefined),
     // The lines below a line of tags would belong to the tags.
     (left) =>

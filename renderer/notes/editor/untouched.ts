@@ -3,14 +3,12 @@
 import type { Node } from "prosemirror-model";
 import { matchItems } from "../../../shared/text-diff.ts";
 import type { Piece } from "./pieces.ts";
+import { isList } from "./schema.ts";
 
 /** The index of a part's first block in the document; undefined if the part may have changed. */
 export type Place = number | undefined;
 
-/**
- * Goes through parts and blocks together. For those that have changed, it calls the function to get
- * the new parts.
- */
+/** Goes through parts and blocks together, and asks `touched` for the new parts of changed ones. */
 export function follow(
   pieces: readonly Piece[],
   places: readonly Place[],
@@ -104,10 +102,7 @@ export function drawsIn(before: Node | null | undefined, text: string): boolean 
   return isOpen && /^\s/.test(text);
 }
 
-/**
- * Whether this is indented code that would continue in the next block. Below such code, some lists
- * aren't recognised either.
- */
+/** Whether this is indented code that would go on in the next block, or hide a list. */
 export function isCodeBefore(text: string, behind: Node | null | undefined): boolean {
   return (
     /^(?: {4}|\t)/.test(text) &&
@@ -133,9 +128,6 @@ function nextList(doc: Node, list: number): number | undefined {
   while (isBlank(doc.maybeChild(next))) next++;
   return isList(doc.maybeChild(next)) ? next : undefined;
 }
-
-const isList = (node: Node | null | undefined): boolean =>
-  node?.type.name === "bullet_list" || node?.type.name === "ordered_list";
 
 export const isBlank = (node: Node | null | undefined): boolean =>
   node?.type.name === "paragraph" && node.children.every(({ text }) => text?.trim() === "");

@@ -53,8 +53,7 @@ export function Mermaid({ code }: { code: string }) {
 }
 
 function rememberWidth(code: string, { currentTarget }: PointerEvent<HTMLElement>): void {
-  // The width that the user has chosen with the corner. It may be wider than the box if there isn't
-  // enough space now.
+  // The width that the user has chosen with the corner, even if there is less space now.
   const width = Number.parseFloat(currentTarget.style.width);
   if (width) sizeCache.set(code, width);
 }

@@ -8,18 +8,14 @@ import {
 } from "react";
 import { NoteAddresses, showIn } from "../addresses.ts";
 
-// For a picture stored in the note, only the beginning of the address is checked, since it is
-// millions of letters long.
+// Only the beginning of a stored picture is checked, as it is millions of letters long.
 const ANIMATED = /^data:image\/(gif|apng|webp)|^(?!data:).*\.(gif|apng|webp)([?#].*)?$/is;
 
 function looksAnimated(source: unknown): boolean {
   return typeof source === "string" && ANIMATED.test(source);
 }
 
-/**
- * An animated image that doesn't move until the user wants it to, for people who prefer less
- * motion.
- */
+/** For people who prefer less motion, an animated image only moves when they want it to. */
 export function ReducedMotionImage(props: ComponentProps<"img">) {
   // A new address means a new image, which doesn't move at first.
   return <PausableImage key={props.src} {...props} />;

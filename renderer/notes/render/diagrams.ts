@@ -41,8 +41,7 @@ export async function drawDiagram(code: string): Promise<string> {
   if (known !== undefined) return known;
 
   const epoch = themeEpoch;
-  // Each drawing needs its own id. The library removes the element with this id from the page,
-  // which would otherwise be the diagram on the screen.
+  // Each drawing needs its own id, because the library removes the element with this id.
   const id = `mmd-${++drawings}-${epoch}`;
   try {
     const mermaid = await loadMermaid();

@@ -9,10 +9,7 @@ const PIECE_LENGTH = 4_000;
 
 const FOOTNOTE = /^ {0,3}\[\^([^\s\]]+)\]:/gm;
 const REFERENCE = /\[\^([^\s\]]+)\](?!:)/g;
-/**
- * A possible definition of a link. "[10:32]: Good morning" also matches but is text, and only the
- * parser can tell.
- */
+/** A possible definition. "[10:32]: Good morning" also matches, and only the parser can tell. */
 const LIKE_DEFINITION = /^ {0,3}\[(?!\^)[^\]\r\n]+\]:.*/gm;
 const FENCE = /^ {0,3}(```|~~~)/;
 const CODE = /(`+)[^`]+\1/g;
@@ -45,8 +42,7 @@ export function splitPage(note: string): PlacedPiece[] {
 
   const { start, passages } = cutPassages(text);
   const footnotes = footnotesIn(passages.map((passage) => passage.text));
-  // Each piece needs the definitions of all links. They are at its start, where no open block can
-  // include them.
+  // Each piece needs all definitions, at its start, where no open block can include them.
   const definitions = addressesIn((text.match(LIKE_DEFINITION) ?? []).join("\n\n")).join("\n");
   const pieces: PlacedPiece[] = [];
   let from = start.length;
@@ -81,9 +77,7 @@ export function splitPage(note: string): PlacedPiece[] {
   return pieces;
 }
 
-/**
- * Splits a list with hundreds of items between two of them, unless it may contain something else.
- */
+/** Splits a list with hundreds of items, unless it may contain something else. */
 function partsOf(passage: string): string[] {
   const sign = /^[-+*] /.exec(passage)?.[0];
   if (!sign || passage.length < 2 * PIECE_LENGTH || NO_PLAIN_LIST.test(passage)) return [passage];

@@ -106,10 +106,7 @@ export function rehypeMathBlock() {
     });
 }
 
-/**
- * Stores the language that the user has named for a code block, because the next step adds one if
- * it has to guess.
- */
+/** Stores the language that the user has named, because the next step may guess another. */
 export function rehypeCodeLanguage() {
   return (tree: PageRoot) =>
     visit(tree, "element", (node) => {

@@ -45,8 +45,7 @@ const noteSanitizeSchema: Schema = {
 /** Removes everything that isn't allowed from the tree. */
 export function sanitizeTree(tree: Root): Root {
   const clean = sanitize(tree, noteSanitizeSchema) as Root;
-  // Ids have a prefix that separates them from those of the application. References inside a
-  // drawing need the same prefix.
+  // Ids get a prefix, and references inside a drawing need it too.
   visit(clean, "element", ({ properties }) => {
     for (const [name, value] of Object.entries(properties)) {
       if (typeof value !== "string" || !value.startsWith("url(#")) continue;

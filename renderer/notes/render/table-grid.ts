@@ -15,8 +15,7 @@ const CELLS = ["td", "th"];
 export function boundTables(parent: Root | Element, isBetweenCells = false): void {
   for (const child of parent.children) {
     if (child.type !== "element") continue;
-    // A part of a table in the wrong place isn't counted here, but the browser would create a table
-    // for it.
+    // The browser would create a table for a part of one in the wrong place.
     const isDrawn =
       child.tagName === "table" ? !isBetweenCells && fitGrid(child) : isInPlace(child, parent);
     if (!isDrawn) child.tagName = "div";
@@ -49,10 +48,7 @@ function fitGrid(table: Element): boolean {
   return fits();
 }
 
-/**
- * The number of columns that the rows need. A cell also needs its columns in the rows below that it
- * covers.
- */
+/** The columns that the rows need. A cell also needs its own in the rows below that it covers. */
 function columnsOf(rows: Element[][]): number {
   const freedAt = rows.map(() => 0);
   let taken = 0;

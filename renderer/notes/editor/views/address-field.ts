@@ -1,7 +1,6 @@
-// A field at the bottom of the editor for the address of the link at the cursor, or of the selected
-// picture. It is there so that it doesn't cover the lines around the link. For a wiki link it
-// contains the title of a note. Enter saves the address, and so does leaving the field; Escape
-// doesn't.
+// A field for the address of the link at the cursor or of the selected picture, or for the title in
+// a wiki link. At the bottom of the editor, it covers no text around the link. Enter saves the
+// address, and so does leaving the field; Escape doesn't.
 
 import type { Mark, Node } from "prosemirror-model";
 import {
@@ -120,8 +119,7 @@ class AddressField implements PluginView {
 
   update(view: EditorView, before?: EditorState): void {
     const found = view.editable ? addressedAt(view.state) : undefined;
-    // For a picture that is stored in the note itself, the address is the picture: millions of
-    // letters on one line. So it isn't shown.
+    // The address of a picture that is stored in the note has millions of letters.
     const isPicture = found && this.#addresses.restorePieces(found.address).length > 1;
     this.#dom.hidden = !found || !!isPicture;
     if (!found || isPicture) return;
@@ -157,8 +155,7 @@ class AddressField implements PluginView {
   }
 
   #edit(): void {
-    // This runs after the action has given the focus back to the note, but before the next key,
-    // which would otherwise go into the note.
+    // After the action has given the focus back to the note, but before the next key.
     queueMicrotask(() => {
       if (this.#dom.hidden) return;
       this.#field.focus();

@@ -93,8 +93,7 @@ export class CodeFenceView extends CodeView {
   constructor(node: Node, view: EditorView, getPos: GetPos) {
     super(node, view, getPos, "zuravu-pm-code");
     this.draw();
-    // In a note with much code, recognising the languages takes long. So this waits until the block
-    // is visible.
+    // Recognising languages takes long, so this waits until the block is visible.
     this.#stopWaiting = whenVisible(this.dom, () => {
       this.#isVisible = true;
       if (!this.inner) this.draw();

@@ -1,12 +1,10 @@
-import type { Root, RootContent } from "hast";
+import { toHtml } from "hast-util-to-html";
 import { common, createLowlight } from "lowlight";
 
 const lowlight = createLowlight(common);
 
 const MOST_LETTERS = 200_000;
-/**
- * Without the name of the language, all languages are tried, so each letter counts this many times.
- */
+/** Without a name, all languages are tried, so each letter counts this many times. */
 const LETTER_WITHOUT_NAME = 5;
 /** For each bracket, some languages search the whole line. */
 const ENDLESS_LINE = /^.{2000}/m;
@@ -23,20 +21,8 @@ export function highlightInto(target: HTMLElement, code: string, lang: string): 
   try {
     const tree = isNamed ? lowlight.highlight(lang, code) : lowlight.highlightAuto(code);
     // If the text doesn't look like any language, the result is empty.
-    if (tree.children.length) target.replaceChildren(...toPage(tree.children));
+    if (tree.children.length) target.innerHTML = toHtml(tree);
   } catch {
     // The code is already there as plain text.
   }
-}
-
-function toPage(nodes: Root["children"]): globalThis.Node[] {
-  return nodes.flatMap((node: RootContent): globalThis.Node[] => {
-    if (node.type === "text") return [document.createTextNode(node.value)];
-    if (node.type !== "element") return [];
-    const span = document.createElement("span");
-    const classes = node.properties.className;
-    if (Array.isArray(classes)) span.className = classes.join(" ");
-    span.append(...toPage(node.children));
-    return [span];
-  });
 }

@@ -12,10 +12,7 @@ import { EXTERNAL } from "../external-change.ts";
 import { noteSchema } from "../schema.ts";
 import { makeInnerCM } from "./inner-editor.ts";
 
-/**
- * Leaving a drawing creates a line below it. If nothing is written there, the line is removed
- * again.
- */
+/** Removes the line that was created on leaving a drawing, if nothing is written there. */
 export const spareLine: Plugin<number | null> = new Plugin<number | null>({
   state: {
     init: () => null,
@@ -55,9 +52,7 @@ export abstract class PanelView implements NodeView {
   protected readonly getPos: GetPos;
 
   #panel: HTMLElement | undefined;
-  /**
-   * Set while a change from the note is applied to the inner editor, so that it isn't sent back.
-   */
+  /** Set while a change from the note comes into the inner editor, so that it isn't sent back. */
   #isEcho = false;
 
   constructor(node: Node, view: EditorView, getPos: GetPos, className: string) {
@@ -91,11 +86,10 @@ export abstract class PanelView implements NodeView {
 
   update(node: Node, _decorations?: readonly Decoration[]): boolean {
     if (!this.canShow(node)) return false;
-    const isSame = node === this.node;
+    if (node === this.node) return true;
     this.node = node;
-    if (!this.inner) {
-      if (!isSame) this.draw();
-    } else if (!isSame) {
+    if (!this.inner) this.draw();
+    else {
       this.#bringInLine(this.inner, this.sourceOf(node));
       this.changedWhileOpen();
     }
@@ -206,10 +200,7 @@ export abstract class PanelView implements NodeView {
   }
 }
 
-/**
- * Whether the user is dragging the corner of a diagram. That changes its size and doesn't open the
- * panel.
- */
+/** Dragging the corner of a diagram changes its size and doesn't open the panel. */
 function isResizing(event: MouseEvent): boolean {
   const box = (event.target as Element).closest(".mermaid")?.getBoundingClientRect();
   return !!box && box.right - event.clientX < 18 && box.bottom - event.clientY < 18;

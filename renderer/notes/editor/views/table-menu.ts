@@ -12,6 +12,7 @@ import {
   TableMap,
 } from "prosemirror-tables";
 import type { EditorView } from "prosemirror-view";
+import { followedBy } from "../commands.ts";
 import { element } from "./panel-view.ts";
 
 const BUTTONS: readonly { label: string; title: string; command: Command }[] = [
@@ -34,20 +35,15 @@ export function stayingInTable(command: Command): Command {
   return (state, dispatch) => {
     if (!isInTable(state)) return false;
     const { left, top, tableStart } = selectedRect(state);
-    return command(
-      state,
-      dispatch &&
-        ((tr) => {
-          const table = tr.doc.nodeAt(tableStart - 1);
-          if (table?.type.name === "table") {
-            const map = TableMap.get(table);
-            const row = Math.min(top, map.height - 1);
-            const cell = map.map[row * map.width + Math.min(left, map.width - 1)]!;
-            tr.setSelection(Selection.near(tr.doc.resolve(tableStart + cell + 1)));
-          }
-          dispatch(tr);
-        }),
-    );
+    const staying = followedBy(command, (tr) => {
+      const table = tr.doc.nodeAt(tableStart - 1);
+      if (table?.type.name !== "table") return;
+      const map = TableMap.get(table);
+      const row = Math.min(top, map.height - 1);
+      const cell = map.map[row * map.width + Math.min(left, map.width - 1)]!;
+      tr.setSelection(Selection.near(tr.doc.resolve(tableStart + cell + 1)));
+    });
+    return staying(state, dispatch);
   };
 }
 

@@ -1,10 +1,7 @@
 const waiting = new WeakMap<Element, () => void>();
 let observer: IntersectionObserver | undefined;
 
-/**
- * Does some work once, when the element is about to become visible. The returned function cancels
- * this.
- */
+/** Does some work once, when the element is nearly visible, unless it is cancelled before. */
 export function whenVisible(element: Element, work: () => void): () => void {
   if (typeof IntersectionObserver === "undefined") {
     work();
