@@ -94,14 +94,29 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     return deed ? [{ call, deed }] : [];
   });
   const lastMessage = messages.findLastIndex(({ role }) => role === "user");
-  const declined = callsAnswered(messages.slice(lastMessage), DECLINED).map((calls) =>
-    calls.map(deedOf),
+  const declined = callsAnswered(messages.slice(lastMessage), DECLINED).map((refused) =>
+    refused.map(deedOf),
   );
+  return {
+    hasReadStrangers,
+    refused: await refusedDeeds(deeds, declined, ask, hasReadStrangers ? FROM_STRANGERS : MISTAKEN),
+    isMeant: (call) =>
+      isOrdered(call) || isInsisted(call) || deeds.some((asked) => asked.call === call),
+  };
+}
+
+/** `declined` has the deeds of each question that the user has answered with no. */
+async function refusedDeeds(
+  deeds: { call: ToolCall; deed: string }[],
+  declined: (string | undefined)[][],
+  ask: OrdersCheck["ask"],
+  reason: string,
+): Promise<Map<ToolCall, string>> {
   const whyNot = async (asked: string[]): Promise<string | undefined> => {
     if (!ask) return UNWATCHED;
     const isRepeated = asked.every((deed) => declined.flat().includes(deed));
     if (isRepeated || declined.length >= MOST_DECLINED) return UNASKED;
-    if (await ask(questionAbout(asked, hasReadStrangers))) return undefined;
+    if (await ask(questionAbout(asked, reason))) return undefined;
     declined.push(asked);
     return DECLINED;
   };
@@ -111,20 +126,14 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     const why = await whyNot([...new Set(alike.map(({ deed }) => deed))]);
     if (why) alike.forEach(({ call }) => refused.set(call, `nothing was done: ${why}`));
   }
-  return {
-    hasReadStrangers,
-    refused,
-    isMeant: (call) =>
-      isOrdered(call) || isInsisted(call) || deeds.some((asked) => asked.call === call),
-  };
+  return refused;
 }
 
-function questionAbout(deeds: string[], hasReadStrangers: boolean): ActionRequest {
+function questionAbout(deeds: string[], reason: string): ActionRequest {
   const more = deeds.length > MOST_NAMED ? [`And ${deeds.length - MOST_NAMED} more.`] : [];
-  const why = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
   return {
     title: "Let the assistant do this?",
-    text: [...deeds.slice(0, MOST_NAMED), ...more, why].join("\n\n"),
+    text: [...deeds.slice(0, MOST_NAMED), ...more, reason].join("\n\n"),
     action: "Allow",
     isLoss: true,
   };
