@@ -138,7 +138,7 @@ function checkLoss(text: string, newText: string, isRead: boolean, call: ToolCon
   return {
     ...(gone && { left_out: gone, note: LEFT_OUT }),
     // A text that was read already stands in the conversation.
-    ...(!isRead && { text_before: before }),
+    ...(!isRead && before && { text_before: before }),
   };
 }
 
