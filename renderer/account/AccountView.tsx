@@ -3,7 +3,7 @@ import type { AccountStatus } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
-import { TitleGlyph } from "../parts/Glyph.tsx";
+import { ScreenTitle } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
 import { formatE164, signOutChoicesHint, syncLine } from "./account-texts.ts";
@@ -33,8 +33,7 @@ export function AccountView() {
   return (
     <div className="panel account">
       <header className="panel-head">
-        <TitleGlyph id="account" />
-        <h1>Account</h1>
+        <ScreenTitle id="account">Account</ScreenTitle>
       </header>
       {status.signedIn && status.vaultReady ? (
         <SignedIn account={account} status={status} />
@@ -111,7 +110,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
       <ReceivedShares />
       <BlockedSenders />
       <SyncBackup />
-      <p className="account-foot">
+      <p className="field-hint">
         End-to-end encrypted: the server relays ciphertext only. Nothing leaves this device readable
         — not even to us. A new device gets the key from one you already have, sealed on the way;
         nobody at Velmora can reissue it.

@@ -222,7 +222,7 @@ const MessageBubble = memo(function MessageBubble({
         {unanswered && <NoAnswer />}
         <Unfinished ending={message.ending} onRetry={onRetry} />
         {calls && (
-          <div className="calls">
+          <div className="chips">
             {calls.map((call, index) => (
               <span key={index} className="chip">
                 {call.function.name}

@@ -164,7 +164,7 @@ function StepDisclosure({ word, label, live, failed, body }: StepDisclosureProps
 
 /** Says that there is no answer. Some models end without one, and the message would seem lost. */
 export function NoAnswer() {
-  return <p className="no-answer">The assistant ended without an answer.</p>;
+  return <p className="dim">The assistant ended without an answer.</p>;
 }
 
 interface UnfinishedProps {
@@ -183,7 +183,7 @@ const ENDINGS: Record<NonNullable<TaskMessage["ending"]>, string> = {
 export function Unfinished({ ending, onRetry }: UnfinishedProps) {
   if (!ending) return null;
   return (
-    <p className="no-answer">
+    <p className="dim">
       {ENDINGS[ending]}{" "}
       {onRetry && (
         <Button small look="quiet" onClick={() => void onRetry()}>

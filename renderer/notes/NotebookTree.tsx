@@ -201,12 +201,7 @@ export function NotebookTree(props: NotebookTreeProps) {
           onDoubleClick={(event) => event.stopPropagation()}
           onKeyDown={(event) => event.stopPropagation()}
         >
-          <Menu
-            label={`Options for ${doc.title}`}
-            button="⋯"
-            buttonClass="btn quiet small icon"
-            align="end"
-          >
+          <Menu label={`Options for ${doc.title}`} button="⋯" buttonClass="btn quiet small icon">
             {!isReadOnly && (
               <>
                 <MenuItem onClick={() => onCreate(doc.id)}>

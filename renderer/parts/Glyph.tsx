@@ -114,7 +114,6 @@ export const GLYPHS = {
 
 export type GlyphName = keyof typeof GLYPHS;
 
-/** Draws an icon. For an unknown name the space stays empty. */
 export function Glyph({ name, size = 18 }: { name: GlyphName; size?: number }) {
   return <Drawing size={size}>{GLYPHS[name]}</Drawing>;
 }
@@ -262,23 +261,23 @@ function glyphForPanel(panelId: string, icon = ""): GlyphName | undefined {
   return /\p{L}{2}/u.test(icon) ? "plugins" : undefined;
 }
 
-/** The icon of a screen in the navigation. For plugins it is an emoji. */
-export function PanelIcon({ id, fallback }: { id: string; fallback: string }) {
-  const name = glyphForPanel(id, fallback);
-  return name ? <Glyph name={name} /> : <span aria-hidden="true">{fallback}</span>;
+/** The icon of a screen. For plugins it is an emoji. */
+export function PanelIcon({ id, emoji, size }: { id: string; emoji?: string; size?: number }) {
+  const name = glyphForPanel(id, emoji);
+  return name ? <Glyph name={name} size={size} /> : <span aria-hidden="true">{emoji}</span>;
 }
 
-/** The same icon before the title of a screen. */
-export function TitleGlyph({ id, fallback }: { id: string; fallback?: string }) {
-  const name = glyphForPanel(id, fallback);
-  return name ? <Glyph name={name} size={20} /> : <span aria-hidden="true">{fallback}</span>;
+interface ScreenTitleProps {
+  id: string;
+  emoji?: string;
+  children: ReactNode;
 }
 
 /** The icon and the title at the top of every screen. */
-export function ScreenTitle({ id, children }: { id: string; children: ReactNode }) {
+export function ScreenTitle({ id, emoji, children }: ScreenTitleProps) {
   return (
     <div className="screen-title">
-      <TitleGlyph id={id} />
+      <PanelIcon id={id} emoji={emoji} size={20} />
       <h1>{children}</h1>
     </div>
   );

@@ -16,7 +16,6 @@ interface MenuProps {
   button: ReactNode;
   buttonClass?: string;
   children: ReactNode;
-  align?: "start" | "end";
 }
 
 const CloseMenu = createContext<() => void>(() => {});
@@ -26,7 +25,7 @@ const CloseMenu = createContext<() => void>(() => {});
  * list.
  */
 export function Menu(props: MenuProps) {
-  const { label, button, buttonClass = "btn quiet icon", children, align = "start" } = props;
+  const { label, button, buttonClass = "btn quiet icon", children } = props;
   const [open, setOpen] = useState(false);
   const anchor = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
@@ -57,7 +56,7 @@ export function Menu(props: MenuProps) {
       {open && (
         <div
           ref={list}
-          className={`popover menu ${align}`}
+          className="popover end menu"
           role="menu"
           aria-label={label}
           onKeyDown={(event) => moveFocus(event, items(list.current))}

@@ -6,7 +6,7 @@ import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { Button } from "../parts/Button.tsx";
 import { Disclosure } from "../parts/Disclosure.tsx";
 import { Empty } from "../parts/Empty.tsx";
-import { TitleGlyph } from "../parts/Glyph.tsx";
+import { ScreenTitle } from "../parts/Glyph.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
 import "./plugins.css";
@@ -32,8 +32,7 @@ export function PluginsView() {
   return (
     <div className="panel">
       <header className="panel-head">
-        <TitleGlyph id="plugins" />
-        <h1>Plugins</h1>
+        <ScreenTitle id="plugins">Plugins</ScreenTitle>
       </header>
       {/* Outside the list, so that it is visible even if the button is far down. */}
       {error && (
@@ -102,13 +101,13 @@ function PluginCard({ plugin, busy, run }: PluginCardProps) {
         />
       )}
       {learned && (
-        <div className="plugin-learned">
+        <div className="learned">
           <b>Learned from {learned.from}</b>
-          <p>{learned.summary}</p>
+          <p className="dim">{learned.summary}</p>
         </div>
       )}
       {chips.length > 0 && (
-        <div className="plugin-chips">
+        <div className="chips">
           {chips.map((chip) => (
             <span key={chip} className="chip">
               {chip}

@@ -7,7 +7,7 @@ import { useBridgeEvent } from "../lib/bridge.ts";
 import { openTour } from "../lib/tour.ts";
 import { Button } from "../parts/Button.tsx";
 import { CheckField, SelectField, TextField } from "../parts/Field.tsx";
-import { Glyph, TitleGlyph } from "../parts/Glyph.tsx";
+import { Glyph, ScreenTitle } from "../parts/Glyph.tsx";
 import { LegalLink } from "../parts/LegalLink.tsx";
 import { Loading } from "../parts/Loading.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
@@ -45,8 +45,7 @@ export function SettingsView() {
   return (
     <div className="panel">
       <header className="panel-head">
-        <TitleGlyph id="settings" />
-        <h1>Settings</h1>
+        <ScreenTitle id="settings">Settings</ScreenTitle>
       </header>
       {error && <ErrorBanner message={error} onDismiss={store.dismissError} />}
       <div ref={body} className="settings-body">

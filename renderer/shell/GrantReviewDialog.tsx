@@ -32,9 +32,9 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
       {isFromOthers && <p>{FROM_OTHERS_TEXT}</p>}
       <p>{description}</p>
       {review?.learned && (
-        <div className="grant-learned">
-          <div>Learned from {review.learned.from}</div>
-          <p>{review.learned.summary}</p>
+        <div className="learned">
+          <b>Learned from {review.learned.from}</b>
+          <p className="dim">{review.learned.summary}</p>
         </div>
       )}
       <section className="grant-section asked">
@@ -79,7 +79,7 @@ function Chips({ label, items }: { label: string; items: readonly string[] }) {
   return (
     <div className="grant-chips">
       <span>{label}</span>
-      <div>
+      <div className="chips">
         {items.map((item) => (
           <span key={item} className="chip">
             {item}

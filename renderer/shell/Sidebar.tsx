@@ -37,7 +37,7 @@ export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: Side
       aria-current={panel.id === activeId ? "page" : undefined}
       onClick={() => onOpen(panel.id)}
     >
-      <PanelIcon id={panel.id} fallback={panel.icon} />
+      <PanelIcon id={panel.id} emoji={panel.icon} />
       {open && <span className="ellipsis">{panel.label}</span>}
       {panel.id === "account" && invites > 0 && <Waiting label="An invite waits here" />}
     </button>

@@ -132,7 +132,7 @@ export function SchemaForm(props: SchemaFormProps) {
           </Field>
         </div>
       )}
-      <div className="schema-form-foot">
+      <div className="form-buttons">
         {editing && <Button onClick={cancel}>Cancel</Button>}
         <Button type="submit" look="primary" disabled={busy || missing.length > 0}>
           {editing ? "Save" : "Create"}

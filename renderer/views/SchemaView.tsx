@@ -1,8 +1,8 @@
-import { useState } from "react";
+import { useState, type CSSProperties } from "react";
 import type { Document } from "../../shared/documents.ts";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { Button } from "../parts/Button.tsx";
-import { PanelIcon, TitleGlyph } from "../parts/Glyph.tsx";
+import { PanelIcon, ScreenTitle } from "../parts/Glyph.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 import { SchemaForm } from "./SchemaForm.tsx";
 import { UiComponentView } from "./UiComponentView.tsx";
@@ -15,9 +15,10 @@ export function SchemaView({ view }: { view: HostedUiView }) {
   const [editing, setEditing] = useState<Document>();
   const [formOpen, setFormOpen] = useState(false);
   const [error, setError] = useState<string | null>(null);
+  const hue = accent && ({ "--hue": `var(--tok-${accent})` } as CSSProperties);
   const noun = label.replace(/s$/, "").toLowerCase();
   const context: UiViewContext = {
-    icon: <PanelIcon id={id} fallback={icon} />,
+    icon: <PanelIcon id={id} emoji={icon} />,
     docType,
     editingId: editing?.id,
     onError: setError,
@@ -25,10 +26,11 @@ export function SchemaView({ view }: { view: HostedUiView }) {
     ...(refreshOn && { refreshOn }),
   };
   return (
-    <div className="panel schema-view" data-accent={accent}>
+    <div className="panel schema-view" style={hue}>
       <header className="panel-head">
-        <TitleGlyph id={id} fallback={icon} />
-        <h1>{label}</h1>
+        <ScreenTitle id={id} emoji={icon}>
+          {label}
+        </ScreenTitle>
         {form && !editing && (
           <Button
             small

@@ -369,11 +369,7 @@ function SchemaCalendarView({ component, context }: ComponentProps<UiCalendar>) 
                     {week.map((day, column) => {
                       const key = day ? monthDayKey(year, month, day) : undefined;
                       return (
-                        <td
-                          key={column}
-                          aria-current={key === today ? "date" : undefined}
-                          data-blank={!day || undefined}
-                        >
+                        <td key={column} aria-current={key === today ? "date" : undefined}>
                           {day && <span>{day}</span>}
                           {(key ? (days.get(key) ?? []) : []).map((doc) => (
                             <div

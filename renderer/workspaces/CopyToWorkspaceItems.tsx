@@ -109,7 +109,7 @@ function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
     >
       <span>
         {icon} {name}
-        {hint && <span className="menu-hint"> · {hint}</span>}
+        {hint && <span className="dim"> · {hint}</span>}
       </span>
     </MenuItem>
   );

@@ -126,7 +126,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
         </>
       }
     >
-      <p className="dialog-lead">
+      <p className="dim">
         {isPending
           ? "You've joined. It fills in once the owner's app hands you the key — usually within a minute of them being online."
           : "Shared: everyone here sees and edits everything in this workspace."}

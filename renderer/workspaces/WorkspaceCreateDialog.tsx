@@ -48,9 +48,7 @@ export function WorkspaceCreateDialog({ onCreate, onClose }: WorkspaceCreateDial
         </>
       }
     >
-      <p className="dialog-lead">
-        A separate environment — its own notes, to-dos, chats, and settings.
-      </p>
+      <p className="dim">A separate environment — its own notes, to-dos, chats, and settings.</p>
       <TextField
         label="Name"
         placeholder="e.g. Work"

@@ -71,7 +71,7 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
         </>
       }
     >
-      <p className="dialog-lead">
+      <p className="dim">
         {mode === "remove"
           ? `“${workspaceName}” will be decrypted and stored unencrypted at rest.`
           : `Encrypts “${workspaceName}” at rest. There is no recovery if the password is lost.`}

@@ -60,7 +60,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
         <Invitation invite={state.invite} nowMs={state.nowMs} />
       )}
       {stage === "confirm" && state.invite && (
-        <p className="pairing-note">
+        <p className="field-hint">
           If the codes differ, deny — someone else may have opened your link. Expires in{" "}
           <span className="pairing-time">
             {countdownLabel(state.invite.expiresAt, state.nowMs)}
@@ -100,7 +100,7 @@ function News({ stage, device, approved, error }: DeviceInviteState): ReactNode 
     case "done":
       return approved && <Outcome name={device?.deviceName} approved={approved} />;
     case "failed":
-      return <p className="pairing-error">{error}</p>;
+      return <p className="account-bad">{error}</p>;
   }
 }
 
@@ -135,11 +135,11 @@ function Invitation({ invite, nowMs }: { invite: PairingInvite; nowMs: number })
         </Button>
       </div>
       {copy === "failed" && (
-        <p className="pairing-error" role="alert">
+        <p className="account-bad" role="alert">
           Couldn’t copy the link — select it and copy manually.
         </p>
       )}
-      <p className="pairing-note">
+      <p className="field-hint">
         Expires in <span className="pairing-time">{countdownLabel(invite.expiresAt, nowMs)}</span> ·
         this invite works once
       </p>
@@ -176,7 +176,7 @@ function Handover({ progress }: { progress: PairingProgress | undefined }) {
           { phase: "done", label: "Done" },
         ]}
       />
-      <p className="pairing-note">{keepOpenHint()}</p>
+      <p className="field-hint">{keepOpenHint()}</p>
     </>
   );
 }
@@ -185,7 +185,7 @@ function Outcome({ name, approved }: { name: string | undefined; approved: Devic
   return (
     <>
       <p>✅ Device added. {name ? `“${name}”` : "It"} can now decrypt and sync your data.</p>
-      <p className="pairing-note">{copyOutcome(approved)}</p>
+      <p className="field-hint">{copyOutcome(approved)}</p>
     </>
   );
 }

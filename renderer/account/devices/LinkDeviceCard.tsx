@@ -43,7 +43,7 @@ function LinkForm({ link }: { link: DeviceLink }) {
         if (looksLikePairInvite(invite)) void link.join();
       }}
     >
-      <p className="auth-dim">
+      <p className="dim">
         Already signed in somewhere else? On that device open Account → Devices → “Add a device”,
         then paste its link here.
       </p>
@@ -89,7 +89,7 @@ function Joining({ code, progress }: { code: string | null; progress?: PairingPr
             <ConfirmationCode code={code} />
           </>
         )}
-        <p className="auth-dim">{phase ? phaseLabel(phase) : "Claiming the invite…"}</p>
+        <p className="dim">{phase ? phaseLabel(phase) : "Claiming the invite…"}</p>
       </div>
       <HandoverSteps
         phase={phase}

@@ -130,7 +130,7 @@ export function ShareDialog(props: ShareDialogProps) {
         </Button>
       }
     >
-      <p className="dialog-lead">
+      <p className="dim">
         “{label}” — recipients are invited by the email address they sign in with, and see it after
         they accept. Everything stays end-to-end encrypted.
       </p>
@@ -156,7 +156,7 @@ export function ShareDialog(props: ShareDialogProps) {
         </p>
       )}
       {shown.every((person) => person.status === "revoked" && !isGone(person)) ? (
-        <p className="dialog-lead">No one yet — invite someone above.</p>
+        <p className="dim">No one yet — invite someone above.</p>
       ) : (
         <ul className="card card-rows" aria-label="People">
           {shown.map((person) => (

@@ -126,7 +126,7 @@ export function ListDetail(props: ListDetailProps) {
             {total ? `${done} of ${total} done` : "No items yet"}
           </div>
         </div>
-        <Menu label="List options" button="⋯" align="end">
+        <Menu label="List options" button="⋯">
           {!isReadOnly && (
             <MenuItem onClick={() => setRenaming(list.title)}>
               <Sign text="✏️" /> Rename list

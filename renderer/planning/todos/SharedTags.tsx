@@ -129,7 +129,7 @@ function TagPickerDialog({ tags, onPick, onClose }: TagPickerDialogProps) {
         </>
       }
     >
-      <p className="dialog-lead">
+      <p className="dim">
         Pick a tag to share, or make a new one. Everyone on it sees every to-do carrying that tag,
         end-to-end encrypted.
       </p>

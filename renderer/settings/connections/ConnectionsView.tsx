@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { ConnectionInfo } from "../../../shared/connections.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Disclosure } from "../../parts/Disclosure.tsx";
-import { TitleGlyph } from "../../parts/Glyph.tsx";
+import { ScreenTitle } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorBanner } from "../../parts/Notice.tsx";
 import { CatalogueCard } from "./CatalogueCard.tsx";
@@ -29,8 +29,7 @@ export function ConnectionsView() {
   return (
     <div className="panel connections">
       <header className="panel-head">
-        <TitleGlyph id="connections" />
-        <h1>Connections</h1>
+        <ScreenTitle id="connections">Connections</ScreenTitle>
       </header>
       {/* Outside the list, so that it is visible even if the button is far down. */}
       {state.error && <ErrorBanner message={state.error} onDismiss={state.dismissError} />}
@@ -124,7 +123,7 @@ function SavedConnection({ connection, isNew, isBusy, run }: SavedConnectionProp
           {state}
         </span>
       </div>
-      <div className="connection-chips">
+      <div className="chips">
         <span className="chip">{transport}</span>
         {auth !== "none" && <span className="chip">auth: {auth}</span>}
         {hasSecret && <span className="chip">🔑 key stored</span>}
