@@ -11,7 +11,7 @@ import { KeptLists, useKeptLists } from "../lib/kept-lists.ts";
 import { clearUndo } from "../lib/undo.ts";
 import { Boundary } from "../parts/Boundary.tsx";
 import { Loading } from "../parts/Loading.tsx";
-import { AssistantRail, useRailWidth } from "./AssistantRail.tsx";
+import { AssistantRail } from "./AssistantRail.tsx";
 import { buildPanels } from "./panels.tsx";
 import { Sidebar } from "./Sidebar.tsx";
 import { TypeAhead } from "./TypeAhead.tsx";
@@ -34,7 +34,6 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   const [startsNew, setStartsNew] = useState(false);
   const railPart = useFramePart("assistant-rail-open", 1100);
   const isRailOver = useIsNarrower(860);
-  const rail = useRailWidth();
   const roomRef = useRoomRef();
   const keptLists = useKeptLists();
 
@@ -67,6 +66,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   useBridgeEvent(["pair-link"], () => openView("account"));
 
   const hasView = (id: string) => panels.some((known) => known.id === id);
+  const navigation = { openView, openNew, openNote, hasView, noteToOpen, startsNew };
   const workspace = workspaces.find((known) => known.id === activeId);
   return (
     <KeptLists value={keptLists}>
@@ -84,10 +84,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
             {startsNew && <TypeAhead />}
             <Boundary>
               <Suspense fallback={<Loading />}>
-                {panel?.screen({
-                  ...{ openView, openNew, openNote, hasView, noteToOpen, startsNew },
-                  chat: chats.panel,
-                })}
+                {panel?.screen({ ...navigation, chat: chats.panel })}
               </Suspense>
             </Boundary>
           </main>
@@ -96,10 +93,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
             open={railPart.open}
             over={isRailOver}
             hidden={shownId === "chat"}
-            width={rail.width}
             onToggle={() => railPart.setOpen(!railPart.open)}
-            onResizeStart={rail.startResize}
-            onResizeStep={rail.step}
             onOpenSettings={() => openView("settings")}
           />
         </div>

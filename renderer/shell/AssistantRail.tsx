@@ -20,7 +20,7 @@ const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, wi
  * The width of the assistant's column. The user changes it by dragging the edge or with the arrow
  * keys, and it is stored on this device.
  */
-export function useRailWidth() {
+function useRailWidth() {
   const [width, setWidth] = useState(() =>
     clampWidth(Number.parseFloat(readStored(WIDTH_KEY) ?? "") || DEFAULT_WIDTH),
   );
@@ -34,11 +34,14 @@ export function useRailWidth() {
 
   return {
     width,
-    step: (direction: 1 | -1) => {
+    onKeyDown: (event: KeyboardEvent) => {
+      const direction = { ArrowLeft: 1, ArrowRight: -1 }[event.key];
+      if (!direction) return;
+      event.preventDefault();
       resize(latest.current + direction * KEY_STEP);
       keep();
     },
-    startResize: (event: PointerEvent) => {
+    onPointerDown: (event: PointerEvent) => {
       event.preventDefault();
       const { style } = document.body;
       style.cursor = "col-resize";
@@ -71,10 +74,7 @@ interface AssistantRailProps {
   over: boolean;
   /** Hidden while the full chat is on the screen. */
   hidden: boolean;
-  width: number;
   onToggle: () => void;
-  onResizeStart: (event: PointerEvent) => void;
-  onResizeStep: (direction: 1 | -1) => void;
   onOpenSettings: () => void;
 }
 
@@ -83,16 +83,9 @@ interface AssistantRailProps {
  * while it is hidden.
  */
 export function AssistantRail(props: AssistantRailProps) {
-  const { chat, open, over, hidden, width, onToggle, onResizeStart, onResizeStep, onOpenSettings } =
-    props;
-
+  const { chat, open, over, hidden, onToggle, onOpenSettings } = props;
+  const { width, ...handlers } = useRailWidth();
   const rail = useRef<HTMLElement>(null);
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "ArrowLeft" && event.key !== "ArrowRight") return;
-    event.preventDefault();
-    onResizeStep(event.key === "ArrowLeft" ? 1 : -1);
-  };
-
   const openToWrite = () => {
     flushSync(onToggle);
     rail.current?.querySelector("textarea")?.focus();
@@ -118,8 +111,7 @@ export function AssistantRail(props: AssistantRailProps) {
             aria-valuemax={MAX_WIDTH}
             title="Drag to resize"
             tabIndex={0}
-            onPointerDown={onResizeStart}
-            onKeyDown={onKeyDown}
+            {...handlers}
           />
           <header className="rail-head">
             <h2>
