@@ -14,8 +14,7 @@ if (!root) throw new Error("missing #root element");
 const REST_AFTER_MS = 1_000;
 
 initTheme();
-// Drawn at once. When the page has loaded, the host sends the events from before, and the
-// application must be listening by then.
+// Drawn at once, because the host sends earlier events as soon as the page has loaded.
 flushSync(() =>
   createRoot(root).render(
     <StrictMode>

@@ -123,8 +123,7 @@ class Page {
     const { variant } = this.#item;
     const scene = document.createElement("div");
     scene.className = "scene";
-    // The scene is only a picture of the application, and the steps beside it say what it shows. So
-    // keyboard and screen reader skip it.
+    // The steps beside the scene say the same, so keyboard and screen reader skip it.
     scene.inert = true;
     scene.style.width = `${variant.size[0]}px`;
     scene.style.height = `${variant.size[1]}px`;

@@ -55,10 +55,7 @@ export class Pointer {
     await this.run.sleep(200);
   }
 
-  /**
-   * Moves a pressed pointer visibly, with everything that `onMove` moves along. A pointer that
-   * isn't pressed just appears there.
-   */
+  /** A pointer that isn't pressed just appears there. */
   async move(
     spot: Spot,
     ms?: number,

@@ -22,10 +22,7 @@ export interface Point {
   y: number;
 }
 
-/**
- * A place in the scene: an element, the key of one, either of them with a fraction across and down,
- * or coordinates.
- */
+/** An element or its key, also with a fraction across and down, or coordinates. */
 export type Spot = string | Element | [Element | string, number, number] | Point;
 
 /** A movement or wait that is under way. */
@@ -227,10 +224,7 @@ export class Run {
   }
 }
 
-/**
- * Scripts don't wait for every movement, so a movement that was killed must not count as an
- * unhandled error.
- */
+/** Scripts don't wait for every movement, so killing one must not be an unhandled error. */
 function swallowed(work: Promise<void>): Promise<void> {
   work.catch(() => {});
   return work;

@@ -130,10 +130,7 @@ export function makeKit(run: Run) {
     );
   }
 
-  /**
-   * Uses `scale` and not `transform`, so an element that is placed by a transform stays where it
-   * is.
-   */
+  /** The element may be placed by a `transform`, so this uses `scale`. */
   async function pulse(target: Target, ms = 520): Promise<void> {
     const element = need(target);
     await borrowing(element, () => to(element, { scale: ["1", "1.08", "1"] }, ms, "ease-in-out"));
@@ -257,9 +254,7 @@ export function makeKit(run: Run) {
     return line;
   }
 
-  /**
-   * Writes an answer word by word. A bold name counts as one word, so no tag is ever cut in half.
-   */
+  /** Writes an answer word by word. A bold name is one word, so no tag is cut in half. */
   async function reply(
     chat: Target,
     markup: string,

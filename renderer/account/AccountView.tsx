@@ -22,10 +22,6 @@ import { isStranded, useAccountStatus, type FollowedStatus } from "./use-account
 import { useLeaving } from "./use-leaving.ts";
 import "./account.css";
 
-/**
- * The account screen: who is signed in, how this computer syncs, and everything else about the
- * account.
- */
 export function AccountView() {
   const account = useAccountStatus();
   const { status, error } = account;
@@ -61,7 +57,7 @@ function SignedIn({ account, status }: { account: FollowedStatus; status: Accoun
 
   useEffect(() => {
     let isGone = false;
-    // The account's deletion may have been scheduled on another device.
+    // Another device may have scheduled the account's deletion.
     assistant.accountRefresh().then(
       (fresh) => {
         if (!isGone) showFresh(fresh);

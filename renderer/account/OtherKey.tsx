@@ -1,6 +1,5 @@
 // Two devices with different keys can't read each other's changes. The user lets one of them take
-// over the other's key. Everything on that device stays, and is sent again with the key that both
-// then have.
+// over the other's key, and what was written there is sent again with that key.
 
 import type { AccountStatus } from "../../shared/account.ts";
 import { errorText } from "../lib/error-text.ts";
@@ -15,8 +14,8 @@ import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
 /**
- * Whether this device is asking for the other key, or why that failed. It is kept when the user
- * leaves the screen.
+ * The request for the other key. It is kept here, so that it goes on when the user leaves the
+ * screen.
  */
 type Asking = "asking" | { error: string } | null;
 const asking = createStore<Asking>(null);
@@ -94,10 +93,7 @@ export function hasOtherKey(status: AccountStatus | null): boolean {
   return status?.otherKeyDevices !== undefined || status?.keyReplaced === true;
 }
 
-/**
- * The message above the application. On the account screen it isn't needed, because that shows the
- * same.
- */
+/** The message above the application. The account screen has its own. */
 export function OtherKeyBar() {
   const { status } = useAccountStatus();
   const isOnAccountScreen = useIsOnAccountScreen();

@@ -1,6 +1,3 @@
-// Texts of the account screen, above all the warnings before somebody signs out or removes a
-// device.
-
 import {
   syncFailureText,
   type AccountSyncStatus,
@@ -8,10 +5,7 @@ import {
 } from "../../shared/account.ts";
 import { timeOfDay } from "../lib/time-labels.ts";
 
-/**
- * Signing out for good, or removing this device from the account. Both delete the key on this
- * device.
- */
+/** Both delete the key on this device. */
 export type ForgetKeyAction = "forget" | "remove";
 
 export interface Warning {
@@ -19,7 +13,7 @@ export interface Warning {
   message: string;
 }
 
-/** Everything will be deleted from this device, so the question says where else it still exists. */
+/** Everything is deleted from this device, so the question says where else it still exists. */
 export function forgetKeyWarning(
   device: string,
   { keyHolders, otherAccountsKept, hasOtherKey }: ForgetKeyPreview & { hasOtherKey: boolean },

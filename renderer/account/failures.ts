@@ -1,6 +1,3 @@
-// What the account screens show for a failure. Only the error's message reaches the page, and most
-// of these are already written for the user.
-
 import { errorText } from "../lib/error-text.ts";
 
 export interface SignInFailure {

@@ -1,5 +1,5 @@
-// Gets a full copy of the data from another device of the account, either because the user wants
-// it, or because the server no longer has all the changes that this device needs.
+// Gets a full copy of the data from another device. The user may want one, and this device needs
+// one if the server no longer has all the changes that it missed.
 
 import {
   createContext,
@@ -22,9 +22,7 @@ import { ImportBackupButton } from "./ImportBackupButton.tsx";
 import { documentCount, phaseLabel } from "./devices/pairing-texts.ts";
 import { isStranded, useAccountStatus } from "./use-account-status.ts";
 
-/**
- * Requests a copy of the open workspace, or of all, and waits until another device has answered.
- */
+/** Requests a copy of the open workspace, or of all of them, and waits for it. */
 function useRelayRequest(onDone: () => void, everything = false) {
   const { busy, error, run } = useAction();
   const [waiting, setWaiting] = useState<RelayTransfer | null>(null);
@@ -102,8 +100,8 @@ function useCatchingUp() {
 }
 
 /**
- * Wraps the application and knows whether a copy is being loaded. The two warnings below share
- * this. One of them may disappear when the copy arrives, so it can't be stored there.
+ * Wraps the application and knows whether a copy is being loaded. The warnings below share this,
+ * and may disappear when the copy arrives.
  */
 export function CatchingUp({ children }: { children: ReactNode }) {
   return <CatchingUpContext value={useCatchingUp()}>{children}</CatchingUpContext>;
@@ -122,10 +120,6 @@ export function useIsOnAccountScreen(): boolean {
   return useContext(CatchingUpContext)?.isOnAccountScreen === true;
 }
 
-/**
- * The two things that help when syncing alone isn't enough: a copy from another device, or a
- * backup.
- */
 function SyncBootstrapActions() {
   const { busy, error, waiting, doneText, setDoneText, request, refresh } =
     useContext(CatchingUpContext)!;
@@ -177,10 +171,7 @@ export function BootstrapBanner() {
 
 const BEHIND = [{ id: "device", label: "This device is behind" }];
 
-/**
- * The warning above the application, followed by the result. On the account screen it isn't needed,
- * because that shows the same.
- */
+/** The warning above the application, and then the result. The account screen has its own. */
 export function SyncBootstrapBar() {
   const { isBehind, isArriving, isOnAccountScreen, doneText, setDoneText } =
     useContext(CatchingUpContext)!;

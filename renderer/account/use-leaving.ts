@@ -1,5 +1,4 @@
-// Signing out and removing this device. Whatever is only on this device is then lost, so the user
-// is always told first what that is.
+// Signing out and removing this device. The user is always told first what would be lost.
 
 import { useState } from "react";
 import type { ForgetKeyPreview } from "../../shared/account.ts";
@@ -26,9 +25,7 @@ export interface LeaveQuestion extends Warning {
 }
 
 interface LeavingOptions {
-  /**
-   * Another computer of the account has a different key, and so has none of the changes made here.
-   */
+  /** Another computer has a different key, and so has none of the changes made here. */
   hasOtherKey: boolean;
   onError: (message: string | null) => void;
   /** Called after each attempt, successful or not. */

@@ -6,9 +6,8 @@ import { useHostAnswer } from "../lib/use-host-answer.ts";
 const NONE: readonly never[] = [];
 
 /**
- * A list of requests or invitations from others. It is read at once, when the server reports news
- * of that kind, when something about the account was answered here, and when the window comes to
- * the front.
+ * A list of requests or invitations from others. It is read again when the server reports news,
+ * after an answer, and when the window comes to the front.
  */
 export function useNoticedList<Item>(
   read: () => Promise<Item[]>,

@@ -36,9 +36,7 @@ interface ChatViewProps {
   compact?: boolean;
 }
 
-/**
- * The chat with the assistant, either as a whole panel or in the narrow column beside another one.
- */
+/** The chat with the assistant, as a whole screen or in the narrow column beside another one. */
 export function ChatView({ session, compact = false }: ChatViewProps) {
   const state = useStore(session);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -94,9 +92,8 @@ function Conversation({ session, state, compact }: ConversationProps) {
     if (sticking.current) box.scrollTo(0, box.scrollHeight);
   }, []);
 
-  // Keeps the end in view when the conversation or the message field grows, the window shrinks, or
-  // the column reappears. The browser reports this after the layout and before it draws; reading
-  // the height earlier would cost another layout for every piece of an answer.
+  // Keeps the end in view when anything changes its size. Reading the height earlier than the
+  // browser reports it would cost another layout for every piece of an answer.
   useEffect(() => {
     const box = area.current;
     if (!box) return;
@@ -108,8 +105,7 @@ function Conversation({ session, state, compact }: ConversationProps) {
   const onScroll = () => {
     const box = area.current;
     if (!box) return;
-    // The scroll event comes a frame late. By then the end may have moved down, so the height that
-    // the reader saw is used.
+    // The event comes a frame late, so this uses the height that the reader saw.
     const height = Math.min(box.scrollHeight, paintedHeight.current);
     sticking.current = height - box.scrollTop - box.clientHeight < NEAR_END_PX;
   };

@@ -25,8 +25,7 @@ export function Composer({ session, state, field }: ComposerProps) {
   const picker = useRef<HTMLInputElement>(null);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // With some input methods, for instance for Japanese, Enter completes the word that is being
-    // typed.
+    // With input methods such as that for Japanese, Enter completes a word.
     if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
     void session.send();
@@ -115,8 +114,7 @@ export function Composer({ session, state, field }: ComposerProps) {
             small
             title="Stop this run at its next step"
             disabled={activeId === null || stopping}
-            // A moment ago this was the "Send" button, and a double click on that must not stop the
-            // answer.
+            // This was the "Send" button a moment ago, and a double click must not stop the answer.
             onClick={(event) => event.detail < 2 && void session.stop()}
           >
             {stopping ? "Stopping…" : "Stop"}

@@ -9,8 +9,7 @@ const USUAL_CHOICES = 30;
 export function ConversationBar(props: ConversationsProps & { compact: boolean }) {
   const { session, state, compact, onNew } = props;
   const { conversations, activeId, busy } = state;
-  // The bar is always there but rarely opened, so the long list is only loaded when the pointer
-  // comes near.
+  // The bar is rarely opened, so the long list is only drawn when the pointer comes near.
   const [near, setNear] = useState(false);
   const offered = near ? conversations : conversations.slice(0, USUAL_CHOICES);
   return (

@@ -1,7 +1,6 @@
-// The conversation on screen: its stored messages, and the run in progress. These are kept apart,
-// and when a run ends both are replaced at once, so nothing appears twice. There are two sessions,
-// one for the chat panel and one for the narrow column beside every other panel. Each runs by
-// itself, and the one that comes into view takes over the conversation of the other.
+// The conversation on screen: its stored messages, and the run in progress. When a run ends, both
+// are replaced at once, so nothing appears twice. The chat screen and the narrow column have a
+// session each, and the one that comes into view takes over the other's conversation.
 
 import type { BackendEvent } from "../../bridge/events.ts";
 import type {
@@ -60,8 +59,7 @@ export interface ChatState {
   /** A message or a retry from this view is in progress. */
   busy: boolean;
   /**
-   * The run in progress was started elsewhere: by the other view, by a job, or before the page was
-   * reloaded.
+   * The run was started elsewhere: by the other view, by a job, or before the page was reloaded.
    */
   following: boolean;
   stopping: boolean;
@@ -85,8 +83,8 @@ export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "sub
   /** Follows the host's events. Returns the function that stops this. */
   start: () => () => void;
   /**
-   * Call this when the session comes into view. It reads the list of conversations and takes over
-   * the one that was shown until now, even if it is being answered. The unsent message stays.
+   * Call this when the session comes into view. It takes over the conversation that was shown until
+   * now, even if it is being answered. The unsent message stays.
    */
   show: (before?: ChatState) => void;
   setDraft: (draft: string) => void;
@@ -118,10 +116,7 @@ export function createChatSession(): ChatSession {
   const fail = (failure: unknown, canRetry = false) =>
     change({ error: { text: errorText(failure), canRetry } });
 
-  /**
-   * The id of a new conversation whose first message was sent, until the host is known to have
-   * received it.
-   */
+  /** The id of a new conversation, until the host is known to have received its first message. */
   let awaitedId: string | undefined;
   const selection = latestOnly();
   const listing = latestOnly();
@@ -151,7 +146,7 @@ export function createChatSession(): ChatSession {
   }
 
   /** Runs a request and then reads the stored result. It never throws. */
-  async function settle(request: () => Promise<ConversationSummary>): Promise<void> {
+  async function follow(request: () => Promise<ConversationSummary>): Promise<void> {
     change({ ...IDLE, busy: true, error: null });
     try {
       const { id } = await request();
@@ -183,7 +178,7 @@ export function createChatSession(): ChatSession {
     const openDoc = currentOpenDoc();
 
     let rejection: unknown;
-    await settle(async () => {
+    await follow(async () => {
       await saveOpenDraft();
       try {
         return await assistant.chatSend({
@@ -193,7 +188,7 @@ export function createChatSession(): ChatSession {
           ...(openDoc && { openDoc }),
         });
       } catch (failure) {
-        rejection = failure ?? new Error();
+        rejection = failure;
         throw failure;
       }
     });
@@ -218,8 +213,9 @@ export function createChatSession(): ChatSession {
     try {
       await loadTranscript(id);
     } catch (failure) {
-      if (now().activeId === id)
-        change({ loading: false, error: { text: errorText(failure), canRetry: false } });
+      if (now().activeId !== id) return;
+      change({ loading: false });
+      fail(failure);
     }
   }
 
@@ -268,16 +264,15 @@ export function createChatSession(): ChatSession {
 
   function onEvent(event: BackendEvent): void {
     if (event.type === "new-chat-suggested") {
-      // What is on screen stays, and only the next message begins a new chat. But if a message is
-      // half written, or "Retry" is possible, the user wants to continue this chat.
+      // The next message begins a new chat, unless the user wants to continue this one: a message
+      // is half written, or "Retry" is possible.
       const { busy, following, draft, error, messages } = now();
       const canGoOn = draft.trim() || error?.canRetry || messages.at(-1)?.ending !== undefined;
       if (!busy && !following && !canGoOn) change({ activeId: null });
       return;
     }
     if (event.type === "workspace-switched") {
-      // A workspace closes for a moment when its password changes. If a run ended then, its result
-      // couldn't be read until now.
+      // The workspace was closed for a moment, so the result of a run couldn't be read.
       const { activeId, busy, error } = now();
       if (activeId !== null && error?.canRetry && !busy) void readOutcome(activeId);
       return;
@@ -287,8 +282,7 @@ export function createChatSession(): ChatSession {
     if (event.taskId !== now().activeId) return;
 
     const { delta, reset } = event;
-    // If the view opens in the middle of an answer, the rest of a sentence wouldn't make sense
-    // alone.
+    // The rest of a sentence wouldn't make sense alone.
     const begun = event.type === "chat-delta" ? now().stream : now().reasoning;
     if (!reset && !begun) return;
     store.set((state) =>
@@ -344,9 +338,7 @@ export function createChatSession(): ChatSession {
     }
   }
 
-  /**
-   * Updates the list when a job's run ends. Its notification leads the user to the conversation.
-   */
+  /** The notification of a job leads the user to its conversation, so it has to be in the list. */
   function listOnceEnded({ type, taskId }: HarnessEvent): void {
     if (type !== "task-complete" && type !== "task-failed") return;
     const listed = now().conversations.find(({ id }) => id === taskId);
@@ -354,8 +346,8 @@ export function createChatSession(): ChatSession {
   }
 
   /**
-   * Takes the id of a new conversation from its run. Other runs may start at the same time, and
-   * "Stop" must not stop those.
+   * Tells the new conversation's run from others that start at the same time, so that "Stop" stops
+   * the right one.
    */
   function adoptNewRun({ taskId }: HarnessEvent): void {
     if (taskId !== awaitedId || now().activeId !== null) return;
@@ -389,7 +381,7 @@ export function createChatSession(): ChatSession {
     send,
     async retry() {
       const { activeId, busy } = now();
-      if (activeId !== null && !busy) await settle(() => assistant.chatRetry(activeId));
+      if (activeId !== null && !busy) await follow(() => assistant.chatRetry(activeId));
     },
     async stop() {
       const { activeId, busy, following, stopping } = now();
@@ -421,10 +413,7 @@ function attachContext(
     : messages.map((message, index) => (index === at ? { ...message, context } : message));
 }
 
-/**
- * Connects the steps of the run that has just ended with the block that it produced, or continued
- * after a failure.
- */
+/** Connects the steps of the run that has just ended with the last block. */
 function withTrail({ steps, trails, messages }: ChatState): readonly FinishedTrail[] {
   const trail = freezeTrail(steps);
   const blocks = groupRailBlocks(messages);

@@ -1,8 +1,7 @@
 // The steps of the assistant in a run: live from the events, and later from the stored messages.
-// These don't contain the model's thoughts, so the steps of a run that was watched live are kept
-// and connected with the stored turn.
-// Servers use the same call id again in later replies. So during a run an id means the newest call
-// with it, and afterwards calls are matched by their order.
+// These don't contain the model's thoughts, so steps that were watched live are kept. Servers reuse
+// call ids in later replies. So during a run an id means the newest call with it, and afterwards
+// calls are matched by their order.
 
 import type { Attachment, RetrievedContext, TaskMessage, ToolCall } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -42,10 +41,7 @@ export function reasoningArrived(
   return [...before, { id: newId(), kind: "think", text: delta, active: true }];
 }
 
-/**
- * Ends the step with the model's thoughts. Returns the same list if there is none, since most
- * pieces of an answer change no step.
- */
+/** Returns the same list if there is nothing to end, as for most pieces of an answer. */
 export function endThinking(steps: readonly WorkStep[]): readonly WorkStep[] {
   if (!steps.some((step) => step.kind === "think" && step.active)) return steps;
   return steps.map((step) => (step.kind === "think" ? { ...step, active: false } : step));
@@ -92,9 +88,7 @@ export interface AssistantBlock {
 
 export type RailBlock = UserBlock | AssistantBlock;
 
-/**
- * The messages in turns: what the user wrote, and everything the assistant did until it answered.
- */
+/** The messages in turns: what the user wrote, and what the assistant did until its answer. */
 export function groupRailBlocks(messages: readonly TaskMessage[]): RailBlock[] {
   const blocks: RailBlock[] = [];
   let turn: AssistantBlock | undefined;
@@ -135,8 +129,7 @@ export function endsWithoutAnswer(messages: readonly TaskMessage[], at: number):
 }
 
 /**
- * The text of the reply before this one. Models often write their answer together with their last
- * tool call and add nothing afterwards.
+ * Models often write their answer together with their last tool call and add nothing afterwards.
  */
 function wordsBefore(messages: readonly TaskMessage[], at: number): string {
   const question = messages.findLastIndex(({ role }, index) => role === "user" && index < at);

@@ -4,7 +4,7 @@ import { ErrorBanner } from "./Notice.tsx";
 
 interface BoundaryProps {
   children: ReactNode;
-  /** Shown in place of the part that failed. When absent, a message says that it failed. */
+  /** Shown in place of what failed. Without it, a message says that it failed. */
   instead?: ReactNode;
   /** What the children show. When this changes, they are tried again. */
   of?: unknown;

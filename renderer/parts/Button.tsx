@@ -12,9 +12,7 @@ export function Button({ look = "plain", small, className, ...rest }: ButtonProp
 }
 
 interface IconButtonProps extends Omit<ButtonProps, "aria-label"> {
-  /**
-   * What the button does. It is the accessible name, and also the tooltip unless `title` is given.
-   */
+  /** The accessible name, and also the tooltip unless `title` is given. */
   label: string;
 }
 

@@ -7,13 +7,13 @@ interface ConfirmDialogProps {
   text: string;
   /** The text of the button, such as "Delete". */
   action: string;
-  /** The user loses nothing by it. */
+  /** The action deletes or ends nothing. */
   isHarmless?: boolean;
   onConfirm: () => void;
   onClose: () => void;
 }
 
-/** Asks the user before something that can't simply be undone. */
+/** Asks before something that can't simply be undone. */
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { title, text, action, isHarmless, onConfirm, onClose } = props;
   const confirm = () => {

@@ -17,14 +17,9 @@ interface DialogProps {
   foot?: ReactNode;
   /** Called for Escape and a click outside. When absent, only the buttons close the dialog. */
   onClose?: () => void;
-  /**
-   * The dialog's action is in progress. It can't be closed meanwhile, because it couldn't report a
-   * failure then.
-   */
+  /** It can't be closed while its action runs, because it couldn't report a failure then. */
   busy?: boolean;
-  /**
-   * A click outside doesn't close the dialog, because too much would be lost. Escape still does.
-   */
+  /** Too much would be lost by a click outside, so only Escape and the buttons close it. */
   staysOnPress?: boolean;
   wide?: boolean;
   /** Called for Enter in a field, or a button of type "submit". */
@@ -34,10 +29,7 @@ interface DialogProps {
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])';
 
-/**
- * A dialog that has to be answered first. The focus stays inside, and afterwards goes back to where
- * it was.
- */
+/** A dialog that has to be answered first. It keeps the focus, and gives it back at the end. */
 export function Dialog({
   title,
   children,
@@ -68,8 +60,7 @@ export function Dialog({
     return goBack;
   }, [goBack]);
 
-  // If the focused control has disappeared, the dialog itself gets the focus, so that the next key
-  // still works.
+  // If the focused control disappears, the dialog gets the focus, so that keys still work.
   useLayoutEffect(() => {
     if (document.activeElement === document.body) box.current?.focus();
   });
@@ -103,8 +94,7 @@ export function Dialog({
           noValidate
           onSubmit={(event) => {
             event.preventDefault();
-            // If another dialog has opened this one, the event would reach it too, because React
-            // passes events on by component.
+            // React would also pass the event on to a dialog that has opened this one.
             event.stopPropagation();
             onSubmit?.();
           }}

@@ -3,7 +3,7 @@ import { Sign } from "./Glyph.tsx";
 
 interface DisclosureProps {
   label: ReactNode;
-  /** Opens or closes the section whenever this changes. In between, the user decides. */
+  /** Opens or closes the section when it changes. In between, the user decides. */
   defaultOpen?: boolean;
   className?: string;
   children: ReactNode;

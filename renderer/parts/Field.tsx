@@ -12,9 +12,7 @@ interface ControlProps {
   "aria-invalid"?: true;
 }
 
-/**
- * A form field with its label, hint and error. `children` draws the control with these attributes.
- */
+/** A form field. `children` draws the control and passes these attributes to it. */
 export function Field({
   label,
   hint,
@@ -42,10 +40,7 @@ export function Field({
   );
 }
 
-/**
- * Without this limit, browsers expect years of six digits, and one more key after "2026" would make
- * the date invalid.
- */
+/** Without this limit, browsers accept years of six digits, such as 20261. */
 export const LAST_DATE = "9999-12-31";
 
 export function TextField({ label, hint, error, ...input }: FieldProps & ComponentProps<"input">) {

@@ -1,5 +1,4 @@
-// The line icons. They are 24 by 24 and have the colour of the surrounding text. The strokes in
-// `bold` are dots and rays that have to be thicker.
+// The line icons, on a square of 24 by 24. Dots and rays are `bold`.
 
 import type { ReactNode } from "react";
 
@@ -126,10 +125,7 @@ export function WarningTriangle({ size = 16 }: { size?: number }) {
   );
 }
 
-/**
- * Characters that texts use as icons. Many fonts draw them in colour or not at all, so they are
- * drawn as icons here.
- */
+/** Characters that are used as icons. Many fonts draw them in colour or not at all. */
 const SIGNS = {
   "⏸": <path {...bold} d="M9 6.5v11M15 6.5v11" />,
   "▶": <path d="M8 5.8v12.4a.6.6 0 0 0 .9.5l9.8-6.2a.6.6 0 0 0 0-1L8.9 5.3A.6.6 0 0 0 8 5.8z" />,
@@ -198,8 +194,8 @@ const SIGNS = {
 } satisfies Record<string, ReactNode>;
 
 /**
- * Draws the character as a line icon. The character itself stays in the text for screen readers,
- * but isn't laid out, because the browser would load fonts of many megabytes for it.
+ * The character itself stays in the text for screen readers. It isn't laid out, because the browser
+ * would load fonts of many megabytes for it.
  */
 export function Sign({ text, size = 16 }: { text: keyof typeof SIGNS; size?: number }) {
   return (
@@ -252,10 +248,7 @@ const PANEL_GLYPHS: Readonly<Record<string, GlyphName>> = {
   scripts: "scripts",
 };
 
-/**
- * The icon for a plugin's screen. Models also write names such as "leaf", which would otherwise
- * appear as a word.
- */
+/** Undefined for an emoji. Models also write names such as "leaf", which would appear as a word. */
 function glyphForPanel(panelId: string, icon = ""): GlyphName | undefined {
   if (Object.hasOwn(PANEL_GLYPHS, panelId)) return PANEL_GLYPHS[panelId];
   return /\p{L}{2}/u.test(icon) ? "plugins" : undefined;
@@ -283,7 +276,6 @@ export function ScreenTitle({ id, emoji, children }: ScreenTitleProps) {
   );
 }
 
-/** A mark where something is waiting for an answer. */
 export function Waiting({ label }: { label: string }) {
   return <span className="waiting-mark" role="img" aria-label={label} title={label} />;
 }

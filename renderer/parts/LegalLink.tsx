@@ -6,10 +6,7 @@ interface LegalLinkProps {
   children: ReactNode;
 }
 
-/**
- * A link to a page of the product's site, which opens in the user's browser. While there is no
- * site, it is plain text.
- */
+/** A link to a page of the product's site. While there is no site, it is plain text. */
 export function LegalLink({ page, children }: LegalLinkProps) {
   const url = legalUrl(page);
   if (!url) return children;

@@ -1,6 +1,5 @@
-// Short formatted texts from the assistant and from documents. The text isn't trusted: HTML is
-// shown as text, links that could run something don't work, and pictures are only named. Loading a
-// picture would be enough to send the user's data to somebody.
+// Short formatted texts. They aren't trusted: HTML is shown as text, links can't run anything, and
+// pictures are only named, because loading one could send the user's data to somebody.
 
 import { memo, type ComponentProps } from "react";
 import ReactMarkdown, { type Components } from "react-markdown";

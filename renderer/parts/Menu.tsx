@@ -20,10 +20,7 @@ interface MenuProps {
 
 const CloseMenu = createContext<() => void>(() => {});
 
-/**
- * A button that opens a list of actions. The arrow keys, Home, End and letters move through the
- * list.
- */
+/** A button that opens a list of actions, with the usual keys. */
 export function Menu(props: MenuProps) {
   const { label, button, buttonClass = "btn quiet icon", children } = props;
   const [open, setOpen] = useState(false);

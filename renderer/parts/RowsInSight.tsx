@@ -11,10 +11,7 @@ interface RowsInSightProps<Row> {
   rowHeight: number | ((row: Row) => number);
   /** Rows may be higher than `rowHeight`, so each is measured once it is drawn. */
   varying?: boolean;
-  /**
-   * With at most this many rows, all of them are drawn. That is fast enough, and the browser's
-   * search finds them.
-   */
+  /** Up to this number, all rows are drawn, so that the browser's search finds them. */
   fewRows?: number;
 }
 
@@ -39,15 +36,11 @@ function ManyRows<Row>({
 }: RowsInSightProps<Row>) {
   const room = useRef<HTMLDivElement>(null);
   const [top, setTop] = useState(0);
-  /**
-   * The row with the focus is always drawn, so that the keyboard still works after it was scrolled
-   * away.
-   */
+  /** The row with the focus is drawn even after it was scrolled away, or keys would do nothing. */
   const [focused, setFocused] = useState(-1);
   const [hasScroller, setHasScroller] = useState(false);
 
-  // The scrolling element appears together with the rows and is only known when they are drawn
-  // again.
+  // The scrolling element appears with the rows, so they have to be drawn once more.
   useLayoutEffect(() => setHasScroller(true), []);
 
   useLayoutEffect(() => {

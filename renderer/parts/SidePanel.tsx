@@ -33,8 +33,7 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
   const close = () => setClosing(true);
   useUndoKey(() => keepCaret(onUndo), !closing);
 
-  // The dark layer keeps the pointer away from what is below, and this does the same for the
-  // keyboard. It ends before the focus goes back there.
+  // The dark layer only keeps the pointer away from what is below, and not the keyboard.
   useEffect(() => {
     if (closing) return;
     const { current } = room;
@@ -64,16 +63,14 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
   }, [closing]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // The panel still has the focus while it slides out, and another key must not save what the
-    // user has just given up.
+    // The panel still has the focus while it slides out, and Enter must not save it any more.
     if (closing && event.key !== "Tab") event.preventDefault();
     if (event.key !== "Escape" || event.defaultPrevented) return;
     event.stopPropagation();
     close();
   };
 
-  // The second click of the double click that opened the panel must neither close it nor take the
-  // focus from its field.
+  // A double click opened the panel. Its second click must neither close it nor take its focus.
   const wasPressed = useRef(false);
   const skipSecondPress = (event: MouseEvent) => {
     if (event.detail < 2) wasPressed.current = true;

@@ -7,8 +7,7 @@ import { Button } from "./Button.tsx";
 const SHOWN_MS = 8_000;
 
 /**
- * Shows for a while what was last done or taken back. `of` are the kinds of things that this
- * screen's undo key applies to.
+ * Shows for a while what was last done or taken back. The undo key applies to the kinds in `of`.
  */
 export function UndoMessage({ of }: { of: readonly DeedKind[] }) {
   const news = useStore(undoNews);

@@ -1,5 +1,4 @@
-// Screens whose code is loaded later, so that the window appears sooner. It is loaded when the
-// screen is opened, or when the first screen is complete.
+// Components whose code is loaded when they are first shown, or after the first screen is complete.
 
 import { lazy, useState, type ComponentType } from "react";
 
@@ -15,8 +14,7 @@ export function later<Props extends object>(
   waiting.push(fetched);
 
   return function Later(props: Props) {
-    // If the code is already there, it is used directly. A lazy component would show its fallback
-    // for a moment.
+    // A lazy component would show its fallback for a moment, even if its code is there.
     const [Screen] = useState<ComponentType<Props>>(() => loaded ?? Fetched);
     return <Screen {...props} />;
   };

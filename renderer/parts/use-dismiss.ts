@@ -1,9 +1,6 @@
 import { useEffect, useEffectEvent, type RefObject } from "react";
 
-/**
- * While `open` is true, a click outside the element or Escape closes it. After Escape, the focus
- * goes back.
- */
+/** A click outside the element or Escape closes it. After Escape, the focus goes back. */
 export function useDismiss(
   open: boolean,
   element: RefObject<HTMLElement | null>,

@@ -24,10 +24,7 @@ const APPEARANCE_LABEL: Record<Appearance, string> = {
   dark: "Dark",
 };
 
-/**
- * The settings for the looks of the application. They belong to this device and not to the
- * workspace.
- */
+/** These settings belong to this device and not to the workspace. */
 export function AppearancePanel() {
   const [theme, setTheme] = useState(getTheme);
   const [opacity, setOpacity] = useState(getCardOpacity);

@@ -13,7 +13,6 @@ import "./plugins.css";
 
 type Run = (request: () => Promise<PluginRow[]>) => void;
 
-/** The scripts and plugins of the assistant, with switches for each. */
 export function PluginsView() {
   const {
     answer: plugins,

@@ -26,7 +26,7 @@ const TABS = [
   { id: "about", label: "About", glyph: "info" },
 ] as const;
 
-/** The settings screen. Every control saves at once; the Save button saves everything again. */
+/** Every control saves at once. The Save button saves everything again. */
 export function SettingsView() {
   const store = useSettings();
   const { settings, patch, error } = store;
@@ -36,8 +36,8 @@ export function SettingsView() {
 
   const save = () => {
     void store.save();
-    // If the user has just typed a server, that is saved too. The forms are saved one after
-    // another, because each continues from the result of the last.
+    // Also saves a server that is still being typed. Each form continues from the last one's
+    // result.
     for (const form of body.current?.querySelectorAll("form") ?? []) {
       flushSync(() => form.requestSubmit());
     }

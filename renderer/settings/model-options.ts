@@ -16,8 +16,8 @@ function isDanglingSelection(server: ModelServer | undefined, modelId: string): 
 }
 
 /**
- * The routes for the menu. The selected one is always among them. `unloaded` is added to its name
- * while the server's routes aren't known.
+ * The selected route is always among them. While the server's routes aren't known, `unloaded` is
+ * added to its name.
  */
 export function modelOptions(
   server: ModelServer | undefined,

@@ -1,5 +1,5 @@
-// The user's changes to a model server. A draft contains only these, and they are applied to the
-// server as it is when it is saved. So the result of a refresh in the meantime isn't lost.
+// The user's changes to a model server. They are applied to the server as it is when they are
+// saved, so that the result of a refresh isn't lost.
 
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
 

@@ -9,10 +9,7 @@ export type PatchSettings = (patch: Partial<Settings>) => void;
 /** Shows the settings that a request returns. If it fails, the error is shown. */
 export type FollowSettings = (request: Promise<Settings>) => Promise<boolean>;
 
-/**
- * The settings of the open workspace. A control changes at once, and then shows what the latest
- * answer contains.
- */
+/** A control changes at once, and then shows what the latest answer contains. */
 export function useSettings() {
   const read = useHostAnswer(() => assistant.settingsGet(), ["settings-changed"]);
   const settings = read.answer;

@@ -55,8 +55,7 @@ export function App() {
     );
   }
 
-  // With this key, everything is created anew for each workspace, so nothing of the old one stays
-  // on the screen.
+  // The key creates everything anew for each workspace, so nothing of the old one stays.
   return (
     <>
       <AuthGate

@@ -102,10 +102,7 @@ export function AppShell({ workspaces, activeId, workspaceMenu }: AppShellProps)
   );
 }
 
-/**
- * The chat panel and the narrow chat. Both keep running while they are hidden, and the one that is
- * shown takes over the conversation.
- */
+/** The chat screen and the narrow column. Both go on while hidden; the shown one has the chat. */
 function useChats(panelShown: boolean) {
   const [chats] = useState(() => ({ panel: createChatSession(), rail: createChatSession() }));
   useEffect(() => {
@@ -149,8 +146,7 @@ function useDeclaredViews() {
   const guard = useLatestOnly();
 
   useEffect(() => {
-    // Most answers are the same as before. React would keep each new one in memory until the frame
-    // is drawn again, which may take hours.
+    // Most answers are the same. React would keep each new one until the frame is drawn again.
     let shown = "";
     const read = () => {
       const isLatest = guard.begin();

@@ -45,10 +45,7 @@ export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuPro
   );
 }
 
-/**
- * The content of the menu. Everything is read again each time it opens. Without settings there is
- * nothing to show.
- */
+/** Mounted when the menu opens, so everything is read again. */
 function ModelPopover({ onOpenFullSettings }: AssistantModelMenuProps) {
   const { settings, patch, follow } = useSettings();
   const server = settings?.modelProvider === "server" ? resolveActiveServer(settings) : undefined;

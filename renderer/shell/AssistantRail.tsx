@@ -16,10 +16,7 @@ const KEY_STEP = 24;
 
 const clampWidth = (width: number) => Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width));
 
-/**
- * The width of the assistant's column. The user changes it by dragging the edge or with the arrow
- * keys, and it is stored on this device.
- */
+/** The user drags the edge or uses the arrow keys. The width is stored on this device. */
 function useRailWidth() {
   const [width, setWidth] = useState(() =>
     clampWidth(Number.parseFloat(readStored(WIDTH_KEY) ?? "") || DEFAULT_WIDTH),
@@ -47,8 +44,7 @@ function useRailWidth() {
       style.cursor = "col-resize";
       style.userSelect = "none";
 
-      // The pointer position is in pixels of the window, but the width depends on the chosen text
-      // size.
+      // The pointer's position doesn't depend on the chosen text size, but the width does.
       const zoom = document.body.currentCSSZoom;
       const onMove = (move: globalThis.PointerEvent) =>
         resize((window.innerWidth - move.clientX) / zoom);
@@ -70,7 +66,7 @@ function useRailWidth() {
 interface AssistantRailProps {
   chat: ChatSession;
   open: boolean;
-  /** In a small window, the column covers the screen while it is open. */
+  /** Whether the open column covers the screen, as in a small window. */
   over: boolean;
   /** Hidden while the full chat is on the screen. */
   hidden: boolean;
@@ -78,10 +74,7 @@ interface AssistantRailProps {
   onOpenSettings: () => void;
 }
 
-/**
- * The column with the assistant beside every screen. The chat stays mounted, so an answer continues
- * while it is hidden.
- */
+/** The chat stays mounted, so an answer continues while the column is hidden. */
 export function AssistantRail(props: AssistantRailProps) {
   const { chat, open, over, hidden, onToggle, onOpenSettings } = props;
   const { width, ...handlers } = useRailWidth();

@@ -10,10 +10,7 @@ interface GrantListDialogProps {
   onDecide: (isAllowed: (id: string) => boolean) => void;
 }
 
-/**
- * Asks about all scripts and plugins that came with a shared workspace. Each has an answer of its
- * own.
- */
+/** Asks at once about everything that came with a shared workspace. */
 export function GrantListDialog({ asked, busy, onDecide }: GrantListDialogProps) {
   const [declined, setDeclined] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => {

@@ -11,9 +11,7 @@ interface QuestionDialogProps {
   onDecide: (isAllowed: (id: string) => boolean) => void;
 }
 
-/**
- * Shows questions that only the user can answer. If it asks for rights, only the buttons close it.
- */
+/** Shows what only the user can answer. Questions about rights can only be closed by a button. */
 export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
   const request = asked[0]!.request;
   const decide = (approved: boolean) => onDecide(() => approved);

@@ -24,8 +24,7 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
     setReturned((titles) => [...titles.filter((known) => known !== title), title]);
   });
 
-  // Signing out keeps the documents and the key on this device, so they are there after the next
-  // sign-in.
+  // The documents and the key stay here, and are there after the next sign-in.
   const signInAgain = async () => {
     // Without a connection the user couldn't sign in again, and couldn't read anything until then.
     if (navigator.onLine === false) return setError(OFFLINE);

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useState } from "react";
 
 /**
- * Shown until the code of a screen has loaded that will open with a new, empty form. It collects
- * what the user types and then types it into the field that gets the focus there.
+ * Collects what the user types until the code of a screen with an empty form has loaded, and then
+ * types it into the field that gets the focus there.
  */
 export function TypeAhead() {
   const field = useRef<HTMLInputElement>(null);

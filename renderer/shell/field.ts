@@ -1,8 +1,7 @@
-// Slowly moving dots, connected by faint lines when they are close. The dots come from a fixed
-// sequence of numbers, so a window of the same size always starts with the same picture.
-// Without a graphics card, drawing the whole window takes 8 ms. The dots move only a pixel a
-// second, so they are drawn about once a second. Only a pulse on a line and the glow around the
-// pointer have to move smoothly. They are rare and have small canvases of their own.
+// Slowly moving dots, connected by faint lines when they are close. The picture always starts the
+// same. Without a graphics card, drawing the whole window takes 8 ms, so the dots move only about
+// once a second. The pulse on a line and the glow around the pointer are smooth, and have small
+// canvases of their own.
 
 const SEED = 20260730;
 const MINT = "110, 231, 200";
@@ -134,10 +133,7 @@ export function startField(canvases: FieldCanvases): () => void {
     }
   }
 
-  /**
-   * Clears the canvas and moves it over this part of the window. Drawing on it uses the positions
-   * of the window.
-   */
+  /** Clears the canvas and moves it over this part of the window, whose positions it then uses. */
   function canvasOver(canvas: HTMLCanvasElement, from: Point, to: Point) {
     const scale = Math.min(window.devicePixelRatio || 1, 2);
     const [left, right] = [Math.min(from.x, to.x), Math.max(from.x, to.x)];

@@ -75,10 +75,7 @@ const AFTER_VIEWS: readonly OwnPanel[] = [
   { id: "account", label: "Account", icon: "👤", screen: () => <AccountView /> },
 ];
 
-/**
- * Screens of plugins that the application draws itself, by id. All others are drawn from their
- * description.
- */
+/** Screens of plugins that aren't drawn from their description. */
 const VIEW_SCREENS: Readonly<Record<string, (props: ScreenProps) => ReactNode>> = {
   events: ({ startsNew }) => <CalendarView startsNew={startsNew} />,
   lists: () => <ListsView />,
@@ -86,9 +83,7 @@ const VIEW_SCREENS: Readonly<Record<string, (props: ScreenProps) => ReactNode>> 
   timers: () => <AlarmTimerView />,
 };
 
-/**
- * These are at the bottom of the navigation. The first ones are in the folded group "Assistant".
- */
+/** Both are at the bottom of the navigation. This group is folded. */
 export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "plugins"];
 export const FOOT_IDS = ["settings", "account"];
 

@@ -7,18 +7,15 @@ export interface WaitingGrant {
   request: UserQuestion;
 }
 
-/**
- * When a shared workspace is joined, its scripts and plugins arrive in several parts. They are
- * collected for this long.
- */
+/** The scripts and plugins of a shared workspace arrive one by one, and are asked about at once. */
 const GATHER_MS = 800;
 
 const isFromOthers = ({ request }: WaitingGrant) =>
   "isFromOthers" in request && request.isFromOthers === true;
 
 /**
- * Scripts and plugins ask the user for rights, one after another. Those that came with a shared
- * workspace are asked as one question. If more arrive later, they are part of the next one.
+ * Scripts and plugins ask the user for rights, one after another. Only those that came with a
+ * shared workspace are one question.
  */
 export function useGrantRequests() {
   const [queue, setQueue] = useState<readonly WaitingGrant[]>([]);
@@ -55,8 +52,7 @@ export function useGrantRequests() {
       try {
         await assistant.grantRespond(id, isAllowed(id));
       } catch {
-        // The host is no longer waiting for this answer, or refuses by itself when the workspace
-        // closes.
+        // The host no longer waits for this answer.
       }
     }
     setQueue((all) => all.filter((known) => !asked.includes(known)));

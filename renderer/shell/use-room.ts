@@ -5,12 +5,11 @@ const NARROW_ROOM = 640;
 const TIGHT_ROOM = 440;
 
 /**
- * Sets `data-room` of an element to "wide", "narrow" or "tight", depending on its width. The
- * window's width isn't enough, because the navigation and the assistant take a part of it.
+ * Sets `data-room` to "wide", "narrow" or "tight". The window's width isn't enough, because the
+ * navigation and the assistant take a part of it.
  */
 export function useRoomRef(): RefCallback<HTMLElement> {
-  // The next screen has the same place, so its width is assumed to be the same. Measuring it at
-  // once would cost another layout, and the observer reports it before anything is drawn.
+  // The next screen has the same place. Measuring it at once would cost another layout.
   const lastRoom = useRef("wide");
   return useCallback((element: HTMLElement | null) => {
     if (!element) return;
@@ -28,9 +27,8 @@ export function useRoomRef(): RefCallback<HTMLElement> {
 }
 
 /**
- * Whether a part of the frame is open. The user's choice is stored on this device. But if the
- * window is narrower than `roomPx`, the part is closed at first, so that the screen itself is
- * visible.
+ * The user's choice is stored on this device. In a window narrower than `roomPx`, the part is
+ * closed at first, so that the screen itself is visible.
  */
 export function useFramePart(key: string, roomPx: number) {
   const kept = useStoredFlag(key, true);
@@ -47,8 +45,8 @@ export function useIsNarrower(roomPx: number): boolean {
 let knownWidth: number | undefined;
 
 /**
- * The window's width in pixels of the chosen text size. It is remembered, because React asks for it
- * whenever the frame is drawn, and reading it causes a layout.
+ * The width in pixels of the chosen text size. React asks for it often, and reading it causes a
+ * layout.
  */
 function windowWidth(): number {
   return (knownWidth ??= window.innerWidth / (document.body.currentCSSZoom || 1));

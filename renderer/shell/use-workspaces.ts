@@ -1,5 +1,5 @@
 // Which workspace the window shows, and whether it has to be unlocked first. The account's status
-// is read at the same time, so that the sign-in doesn't have to wait for it.
+// is read with it, so that the sign-in needn't wait.
 
 import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";

@@ -25,18 +25,15 @@ export interface SchemaFormProps {
   noun: string;
   /** In a small window, the form is only shown while this is true. */
   open: boolean;
-  /**
-   * The document to edit. When undefined, the form creates a new one. To edit another document,
-   * mount another form.
-   */
+  /** When undefined, the form creates a new document. Each document needs a form of its own. */
   editing: Document | undefined;
   onDone: () => void;
   onError: (message: string | null) => void;
 }
 
 /**
- * A form that a plugin has described. It stores only what the user has typed, and shows the present
- * document for everything else, so changes from elsewhere never delete what was typed.
+ * A form that a plugin has described. Only what the user types is stored in it, so changes from
+ * elsewhere appear in all other fields.
  */
 export function SchemaForm(props: SchemaFormProps) {
   const { form, viewId, docType, noun, open, editing, onDone, onError } = props;
@@ -71,8 +68,7 @@ export function SchemaForm(props: SchemaFormProps) {
       clear(draft);
       setPreview(false);
       onDone();
-      // The button is disabled until the next document has a name, so the focus goes to the first
-      // field.
+      // The button is now disabled and can't keep the focus.
       if (!editing) focusFirstField(heading.current);
     } catch (failure) {
       onError(errorText(failure));
@@ -181,10 +177,7 @@ function FormInput({ field, value, onChange }: FormInputProps) {
   );
 }
 
-/**
- * The document as it is stored now. If it has been deleted, its last version stays, and saving
- * shows the error.
- */
+/** If the document has been deleted, its last version stays, and saving shows the error. */
 function useCurrent(opened: Document | undefined): Document | undefined {
   const [current, setCurrent] = useState(opened);
   useBridgeEvent(["docs-changed"], ({ changed }) => {

@@ -1,5 +1,5 @@
-// What a click or a form on a plugin's screen writes. Each change starts from the document as it is
-// stored at that moment, and affects only what the user has changed.
+// What a click or a form on a plugin's screen writes. Each change starts from the stored document
+// and affects only what the user has changed.
 
 import type {
   Document,
@@ -137,10 +137,7 @@ export function formToInput(form: UiForm, docType: string, draft: FormDraft): Do
   return { type: docType, title, data, ...(draft.body && { body: draft.body }) };
 }
 
-/**
- * The changes to save. Fields that the user didn't touch keep their value, even if the input can't
- * show it.
- */
+/** Fields that the user didn't touch keep their value, even if the input can't show it. */
 export function formToPatch(form: UiForm, doc: Document, draft: FormDraft) {
   const data = { ...doc.data };
   const patch: DocumentPatch & { baseBody?: string } = {};

@@ -26,10 +26,7 @@ export interface UiViewContext {
   refreshOn?: readonly string[];
 }
 
-/**
- * Changes a document. The change is calculated from what is stored, and changes are made one after
- * another, so quick clicks all count.
- */
+/** Each change starts from the result of the last one, so quick clicks all count. */
 export function patchDoc(
   { onError }: Pick<UiViewContext, "onError">,
   id: string,
@@ -84,9 +81,7 @@ function SourceBadge({ types, icon }: { types: string; icon: ReactNode }) {
   );
 }
 
-/**
- * The time for a component. It changes every second if one of the templates contains a countdown.
- */
+/** It changes every second if one of the templates contains a countdown. */
 export function useTick(...templates: (UiTemplate | undefined)[]): number {
   const [nowMs, setNowMs] = useState(Date.now);
   const intervalMs = templates.some(templateTicks) ? 1_000 : 30_000;

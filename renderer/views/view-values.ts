@@ -1,6 +1,5 @@
 // Finds the documents for a plugin's screen and turns their values into text. Plugins may describe
-// anything, so nothing here throws. What can't be read becomes an empty text, an empty list or no
-// match. The time is passed in.
+// anything, so nothing here throws: what can't be read is empty or doesn't match.
 
 import type { Document } from "../../shared/documents.ts";
 import { dateLabel, momentLabel } from "../lib/time-labels.ts";

@@ -14,10 +14,7 @@ type Step =
   | { kind: "choosing"; others: PublicWorkspace[]; ready: readonly string[] }
   | { kind: "done"; text: string };
 
-/**
- * Menu entries for copying a document to another workspace. They show the question and the result
- * inside the menu, and the user closes it.
- */
+/** Copies a document to another workspace. The question and the result are shown in the menu. */
 export function CopyToWorkspaceItems({ docId, title }: CopyToWorkspaceItemsProps) {
   const [step, setStep] = useState<Step>({ kind: "closed" });
 
@@ -115,10 +112,7 @@ function Target({ workspace, isReady, autoFocus, onChoose }: TargetProps) {
   );
 }
 
-/**
- * A line of text that takes over the focus from the clicked entry. So the arrow keys still work,
- * and a screen reader reads it.
- */
+/** Takes over the focus from the clicked entry. So the arrow keys work, and it is read aloud. */
 function Line({ text }: { text: string }) {
   const line = useRef<HTMLDivElement>(null);
   useEffect(() => {

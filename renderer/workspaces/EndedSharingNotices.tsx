@@ -1,6 +1,4 @@
-// Tells the user that sharing has ended because of somebody else. They may have been removed, or
-// the other person has started their account anew. The message says what happened to their
-// documents and what they can do.
+// Tells the user that sharing has ended, what happened to their documents, and what they can do.
 
 import { syncFailureText, type AccountStatus } from "../../shared/account.ts";
 import type { EndedShare } from "../../shared/sharing.ts";
@@ -105,10 +103,7 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
   );
 }
 
-/**
- * Shares it again. Adding the first person creates a new share, and the others are then added to
- * that.
- */
+/** Adding the first person creates a new share, and the others are added to that. */
 async function shareAgain({ collectionId, people = [] }: EndedShare): Promise<void> {
   let id = collectionId;
   for (const person of people) id = (await assistant.shareAddPerson(id, person)).collectionId;
@@ -129,10 +124,7 @@ function ownEndedText(name: string, emails: readonly string[]): string {
   return `You shared “${name}” with ${listed(emails) || "other people"}. That has ended, because your account has another key now.`;
 }
 
-/**
- * Either side may have ended the sharing, for example by changing its key, so the text blames
- * nobody.
- */
+/** Either side may have ended the sharing, so the text blames nobody. */
 function receivedEndedText(name: string, owner = "its owner"): string {
   return `You and ${owner} no longer share “${name}”.`;
 }
@@ -150,7 +142,6 @@ function endedText(name: string, { role, emails }: EndedSharing, isShared: boole
     : `${receivedEndedText(name, emails[0])} ${OWN_COPY}`;
 }
 
-/** The names as a list: "a, b and c". */
 function listed(names: readonly string[]): string {
   return new Intl.ListFormat("en", { type: "conjunction" }).format(names);
 }

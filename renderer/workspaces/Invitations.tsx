@@ -14,7 +14,6 @@ interface InvitationsProps {
   onInvitesChanged: () => void;
 }
 
-/** Invitations to shared workspaces, above the list of workspaces. */
 export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: InvitationsProps) {
   const [error, setError] = useState<string | null>(null);
   if (invites.length + joining.length === 0) return null;
@@ -77,10 +76,7 @@ interface JoinButtonProps {
   onJoin: (keepsCopyApart: boolean) => void;
 }
 
-/**
- * The button to join. If the user was a member before and has changed their copy since, it first
- * asks whether these changes may be shared.
- */
+/** Former members may have changed their copy since, so this asks whether that may be shared. */
 function JoinButton({ invite, onJoin }: JoinButtonProps) {
   const [isAsking, setAsking] = useState(false);
   const { name, copyWrittenSince } = invite;

@@ -6,10 +6,7 @@ interface RememberFieldProps {
   onChange: (checked: boolean) => void;
 }
 
-/**
- * Whether this device opens the workspace without asking for the password. This needs a keychain,
- * which stores the key.
- */
+/** Lets this device open the workspace without the password. The keychain stores the key. */
 export function RememberField({ checked, onChange }: RememberFieldProps) {
   const { answer: account } = useHostAnswer(() => assistant.accountStatus(), []);
   const hasKeychain = account?.encryptsAtRest ?? true;

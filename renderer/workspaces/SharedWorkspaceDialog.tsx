@@ -1,5 +1,4 @@
-// Shows who is in a shared workspace. Nobody loses what they had: whoever leaves or is removed
-// keeps a copy, and every question says so.
+// The people in a shared workspace. Whoever leaves or is removed keeps a copy.
 
 import { useEffect, useState } from "react";
 import type { InvitedPerson, PublicWorkspace, WorkspaceMember } from "../../shared/workspaces.ts";

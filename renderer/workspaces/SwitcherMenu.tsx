@@ -204,8 +204,7 @@ function EditRow({ workspace, onRename, onSetIcon, onDone }: EditRowProps) {
     <div
       className="switcher-edit"
       onBlur={(event) => {
-        // The icons belong to this form, so it stays open when the focus goes from the name to
-        // them.
+        // The focus may go from the name to the icons.
         if (!event.currentTarget.contains(event.relatedTarget)) end(true, false);
       }}
       onKeyDown={(event) => {
@@ -248,10 +247,7 @@ function EditRow({ workspace, onRename, onSetIcon, onDone }: EditRowProps) {
   );
 }
 
-/**
- * The up and down keys move through the entries. The Tab key also reaches the small buttons beside
- * them.
- */
+/** The arrow keys skip the small buttons beside the entries; the Tab key reaches them. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
   if (!step) return;

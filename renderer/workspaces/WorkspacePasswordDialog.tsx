@@ -17,9 +17,7 @@ interface WorkspacePasswordDialogProps {
   /** This may change while the dialog is open. */
   mode: PasswordMode;
   workspaceName: string;
-  /**
-   * Changing the password closes the workspace for a moment, so unsaved text has to be saved first.
-   */
+  /** The workspace closes for a moment, so unsaved text has to be saved first. */
   beforeChange: () => Promise<void>;
   onDone: () => void;
   onClose: () => void;
@@ -32,8 +30,7 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
   const [currentPassword, setCurrentPassword] = useState("");
   const secret = useNewPassword();
   const { busy, error, run } = useAction();
-  // While the dialog's own change is in progress, the mode may already be new. That isn't a change
-  // from outside.
+  // While the dialog itself changes the password, the mode may already be the next one.
   if (!busy && mode !== props.mode) setMode(props.mode);
   const hasCurrent = mode === "set" || currentPassword !== "";
   const canSave = !busy && hasCurrent && (mode === "remove" || secret.isReady);
@@ -78,8 +75,7 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
       </p>
       {mode !== "set" && (
         <PasswordField
-          // A field that appears later must not take the focus while the user is typing in another
-          // one.
+          // The field may appear while the user is typing in another one.
           autoFocus={firstMode !== "set"}
           // Pressing Enter by accident must not remove the password.
           needsButton

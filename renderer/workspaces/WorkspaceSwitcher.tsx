@@ -1,6 +1,3 @@
-// The menu at the top of the navigation, with all workspaces and what can be done with them. The
-// list is passed in; only invitations are read here.
-
 import { useCallback, useEffect, useRef, useState, type KeyboardEvent } from "react";
 import { createPortal } from "react-dom";
 import {
@@ -75,8 +72,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
         title={active?.name ?? "Workspace"}
         aria-haspopup="menu"
         aria-expanded={place !== null}
-        // Read before the menu opens. If invitations appeared later, the list would move away from
-        // under the pointer.
+        // If invitations appeared later, the list would move away from under the pointer.
         onPointerEnter={readInvites}
         onClick={() => (place ? close() : open())}
       >

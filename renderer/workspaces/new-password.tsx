@@ -1,5 +1,4 @@
-// The fields for a new password. It has to be typed twice, because nobody can recover a forgotten
-// one.
+// A new password is typed twice, because nobody can recover a forgotten one.
 
 import { useState } from "react";
 import { RememberField } from "./RememberField.tsx";

@@ -1,5 +1,5 @@
-// The actions of the workspace menu. Their dialogs are outside the frame of the workspace, because
-// most of these actions open another workspace, and that replaces the frame.
+// The actions of the workspace menu. Their dialogs are outside the frame of the workspace, which is
+// replaced when another one opens.
 
 import { useState, type ReactNode } from "react";
 import {
@@ -41,8 +41,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
   if (open?.kind === "members" && !(shownMembers && isWorkspaceShared(shownMembers))) setOpen(null);
   const isProtected = workspaces.some(({ id, encrypted }) => id === activeId && encrypted);
   if (open?.kind === "password" && activeId) {
-    // Another device has deleted the workspace. The password would now be set for the one that was
-    // opened instead.
+    // Another device may have deleted the workspace, and another one was opened instead.
     const isGone = activeId !== open.id;
     if (isGone || (open.mode === "remove" && !isProtected)) setOpen(null);
   }

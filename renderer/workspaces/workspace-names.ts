@@ -1,6 +1,5 @@
-// Everybody's first workspace is called "Family". If two have the same name, or one came from
-// somebody else, the owner's address is shown too. It isn't part of the name, since that syncs and
-// the user may change it.
+// Everybody's first workspace is called "Family", so two may have the same name. Then the owner's
+// address is shown too.
 
 import type { PublicWorkspace } from "../../shared/workspaces.ts";
 

@@ -18,10 +18,6 @@ import {
 import { TIPS } from "../tips.ts";
 import type { Kit } from "../verbs.ts";
 
-/**
- * Tags have other colours on the phone than on the desktop. The third tag of the desktop has no
- * named colour.
- */
 const PHONE_TAG = ["tint", "green", "red", "orange", "purple", "blue"];
 const DESK_TAG = ["blue", "purple", "teal", "orange", "green", "red"];
 

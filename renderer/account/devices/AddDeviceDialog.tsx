@@ -45,8 +45,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       </Button>
     );
   return (
-    // A click outside must not close the dialog, since that would withdraw an invite that somebody
-    // is just typing on the other device.
+    // A click outside would withdraw an invite that somebody may just be typing.
     <Dialog
       title="Add a device"
       foot={foot}

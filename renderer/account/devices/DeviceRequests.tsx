@@ -1,5 +1,4 @@
-// Another device of the account has the key but lacks data, and asks for a full copy. A bar above
-// the application shows one such request at a time, and the account screen lists all of them.
+// Another device of the account lacks data and asks for a full copy.
 
 import { useState } from "react";
 import type { RelayRequest } from "../../../shared/account.ts";

@@ -107,10 +107,7 @@ function useDevices() {
   return { devices: answer, readError: error, refresh };
 }
 
-/**
- * A device's name, which becomes a field when it is clicked. Pressing Enter or leaving the field
- * saves it.
- */
+/** A device's name, which becomes a field when it is clicked. */
 function DeviceName({ name, onRename }: { name: string; onRename: (name: string) => void }) {
   const [typed, setTyped] = useState<string | null>(null);
   /** Removing the field causes another blur event, which must not save the name again. */
@@ -152,8 +149,7 @@ function DeviceName({ name, onRename }: { name: string; onRename: (name: string)
       onBlur={() => end({ keeps: true, byKey: false })}
       onKeyDown={(event) => {
         if (event.key !== "Enter" && event.key !== "Escape") return;
-        // Otherwise the same key press would open the field again, because the button has the focus
-        // by then.
+        // Otherwise the same key press would open the field again.
         event.preventDefault();
         end({ keeps: event.key === "Enter", byKey: true });
       }}

@@ -14,10 +14,7 @@ interface LinkDeviceCardProps {
   progress: PairingProgress | undefined;
 }
 
-/**
- * On the new device: the user enters the link that another device shows, and then compares the six
- * digits.
- */
+/** The new device's side: the user pastes the link, and then compares the six digits. */
 export function LinkDeviceCard({ link, progress }: LinkDeviceCardProps) {
   const state = useStore(link);
   return (

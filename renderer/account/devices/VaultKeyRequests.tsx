@@ -29,9 +29,7 @@ export function VaultKeyRequests() {
   const [answered, setAnswered] = useState<readonly string[]>([]);
   /** The message for each request that another device has already answered. */
   const [settled, setSettled] = useState<Readonly<Record<string, string>>>({});
-  /**
-   * The request that was just answered. It may be gone from the list before the result is known.
-   */
+  /** Kept here, because it may leave the list before the result is known. */
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
 
@@ -116,7 +114,7 @@ function VaultKeyBar(props: VaultKeyBarProps) {
   );
 }
 
-/** Whether there is a connection through which the server reports news at once. */
+/** Whether the server can report news at once. */
 function useSyncSocketConnected(): boolean {
   const { answer: isConnected, show } = useHostAnswer(() => assistant.syncSocketConnected(), []);
   useBridgeEvent(["sync-socket"], (event) => show(event.connected));

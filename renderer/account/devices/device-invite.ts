@@ -1,6 +1,5 @@
-// Adds a new device to the account, from this one. An invite works only once and for a few minutes.
-// If the user closes the dialog without approving, it is withdrawn, so that a forgotten link
-// doesn't open the account later.
+// Adds a new device to the account, from this one. An invite is withdrawn when the dialog closes,
+// so that a forgotten link doesn't open the account later.
 
 import type { DeviceApproval, PairingInvite, PairingPollState } from "../../../shared/account.ts";
 import { errorText, isCancellation } from "../../lib/error-text.ts";
@@ -126,8 +125,7 @@ export function createDeviceInvite(): DeviceInvite {
       try {
         set({ approved: await assistant.pairingApprove(invite.pairingId), stage: "done" });
       } catch (error) {
-        // The invite may have expired while the user compared the codes, and the server's clock
-        // decides that.
+        // The invite may have expired meanwhile. The server's clock decides that.
         const device = await assistant.pairingPoll(invite.pairingId).catch(() => null);
         const ending = device && ENDINGS[device.status];
         if (ending) end(ending);

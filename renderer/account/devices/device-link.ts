@@ -1,6 +1,5 @@
-// Joins an account with a link that another device shows. This continues when the screen changes:
-// as soon as the key is here, the application opens, while the first copy of the data is still
-// being loaded and may yet fail.
+// Joins an account with a link that another device shows. This outlives the sign-in screen: the
+// application opens as soon as the key is here, while the data is still being loaded.
 
 import { errorText } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
@@ -23,10 +22,7 @@ export interface DeviceLink extends Pick<Store<DeviceLinkState>, "getSnapshot" |
   suggestName(): Promise<void>;
   /** Joins with the link in the form. Only one attempt runs at a time. */
   join(): Promise<void>;
-  /**
-   * Takes a link that was opened outside the application, and joins with it unless an attempt is
-   * already running.
-   */
+  /** Joins with a link that was opened outside the application, unless an attempt is running. */
   open(invite: string): void;
   /** Forgets an attempt that has ended, or whose account no longer exists. */
   reset: () => void;

@@ -31,16 +31,12 @@ export function countdownLabel(expiresAt: string, nowMs: number): string {
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
-/**
- * Whether the time has passed. If it can't be read, the answer is no, as the host decides anyway.
- */
+/** If the time can't be read, the answer is no: the host decides anyway. */
 export function isExpired(expiresAt: string, nowMs: number): boolean {
   return Date.parse(expiresAt) <= nowMs;
 }
 
-/**
- * Asks the user to keep the application open. Only on a Mac does it go on running without a window.
- */
+/** Only on a Mac does the application go on running without a window. */
 export function keepOpenHint(): string {
   return navigator.userAgent.includes("Mac OS X")
     ? "You can minimise this window — the handover finishes in the background."

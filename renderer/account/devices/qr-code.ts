@@ -1,5 +1,4 @@
-// Makes a QR code for a short text. It uses byte mode, error correction level M, and the smallest
-// version that is large enough. Of the eight masks it takes the one that is easiest to read.
+// Makes a QR code in byte mode with error correction level M.
 
 /** The modules (squares) by row; true means dark. */
 export interface QrSymbol {
@@ -105,10 +104,7 @@ function interleave(data: number[], version: number): number[] {
   return [...byColumns(parts), ...byColumns(corrections)];
 }
 
-/**
- * Multiplies two elements of the field with 256 elements, in which the error correction is
- * calculated.
- */
+/** Multiplication in the field with 256 elements, which error correction uses. */
 function multiply(a: number, b: number): number {
   let product = 0;
   for (let bit = 7; bit >= 0; bit--) {
@@ -146,10 +142,7 @@ function rsEncode(data: number[], generator: number[]): number[] {
 interface Canvas {
   size: number;
   modules: boolean[][];
-  /**
-   * Modules of the function patterns, such as the three large squares. They contain no data and
-   * aren't masked.
-   */
+  /** The function patterns, such as the three large squares. They contain no data. */
   reserved: boolean[][];
 }
 
@@ -236,10 +229,7 @@ function drawVersion(canvas: Canvas, version: number): void {
   }
 }
 
-/**
- * Places the codewords. They go up and down in pairs of columns, from the right, around the
- * function patterns.
- */
+/** Places the codewords in pairs of columns, up and down from the right. */
 function drawCodewords(canvas: Canvas, codewords: number[], mask: number): void {
   const { size, modules, reserved } = canvas;
   let at = 0;
@@ -275,10 +265,7 @@ function maskAt(mask: number, i: number, j: number): boolean {
   return rules[mask] === 0;
 }
 
-/**
- * How hard the symbol is to read. Long runs, blocks, patterns like the corner squares, and too much
- * of one colour count.
- */
+/** How hard the symbol is to read: long runs, blocks and patterns like the corner squares count. */
 function penalty(modules: boolean[][]): number {
   const text = (line: boolean[]) => line.map((dark) => (dark ? "1" : "0")).join("");
   const rows = modules.map(text);

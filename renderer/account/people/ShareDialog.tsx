@@ -52,8 +52,7 @@ export function ShareDialog(props: ShareDialogProps) {
   const [error, setError] = useState<string | null>(null);
   const [notice, setNotice] = useState<string | null>(null);
 
-  // The people stored in the item can also be changed by guests who may edit. Only the server knows
-  // who really has access.
+  // Guests who may edit can also change the stored list. Only the server knows who has access.
   const wasShared = props.collectionId !== null;
   useEffect(() => {
     if (wasShared) assistant.sharesReconcile().catch(() => {});
@@ -229,10 +228,7 @@ function startSharing(target: ShareTarget, people: { email: string; role: ShareR
   return assistant.shareTag(target.tag, people, target.space);
 }
 
-/**
- * The message for a failure. The server's own words about limits and addresses aren't written for
- * the user.
- */
+/** The server's own messages about limits and addresses aren't written for the user. */
 export function shareErrorText(failure: unknown): string {
   const message = errorText(failure);
   if (/\b(429|rate)\b|too many/i.test(message))

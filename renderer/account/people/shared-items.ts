@@ -43,8 +43,8 @@ export function inlineCollectionId({ data }: Item): string | null {
 }
 
 /**
- * The people with whom this account shares the item. A guest who has started their account anew
- * keeps a copy that still contains the owner's list of people. That doesn't count.
+ * The people with whom this account shares the item. A guest's copy may still contain the owner's
+ * list, which doesn't count.
  */
 export function ownerSharePeople({ data }: Item, ownEmail: string | null): SharePerson[] {
   const { people } = shareOf(data);
@@ -57,10 +57,7 @@ export function ownerSharePeople({ data }: Item, ownEmail: string | null): Share
   return isGuest ? [] : named;
 }
 
-/**
- * The nearest share around the item that was received from another person. Its owner may share a
- * part of it separately, but that makes no difference here.
- */
+/** The nearest share around the item that was received from another person. */
 function receivedShareOf(
   item: Item,
   folders: FoldersById,

@@ -28,10 +28,7 @@ interface AuthGateProps {
   children: ReactNode;
 }
 
-/**
- * Shows the application once somebody is signed in and this device has their key. Until then it
- * shows the sign-in.
- */
+/** Shows the sign-in until somebody is signed in and this device has their key. */
 export function AuthGate({ account, activeId, awaitsList, notices, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
   const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
@@ -39,8 +36,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
   useEffect(() => gate.start(), [gate]);
 
   const step = gateStep(status, intent);
-  // Later the workspace may close for a moment, for example when its password changes. The
-  // application then stays.
+  // The application stays when the workspace closes for a moment, as for a new password.
   const [wasOpen, setWasOpen] = useState(false);
   const isIn = step === "done" && (activeId !== null || wasOpen);
   if (wasOpen !== isIn) setWasOpen(isIn);

@@ -5,10 +5,7 @@ import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { GoogleMark } from "./auth-kit.tsx";
 
-/**
- * Covers everything while a sign-in page is waiting in the browser. The host says when that has
- * ended.
- */
+/** Covers everything while a sign-in page is waiting in the browser. */
 export function BrowserConsentNotice() {
   const { answer: pending, show } = useHostAnswer(() => assistant.consentPending(), []);
   useBridgeEvent(["consent-pending"], (event) => show(event.pending));

@@ -6,10 +6,7 @@ const HILLS = {
   near: "M0 262C220 222 380 246 600 268S1050 292 1210 258 1380 234 1440 240V320H0Z",
 };
 
-/**
- * The houses on the middle hill. Those further away are smaller, and there are none in the middle,
- * where small windows show text.
- */
+/** On the middle hill. There is nothing in the middle, where small windows show text. */
 const HOUSES = [
   { x: 232, y: 172, size: 1 },
   { x: 306, y: 169, size: 0.72 },

@@ -17,10 +17,7 @@ interface SignInScreenProps {
   knownEmail: string | null;
   /** Whether this computer can encrypt what it stores. */
   encryptsAtRest: boolean;
-  /**
-   * This device has the account's key but can't open it, because the keychain is locked or was
-   * reset.
-   */
+  /** This device can't open its key, because the keychain is locked or was reset. */
   keyClosed: boolean;
   busy: boolean;
   failure: SignInFailure | null;
@@ -97,10 +94,7 @@ export function SignInScreen(props: SignInScreenProps) {
 
 const PRIVATE_RELAY = "@privaterelay.appleid.com";
 
-/**
- * The text of the Google button. Apple's relay addresses are left out, as their owners don't know
- * them.
- */
+/** People don't know their Apple relay address, so it isn't shown. */
 function googleLabel(email: string | null): string {
   const isTelling = email !== null && !email.toLowerCase().endsWith(PRIVATE_RELAY);
   return isTelling ? `Continue as ${email}` : "Continue with Google";

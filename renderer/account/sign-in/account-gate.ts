@@ -1,6 +1,5 @@
 // Decides what the user sees before the application: the sign-in, or the search for the account's
-// key. A new key is created only if the server has just said that no other device has one. An
-// answer that came for an earlier question never counts.
+// key. A new key is created only if the server has just said that no other device has one.
 
 import type { AccountStatus } from "../../../shared/account.ts";
 import { onBridgeEvent } from "../../lib/bridge.ts";
@@ -50,9 +49,7 @@ export interface AccountGate extends Pick<Store<GateState>, "getSnapshot" | "sub
   readonly link: DeviceLink;
   /** Reads the account's status and follows its changes. Returns the function that stops this. */
   start(): () => void;
-  /**
-   * Finds out where the key is. Then it takes it over, creates it or asks another device for it.
-   */
+  /** Finds out where the key is, and then adopts it, creates it or asks another device for it. */
   settle(): Promise<void>;
   askForKey(): Promise<void>;
   signIn(): Promise<void>;
@@ -107,15 +104,11 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     settles.drop();
     asks.drop();
     set({ probe: { state: "probing" }, ask: { state: "idle" } });
-    // Nobody waits for this here, because it may wait for another device, and buttons would stay
-    // disabled.
+    // Not awaited: it may wait for another device, and the buttons would stay disabled.
     if (keyless) void settle();
   }
 
-  /**
-   * Once the user is in, the link that was used must be forgotten. It must not be used again after
-   * the next sign-out.
-   */
+  /** A link that was used must not be used again after the next sign-out. */
   function followIntent(previous: AccountStatus | null, status: AccountStatus | null): void {
     if (!status) return;
     const isIn = gateStep(status, "idle") === "done";

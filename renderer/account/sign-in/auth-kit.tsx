@@ -1,5 +1,4 @@
-// The parts that all screens before the application share. Each is one centred column that fills
-// the window.
+// The parts of the screens before the application.
 
 import type { ReactNode } from "react";
 import { Button } from "../../parts/Button.tsx";

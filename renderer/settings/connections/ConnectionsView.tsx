@@ -153,8 +153,7 @@ function SavedConnection({ connection, isNew, isBusy, run }: SavedConnectionProp
         ) : (
           <Button
             small
-            // While connecting, the button still works: it opens the sign-in page again if the user
-            // has closed it.
+            // Connecting again opens the sign-in page again, if the user has closed it.
             disabled={isBusy && status !== "connecting"}
             onClick={() => void run(() => assistant.mcpConnect(id))}
           >
