@@ -8,7 +8,6 @@ interface ScheduledDeletionBannerProps {
   onKept: () => void;
 }
 
-/** Says that the account will be deleted soon, with a button to keep it. */
 export function ScheduledDeletionBanner({ when, onKept }: ScheduledDeletionBannerProps) {
   const { busy, error, run } = useAction();
   const keep = async () => {

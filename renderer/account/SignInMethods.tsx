@@ -7,7 +7,6 @@ import { AccountSection } from "./AccountSection.tsx";
 import { formatE164 } from "./account-texts.ts";
 import { signInFailure } from "./failures.ts";
 
-/** The ways to sign in to this account. */
 export function SignInMethods() {
   const { answer: isAvailable } = useHostAnswer(() => assistant.accountGoogleAvailable(), []);
   const identities = useHostAnswer(() => assistant.accountIdentities(), []);

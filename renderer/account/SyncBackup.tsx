@@ -7,7 +7,6 @@ import { Notice } from "../parts/Notice.tsx";
 import { ImportBackupButton, type ImportedBackup } from "./ImportBackupButton.tsx";
 import { documentCount } from "./devices/pairing-texts.ts";
 
-/** Exports everything to one file, and imports such a file. */
 export function SyncBackup() {
   const { busy, error, setError, run } = useAction();
   const [isExporting, setExporting] = useState(false);

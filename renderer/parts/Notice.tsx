@@ -9,7 +9,6 @@ interface NoticeProps {
   onDismiss?: () => void;
 }
 
-/** A message inside a screen. */
 export function Notice({ text, tone = "plain", actions, onDismiss }: NoticeProps) {
   return (
     <div className={`notice ${tone}`} role={tone === "bad" ? "alert" : "status"}>

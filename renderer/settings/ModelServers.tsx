@@ -19,7 +19,6 @@ import {
 
 const NO_FORM = { name: "", url: "", key: "" };
 
-/** The list of model servers with the routes of each. */
 export function ModelServers({ settings, patch, follow }: ModelTabProps) {
   const { servers, activeModel } = settings;
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());

@@ -7,7 +7,6 @@ import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ErrorBanner } from "../parts/Notice.tsx";
 
-/** The state of updates, with a button for the next step. */
 export function UpdatePanel() {
   const [status, setStatus] = useState<UpdateStatus | null>(null);
   const { busy, error, setError, run } = useAction();

@@ -139,7 +139,6 @@ function keepDraft(name: string, chat: ChatSession): () => void {
 /** The document type of installed plugins. */
 const PLUGIN_TYPE = "plugin";
 
-/** The screens that plugins have declared. */
 function useDeclaredViews() {
   const [views, setViews] = useState<HostedUiView[]>([]);
   const [viewError, setViewError] = useState<string | null>(null);

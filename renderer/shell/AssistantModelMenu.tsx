@@ -22,7 +22,6 @@ interface AssistantModelMenuProps {
   onOpenFullSettings: () => void;
 }
 
-/** The menu for choosing which model answers. */
 export function AssistantModelMenu({ onOpenFullSettings }: AssistantModelMenuProps) {
   const [open, setOpen] = useState(false);
   const anchor = useRef<HTMLDivElement>(null);

@@ -37,7 +37,6 @@ export function useFramePart(key: string, roomPx: number) {
   return { open, setOpen };
 }
 
-/** Whether the window is narrower than this. */
 export function useIsNarrower(roomPx: number): boolean {
   return useSyncExternalStore(onResize, () => windowWidth() < roomPx);
 }

@@ -12,7 +12,6 @@ interface WorkspaceFailureScreenProps {
   onSwitch: (id: string) => Promise<void>;
 }
 
-/** Shown when a workspace can't be opened. It explains the reason. */
 export function WorkspaceFailureScreen(props: WorkspaceFailureScreenProps) {
   const { failure, workspaces, onRetry, onSwitch } = props;
   const { busy, error, run } = useAction();

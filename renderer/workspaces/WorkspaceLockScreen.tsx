@@ -18,7 +18,6 @@ interface WorkspaceLockScreenProps {
   onSwitch: (id: string) => Promise<void>;
 }
 
-/** Shown when a workspace needs its password. */
 export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
   const { lockedId, workspaces, news, onUnlocked, onSwitch } = props;
   const [password, setPassword] = useState("");

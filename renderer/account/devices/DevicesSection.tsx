@@ -17,7 +17,6 @@ interface DevicesSectionProps {
   onRemoveCurrentDevice: () => void;
 }
 
-/** All devices that can open the account's data. */
 export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSectionProps) {
   const { devices, readError, refresh } = useDevices();
   const [renameError, setRenameError] = useState<string | null>(null);

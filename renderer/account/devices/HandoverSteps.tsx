@@ -13,7 +13,6 @@ interface HandoverStepsProps {
   phase: PairingPhase | undefined;
 }
 
-/** Shows which steps of adding a device are done. */
 export function HandoverSteps({ steps, phase }: HandoverStepsProps) {
   const current = steps.findIndex((step) => step.phase === phase);
   const reached = phase === "done" && current < 0 ? steps.length : current;

@@ -10,7 +10,6 @@ interface RemoveDeviceDialogProps {
   onRemoved: () => void;
 }
 
-/** Explains what removing another device does and what it doesn't. */
 export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceDialogProps) {
   const { busy, error, run } = useAction();
   const remove = async () => {

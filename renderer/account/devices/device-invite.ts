@@ -23,7 +23,6 @@ export interface DeviceInviteState {
   device: PairingPollState | null;
   approved: DeviceApproval | null;
   error: string | null;
-  /** The present time, for the countdown. */
   nowMs: number;
 }
 

@@ -49,7 +49,6 @@ export function formatBytes(bytes: number): string {
   return bytes < MIB ? `${kilobytes(bytes)} KB` : `${(bytes / MIB).toFixed(1)} MB`;
 }
 
-/** How much of its data a device has sent. */
 export function sentText({ chunks, bytes }: { chunks: number; bytes: number }): string {
   return `Sent ${kilobytes(bytes)} KB in ${chunks} chunk${chunks === 1 ? "" : "s"}.`;
 }

@@ -9,7 +9,6 @@ interface LeaveShareDialogProps {
   onClose: () => void;
 }
 
-/** Asks before the user gives back something that another person shares. */
 export function LeaveShareDialog({ share, onError, onLeft, onClose }: LeaveShareDialogProps) {
   const { collectionId, kind, title } = share;
   const what = {

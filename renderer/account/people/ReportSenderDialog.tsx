@@ -67,7 +67,7 @@ export function ReportSenderDialog(props: ReportSenderDialogProps) {
       {givenEmail ? (
         <div className="field">
           <span className="field-label">Reporting</span>
-          <span className="reported-email">{givenEmail}</span>
+          <span>{givenEmail}</span>
         </div>
       ) : (
         <TextField

@@ -6,6 +6,7 @@ import {
   type ShareView,
 } from "../../../shared/sharing.ts";
 import { errorText } from "../../lib/error-text.ts";
+import { useAction } from "../../lib/use-action.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { Failure } from "../../parts/Notice.tsx";
@@ -33,7 +34,6 @@ const STATUS_LABEL = { pending: "Invited", accepted: "Active", revoked: "Removed
 const GONE_LABEL = "No longer in it";
 const INVALID_EMAIL = `Enter a valid email address, e.g. ${EXAMPLE_EMAIL}.`;
 
-/** The dialog that shows and changes who can see or edit a folder, list or tag. */
 export function ShareDialog(props: ShareDialogProps) {
   const { target, label, onChanged, onClose } = props;
   const [collectionId, setCollectionId] = useState(props.collectionId);
@@ -48,8 +48,7 @@ export function ShareDialog(props: ShareDialogProps) {
   const [email, setEmail] = useState("");
   const [role, setRole] = useState<ShareRole>("editor");
   const [removing, setRemoving] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, setError, run } = useAction();
   const [notice, setNotice] = useState<string | null>(null);
 
   // Guests who may edit can also change the stored list. Only the server knows who has access.
@@ -58,25 +57,14 @@ export function ShareDialog(props: ShareDialogProps) {
     if (wasShared) assistant.sharesReconcile().catch(() => {});
   }, [wasShared]);
 
-  /** Makes a change and returns whether it succeeded. */
-  const change = async (work: () => Promise<ShareView>) => {
-    if (busy) return false;
-    setBusy(true);
-    setError(null);
-    setNotice(null);
-    try {
+  const change = (work: () => Promise<ShareView>) =>
+    run(async () => {
+      setNotice(null);
       const view = await work();
       setCollectionId(view.collectionId);
       setPeople(view.people);
       onChanged?.(view);
-      return true;
-    } catch (failure) {
-      setError(shareErrorText(failure));
-      return false;
-    } finally {
-      setBusy(false);
-    }
-  };
+    });
 
   const invite = async () => {
     const person = { email: email.trim(), role };
@@ -148,7 +136,7 @@ export function ShareDialog(props: ShareDialogProps) {
           {busy ? "Working…" : "Invite"}
         </Button>
       </div>
-      <Failure text={error} />
+      <Failure text={error && shareErrorText(error)} />
       {notice && (
         <p className="people-notice" role="status">
           {notice}

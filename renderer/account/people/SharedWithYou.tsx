@@ -1,5 +1,3 @@
-// Invitations that are still to be answered, and what other people share with this account.
-
 import { useState } from "react";
 import { dateLabel } from "../../lib/time-labels.ts";
 import type { IncomingInvite, ShareRole } from "../../../shared/sharing.ts";

@@ -23,7 +23,6 @@ export function takenOutText(isReadOnly: boolean): string {
   return `This is no longer shared with you. ${now} To share it again, ask whoever shared it.`;
 }
 
-/** Everything that others share with this account. */
 export function useSharedWithMe(): readonly SharedCollection[] {
   const { answer } = useHostAnswer(
     () => assistant.sharedWithMe(),
@@ -94,7 +93,6 @@ export function receivedAs(item: Item, sharedWithMe: readonly SharedCollection[]
   return sharedWithMe.some(({ collectionId }) => collectionId === own) ? own : null;
 }
 
-/** Whether the item is inside something that another person shares. */
 export function liesInReceived(
   item: Item,
   folders: FoldersById,

@@ -2,7 +2,7 @@
 
 import type { ReactNode } from "react";
 import { Button } from "../../parts/Button.tsx";
-import { Sign } from "../../parts/Glyph.tsx";
+import { Drawing, Sign } from "../../parts/Glyph.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import type { SignInFailure } from "../failures.ts";
 import { Hillside } from "./Hillside.tsx";
@@ -98,20 +98,10 @@ export function AuthError({ failure, onRetry }: AuthErrorProps) {
 
 export function KeyMark() {
   return (
-    <svg
-      className="key-mark"
-      width="36"
-      height="36"
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth="1.7"
-      strokeLinecap="round"
-      strokeLinejoin="round"
-    >
+    <Drawing size={36}>
       <circle cx="8" cy="16" r="4.5" />
       <path d="M11.2 12.8 20 4M16.5 7.5l2.8 2.8M13.6 10.4l1.9 1.9" />
-    </svg>
+    </Drawing>
   );
 }
 

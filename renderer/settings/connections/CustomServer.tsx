@@ -46,7 +46,7 @@ export function CustomServer(props: CustomServerProps) {
   };
 
   return (
-    <section className="custom-server">
+    <section>
       <button
         type="button"
         className="disclosure-head"
