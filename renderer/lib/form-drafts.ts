@@ -155,6 +155,12 @@ export function useFormDraft<Draft extends object>(
       show(changed);
       keep();
     },
+    /** Starts with other values, and undo doesn't go back behind them. */
+    begin: (next: Draft) => {
+      earlier.current = [];
+      show(next);
+      keep();
+    },
     /** Undoes the last change. Returns the draft from before it, or undefined if there was none. */
     undo: (): Draft | undefined => {
       const before = earlier.current.pop();

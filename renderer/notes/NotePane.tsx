@@ -102,6 +102,8 @@ export function NotePane({
 
   // Outside of the text fields, the browser would undo the last change of the title.
   useUndoKey(() => {
+    // In the empty field for a new folder's name, the key isn't meant for the note.
+    if (document.activeElement?.matches(":is(input, textarea):not(.note-pane *)")) return;
     const goBack = wayBack();
     editor.current?.undo();
     goBack();

@@ -78,6 +78,7 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
   // While a year is typed, the date field reports years such as 20 and 202. Undo skips them.
   const isPassing = (state: State) => times.some((time) => hasHalfYear(String(state[time])));
   const undo = (): void => {
+    if (emptyHalfTyped()) return;
     const before = draft.undo();
     if (before && isPassing(before)) undo();
   };
@@ -145,6 +146,14 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
       }}
     </SidePanel>
   );
+}
+
+/** Empties the present field if its date is only half typed, since the draft doesn't contain that. */
+function emptyHalfTyped(): boolean {
+  const field = document.activeElement as HTMLInputElement;
+  if (!field.validity?.badInput) return false;
+  field.value = "";
+  return true;
 }
 
 /**

@@ -48,6 +48,13 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
         ? page.getByRole("radio", { name: "Medium" }).getAttribute("aria-checked")
         : page.getByLabel("Start time").isVisible().then(String);
     expect(await isBack).toBe("true");
+    if (type === "todo") {
+      const day = page.getByLabel("Due date");
+      await day.focus();
+      await keyboard.type("12");
+      await undo();
+      expect(await day.evaluate((date: HTMLInputElement) => date.validity.badInput)).toBe(false);
+    }
     await undo();
     expect(await title.inputValue()).toBe("Mil");
     await button("Cancel").click();
@@ -113,6 +120,23 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   await says("Taken back: Deleted “Wake up”");
   const [alarm] = await page.evaluate(() => assistant.docsList({ type: "alarm" }));
   expect(alarm!.data).toMatchObject({ hour: 18, status: "enabled" });
+  // While it is edited, only the edit is taken back.
+  await page.getByRole("button", { name: "Wake up" }).first().click();
+  await button("Edit").click();
+  await page.getByRole("radio", { name: "AM" }).click();
+  await undo();
+  await undo();
+  expect(await page.getByRole("radio", { name: "PM" }).getAttribute("aria-checked")).toBe("true");
+  expect(await titles("alarm")).toEqual(["Wake up"]);
+
+  await go("Notes");
+  await button("+ New note").click();
+  const text = page.locator(".note-body [contenteditable=true]").first();
+  await text.click();
+  await keyboard.type("Dear diary");
+  await page.getByTitle("New folder").click();
+  await undo();
+  expect(await text.textContent()).toBe("Dear diary");
 });
 
 test("to-dos ticked in one go are the ones that were meant, and all can be taken back", async () => {

@@ -17,6 +17,7 @@ import {
 } from "../../../shared/timers.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
+import { useUndoKey } from "../../lib/undo.ts";
 import { useAccountId } from "../../lib/use-account-id.ts";
 import { useCountdownTick } from "../../lib/use-countdown-tick.ts";
 import { checkedAlarm, useAlarms, useTimers } from "../../lib/use-rings.ts";
@@ -197,7 +198,7 @@ export function AlarmTimerView() {
         }))
       }
       onEdit={() => {
-        setComposer(withAlarm(composer, shown));
+        draft.begin(withAlarm(composer, shown));
         chimes.choose("alarm", isChimeId(shown.data.sound) ? shown.data.sound : chimes.last.alarm);
         setSelection(null);
       }}
@@ -208,6 +209,7 @@ export function AlarmTimerView() {
 
   const { mode } = composer;
   const hero = timer ?? alarm;
+  useUndoKey(() => void draft.undo(), !hero && composer.editingAlarmId !== null);
   return (
     <div className="ring-room" onClickCapture={keepToFirstButton}>
       <UndoMessage of={["ring"]} />
