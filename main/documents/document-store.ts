@@ -207,11 +207,6 @@ export class DocumentStore implements SyncableStore {
   constructor(database: string | SqlDriver, options: DocumentStoreOptions = {}) {
     this.#now = options.now ?? systemClock;
     this.#database = resolveDatabase(database);
-    try {
-      this.#database.exec("PRAGMA journal_mode = WAL;");
-    } catch {
-      // The store works in any journal mode.
-    }
     // Others note in their files what is announced here. After a power cut, this file must not be
     // behind theirs.
     this.#database.exec("PRAGMA synchronous = FULL;");

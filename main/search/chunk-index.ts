@@ -122,7 +122,6 @@ export class ChunkIndex {
     this.#keywordFloor = options.keywordFloor ?? KEYWORD_FLOOR;
     this.#database = options.db ?? resolveDatabase(options.path ?? ":memory:");
     try {
-      this.#database.exec("PRAGMA journal_mode = WAL;");
       this.#database.exec(SCHEMA);
       this.#ensureHashAlgorithm(options.contentHashAlgorithm ?? contentHashAlgorithm());
       this.#hasVectors = this.#loadVectorExtension(options.vectorExtensionPath);
@@ -171,15 +170,15 @@ export class ChunkIndex {
   ): boolean {
     const { docId, title, tags = [] } = document;
     const { fingerprint } = options;
-    const tagsJson = JSON.stringify(tags);
-    const described: SqlValue[] = [
+    const described = {
       title,
-      document.space ?? null,
-      document.type ?? null,
-      tagsJson,
-      document.uri ?? null,
-      options.expiresAt ?? null,
-    ];
+      space: document.space ?? null,
+      type: document.type ?? null,
+      tags: JSON.stringify(tags),
+      uri: document.uri ?? null,
+      expiresAt: options.expiresAt ?? null,
+    };
+    const fields = Object.keys(described) as (keyof typeof described)[];
 
     return this.#database.transaction(() => {
       const old = new Map(this.#storedChunks(source, docId).map((record) => [record.seq, record]));
@@ -189,52 +188,26 @@ export class ChunkIndex {
         const known = old.get(chunk.seq);
         old.delete(chunk.seq);
         const sameText = known?.contentHash === chunk.contentHash;
-        const knownDescribed = known && [
-          known.title,
-          known.space,
-          known.type,
-          known.tags,
-          known.uri,
-          known.expiresAt,
-        ];
-        if (sameText && described.every((value, index) => value === knownDescribed?.[index])) {
-          continue;
-        }
+        if (sameText && fields.every((field) => known[field] === described[field])) continue;
 
         changed = true;
-        let id: number | bigint;
-        if (known) {
-          id = known.id;
-          this.#run(
-            `UPDATE chunks SET title = ?, space = ?, type = ?, tags = ?, uri = ?, expires_at = ?,
-               text = ?, token_count = ?, content_hash = ?, embedded_hash = ?, updated_at = ?
-             WHERE id = ?`,
-            ...described,
-            chunk.text,
-            chunk.tokenCount,
-            chunk.contentHash,
-            sameText ? known.embeddedHash : null,
-            updatedAt,
-            id,
-          );
-          this.#run("DELETE FROM chunks_fts WHERE rowid = ?", id);
-          if (!sameText) this.#removeVector(id);
-        } else {
-          const inserted = this.#database.run(
-            `INSERT INTO chunks (title, space, type, tags, uri, expires_at, text, token_count,
-               content_hash, updated_at, source, doc_id, seq)
-             VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-            ...described,
-            chunk.text,
-            chunk.tokenCount,
-            chunk.contentHash,
-            updatedAt,
-            source,
-            docId,
-            chunk.seq,
-          );
-          id = inserted.lastInsertRowid;
-        }
+        if (known) this.#run("DELETE FROM chunks_fts WHERE rowid = ?", known.id);
+        if (known && !sameText) this.#removeVector(known.id);
+        const { lastInsertRowid: id } = this.#run(
+          `INSERT OR REPLACE INTO chunks (id, source, doc_id, seq, title, space, type, tags, uri,
+             expires_at, text, token_count, content_hash, embedded_hash, updated_at)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+          known?.id ?? null,
+          source,
+          docId,
+          chunk.seq,
+          ...Object.values(described),
+          chunk.text,
+          chunk.tokenCount,
+          chunk.contentHash,
+          sameText ? known.embeddedHash : null,
+          updatedAt,
+        );
         this.#indexWords(id, title, chunk.text, tags.join(" "));
       }
 
