@@ -77,22 +77,6 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS behind (doc_id TEXT PRIMARY KEY, heads TEXT, mark TEXT);
 `;
 
-const TABLES = [
-  "crdt_docs",
-  "doc_digests",
-  "outbox",
-  "collection_outbox",
-  "collections_registry",
-  "doc_keys",
-  "doc_membership",
-  "doc_cols",
-  "dkwrap_emitted",
-  "parked",
-  "meta",
-  "doc_key_spares",
-  "behind",
-];
-
 /** What is sealed under the vault key, or of no use without that. */
 const SEALED = [
   "outbox",
@@ -134,11 +118,6 @@ export class EngineStore {
 
   constructor(database: string | SqlDriver) {
     this.#database = resolveDatabase(database);
-    try {
-      this.#database.exec("PRAGMA journal_mode = WAL;");
-    } catch {
-      // It works in any journal mode.
-    }
     // After a power cut, an edit that was sent and forgotten would be captured again, and count
     // twice.
     this.#database.exec("PRAGMA synchronous = FULL;");
@@ -156,7 +135,7 @@ export class EngineStore {
   #dropOtherMake(): void {
     const columns = this.all<{ name: string }>("SELECT name FROM pragma_table_info('crdt_docs')");
     if (columns.length === 0 || columns.some(({ name }) => name === "is_deleted")) return;
-    for (const table of TABLES) this.#database.exec(`DROP TABLE IF EXISTS ${table}`);
+    for (const table of this.#tablesWith("")) this.#database.exec(`DROP TABLE ${table}`);
   }
 
   close(): void {
@@ -263,7 +242,24 @@ export class EngineStore {
   }
 
   clearLocalState(): void {
-    for (const table of TABLES) this.run(`DELETE FROM ${table}`);
+    for (const table of this.#tablesWith("")) this.run(`DELETE FROM ${table}`);
+  }
+
+  /** Forgets everything that is known of the documents. */
+  forgetDocuments(ids: string[]): void {
+    const tables = this.#tablesWith("doc_id");
+    this.transaction(() => {
+      for (const id of ids) {
+        for (const table of tables) this.run(`DELETE FROM ${table} WHERE doc_id = ?`, id);
+      }
+    });
+  }
+
+  #tablesWith(column: string): string[] {
+    return this.column(
+      "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite%' AND sql LIKE ?",
+      `%${column}%`,
+    );
   }
 
   // Marks

@@ -375,19 +375,6 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
   });
 }
 
-const DOCUMENT_TABLES = [
-  "crdt_docs",
-  "doc_digests",
-  "doc_keys",
-  "doc_cols",
-  "doc_membership",
-  "dkwrap_emitted",
-  "parked",
-  "outbox",
-  "doc_key_spares",
-  "behind",
-];
-
 /**
  * Removes documents from this device only. Their sync state goes first: without its document, it
  * would look like a deletion made here.
@@ -398,12 +385,7 @@ export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   // The documents may come back in an earlier state. Under the same name, a change would then get a
   // number that was used before.
   engine.actor = engine.freshActor();
-  database.transaction(() => {
-    for (const id of ids) {
-      for (const table of DOCUMENT_TABLES)
-        database.run(`DELETE FROM ${table} WHERE doc_id = ?`, id);
-    }
-  });
+  database.forgetDocuments(ids);
   const failures: unknown[] = [];
   for (const id of ids) {
     try {
