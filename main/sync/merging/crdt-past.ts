@@ -34,34 +34,26 @@ function* standingsOf(state: CrdtDocument): Generator<Heads> {
 }
 
 export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
-  for (const heads of standingsOf(state)) {
-    if (textOf(Automerge.view(state, heads).updatedAt) === updatedAt) return true;
-  }
-  return false;
+  return standingsOf(state).some(
+    (heads) => textOf(Automerge.view(state, heads).updatedAt) === updatedAt,
+  );
 }
 
 export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
-  for (const heads of standingsOf(state)) {
+  return standingsOf(state).some((heads) => {
     const { data } = Automerge.view(state, heads);
-    const isThere = (key: string) => textOf(data?.[key]) === textOf(place[key]);
-    if (isThere("parentId") && isThere("sortKey")) return true;
-  }
-  return false;
+    return ["parentId", "sortKey"].every((key) => textOf(data?.[key]) === textOf(place[key]));
+  });
 }
 
 /** Newest first; undefined for none. */
-export function* parentsOf(state: CrdtDocument): Generator<string | undefined> {
-  for (const heads of standingsOf(state)) {
-    yield parentIdOf(shapeOf(Automerge.view(state, heads)));
-  }
+export function parentsOf(state: CrdtDocument): IteratorObject<string | undefined> {
+  return standingsOf(state).map((heads) => parentIdOf(shapeOf(Automerge.view(state, heads))));
 }
 
 export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   const { read } = readerOf(Automerge.getBackend(state));
-  for (const heads of standingsOf(state)) {
-    if (sameContent(read(heads), snapshot)) return true;
-  }
-  return false;
+  return standingsOf(state).some((heads) => sameContent(read(heads), snapshot));
 }
 
 /** The version that a text was most likely made from: the one it differs least from. */

@@ -4,7 +4,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";
 import { alignItems, longestRise } from "../../../shared/text-diff.ts";
-import { joinName } from "./merged-texts.ts";
+import { counted, joinName } from "./merged-texts.ts";
 
 export type Item = DocumentData & { text: string };
 
@@ -31,18 +31,21 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
 
   const merged = names.flatMap((name) => joinItem(base.get(name), one.get(name), other.get(name)));
   // One side may have added an item, and the other changed one to the same words.
-  const most = new Map<string, number>();
-  for (const items of [here, there]) {
-    for (const [text, { length }] of Map.groupBy(items, wordsOf)) {
-      most.set(text, Math.max(length, most.get(text) ?? 1));
-    }
-  }
-  const seen = new Map<string, number>();
-  return merged.filter((item) => {
-    const text = wordsOf(item);
-    const count = (seen.get(text) ?? 0) + 1;
-    seen.set(text, count);
-    return count <= (most.get(text) ?? 1);
+  const [mine, theirs] = [here, there].map((items) => counted(items.map(wordsOf)));
+  const places = placesAmongLike(merged);
+  return merged.filter((item, at) => {
+    const words = wordsOf(item);
+    return places[at]! <= Math.max(1, mine!.get(words) ?? 0, theirs!.get(words) ?? 0);
+  });
+}
+
+/** 1 for the first item with its words, 2 for the next one with the same, and so on. */
+function placesAmongLike(items: Item[]): number[] {
+  const counts = new Map<string, number>();
+  return items.map((item) => {
+    const count = (counts.get(wordsOf(item)) ?? 0) + 1;
+    counts.set(wordsOf(item), count);
+    return count;
   });
 }
 
@@ -70,15 +73,8 @@ function named(before: Item[], items: Item[]): Items {
     (from, to) => isInPlace(from, to) || haveCommonWord(were[from]!, are[to]!),
   );
   for (const [from, to] of reworded) names[free[to]!] = `was ${left[from]}`;
-  const counts = new Map<string, number>();
-  return new Map(
-    items.map((item, at) => {
-      const words = wordsOf(item);
-      const count = (counts.get(words) ?? 0) + 1;
-      counts.set(words, count);
-      return [names[at] ?? `new ${count} ${words}`, item];
-    }),
-  );
+  const among = placesAmongLike(items);
+  return new Map(items.map((item, at) => [names[at] ?? `new ${among[at]} ${wordsOf(item)}`, item]));
 }
 
 function haveCommonWord(one: string, other: string): boolean {

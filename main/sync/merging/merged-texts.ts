@@ -193,7 +193,7 @@ const hasWord = (text: string): boolean => /[\p{L}\p{N}]/u.test(text);
 
 type Counts = Map<string, number>;
 
-function counted(texts: string[]): Counts {
+export function counted(texts: string[]): Counts {
   const counts: Counts = new Map();
   for (const text of texts) counts.set(text, (counts.get(text) ?? 0) + 1);
   return counts;
