@@ -87,7 +87,7 @@ export function decodePairingPublicKey(text: string): Uint8Array {
   return bytes.slice(SPKI_X25519_PREFIX.length);
 }
 
-/** For two devices without a link, each of which has the other's public key. */
+/** The secret of two devices without a link, each of which has the other's public key. */
 export function secretBetween({ privateKey }: PairingKeyPair, theirPublicKeyB64: string): string {
   return toBase64Url(sharedSecret(privateKey, decodePairingPublicKey(theirPublicKeyB64)));
 }

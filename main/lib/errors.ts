@@ -30,7 +30,7 @@ export class RepeatableError extends Error {
   readonly mayRepeat = true;
 }
 
-/** Without a connection, the request reached nobody and can be sent again. */
+/** There was no connection, so the request reached nobody and can be sent again. */
 const UNHEARD =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 

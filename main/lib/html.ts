@@ -39,7 +39,7 @@ export function stripTags(html: string): string {
   return decodeEntities(removeTags(html)).replace(/\s+/g, " ").trim();
 }
 
-/** This much source has far more text than anybody is shown. */
+/** Only this much of a page's source is read. It has far more text than anybody is shown. */
 const MOST_MARKUP = 1_000_000;
 
 export function pageToText(html: string): string {

@@ -14,7 +14,7 @@ const DEFAULT_RETRY: Required<RetryOptions> = {
   jitterMs: 100,
 };
 
-/** After this, the call fails and the user is told when to try again. */
+/** If a longer pause is asked for, the call fails and the user is told when to try again. */
 export const LONGEST_ASKED_PAUSE_MS = 60_000;
 
 export interface RetryNotice {

@@ -118,7 +118,7 @@ export class SearchService {
     this.#sources.set(id, source);
     if (source.capability !== "enumerable") return;
 
-    // Before the first reading, so that no change is missed.
+    // The changes are followed before the first reading, so that none is missed.
     const unsubscribe = source.subscribe?.((change) => this.#queueChange(id, change));
     if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
     if (!options.background) return this.resync(id);

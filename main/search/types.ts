@@ -103,7 +103,7 @@ export class LiveSearchUnavailableError extends Error {
   }
 }
 
-/** After an error with `retryable` false, it isn't tried again. */
+/** After an error with `retryable` false, the texts aren't tried again. */
 export interface EmbeddingsProvider {
   /** One vector for each text, in order, and all of the same length. */
   embed(texts: string[]): Promise<ArrayLike<number>[]>;

@@ -23,7 +23,7 @@ export interface OutgoingInvite {
   targetEmail: string;
   status: string;
   payload: unknown;
-  /** As hex, once the invite is accepted and the other account has published a key. */
+  /** Given as hex once the invite is accepted and the other account has published a key. */
   acceptorPublicKey?: string;
   createdAt: string;
   expiresAt: string;
@@ -95,7 +95,7 @@ export interface WorkspaceRoster {
 export abstract class SharingCalls extends SignedInCalls {
   // The key that others seal to, and invites
 
-  /** As hex. Nobody else's key can be looked up. */
+  /** The account's own key as hex. Nobody else's can be looked up. */
   async getSharingKey(): Promise<{ publicKey: string | null }> {
     return this.read("/v1/sharing/key", (body) => {
       return body.publicKey === null || hasTexts(body, "publicKey");

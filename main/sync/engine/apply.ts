@@ -83,7 +83,7 @@ export async function ingestChanges(
         data.length < LONG_RECORD_BYTES
           ? openRecord(key, data)
           : await onRecords(data.length, "open", key, data);
-      // Its sender has this device's key, even if the content is refused below.
+      // The sender has this device's key, even if the content is refused below.
       opened.add(change);
       // A record may bring a key that does not open. Once kept, it would make every round fail.
       if (keyEpoch === undefined) {
@@ -154,7 +154,7 @@ export async function applyRemote(
 }
 
 interface MergedWrite extends StoreWrite {
-  /** It was deleted, and new words from elsewhere have brought it back. */
+  /** The document was deleted, and new words from elsewhere have brought it back. */
   isBack: boolean;
   /** The merge has written a change of its own for the others. */
   isNews: boolean;

@@ -23,7 +23,7 @@ export interface CollectionRow {
   ck: Uint8Array;
 }
 
-/** In the server's order. When two collections bring one document, the first one counts. */
+/** The rows are in the server's order. If two collections bring one document, the first counts. */
 export function collectionRows({ database }: EngineContext): CollectionRow[] {
   return database.all("SELECT * FROM collections_registry ORDER BY rowid");
 }

@@ -11,7 +11,7 @@
 export type Lifetime = "log" | "key" | "account";
 
 export const MARKS = {
-  // Who the database belongs to. Set when an engine opens it, never cleared.
+  // These say whose the database is. An engine sets them when it opens it, and nobody clears them.
   /** Under another account, everything in here goes. */
   accountId: "account",
   /** The log: its owner and workspace. Under another one, the reading begins anew. */
@@ -28,7 +28,7 @@ export const MARKS = {
   changeCursor: "log",
   /** Names the newest record of the log that was read last (log-reading.ts). */
   logHead: "log",
-  /** Up to here this device's own records are wanted too. Set at the first reading (log-reading.ts). */
+  /** Up to here, this device's own records are wanted too (log-reading.ts). */
   ownUntil: "log",
   /** The server has dropped records up to here that were never read, so a whole copy is needed. */
   strandedFloor: "log",

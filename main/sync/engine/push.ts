@@ -81,7 +81,7 @@ export async function pushOutbox(
     try {
       await sendRows(rows);
     } catch (error) {
-      // It was too much for this line, so the next round begins with less.
+      // The batch was too much for this line, so the next round begins with less.
       if (error instanceof SyncNetworkError && error.kind === "timeout") {
         engine.batchBytes = Math.max(engine.batchBytes / 2, LEAST_BATCH_BYTES);
       }
@@ -112,7 +112,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
-        // It became private here when the server once said so by mistake.
+        // The workspace became private here when the server once said so by mistake.
         if (engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
       }
       throw error;

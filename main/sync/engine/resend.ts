@@ -47,7 +47,7 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // What others share has a log of its own. In this one, another device would take the document
     // for private, and never let it into the share.
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
-    // It may be from when the workspace was private. Others must not learn what was in it.
+    // The calendar may be from when the workspace was private, and none of the others' business.
     if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) return;
     const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));
     emitPersonal(engine, docId, changes);

@@ -75,7 +75,7 @@ async function readAll(engine: EngineContext): Promise<void> {
   if (engine.isLogRead) await pullCollections(engine);
 }
 
-/** From here on, a missing document was deleted. */
+/** Once a rebuilt store is whole again, a missing document counts as deleted. */
 function finishRebuild(engine: EngineContext): void {
   if (!engine.storeLost || engine.isClosed) return;
   engine.storeLost = false;

@@ -355,7 +355,7 @@ export class SyncEngine implements RemoteWrites {
     stopSharing(this.#engine, collectionId);
   }
 
-  /** After `stopSharing`: takes back what was readable before, too. */
+  /** Takes back what was readable before `stopSharing`, too. */
   reEncryptCollection(collectionId: string): Promise<void> {
     return reEncryptCollection(this.#engine, collectionId, () => this.#readPartition());
   }

@@ -87,7 +87,7 @@ export function bringTo(
 ): CrdtDocument {
   const old = shapeOf(state);
   const edited = Automerge.change(state, options, (doc) => {
-    // Its first change may be missing, or another writer may have made the document.
+    // The document's first change may be missing, or another writer may have made it.
     if (!isRecord(doc.data)) doc.data = {};
     if (!Array.isArray(doc.tags)) doc.tags = [];
 
@@ -140,7 +140,7 @@ function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: 
     const text = was.slice(at, end).join("");
     spliceWords(doc, path, start, text, now.slice(nextAt, nextEnd).join(""));
   };
-  // From the end, so that earlier positions stay valid.
+  // The loop goes from the end, so that earlier positions stay valid.
   for (let at = was.length - 2; at > 0; at -= 2) {
     const nextAt = now.lastIndexOf(was[at]!, nextEnd - 1);
     if (nextAt < 0) continue;
@@ -247,7 +247,7 @@ function editList(doc: CrdtFields, key: string, old: DocumentData[], next: Docum
   const list = doc.data![key] as DocumentData[];
   const aligned = alignItems(old.map(wordsOf), next.map(wordsOf));
   const copies = (from: number, to: number) => plain(next.slice(from, to)) as DocumentData[];
-  // From the end, so that earlier positions stay valid.
+  // The loop goes from the end, so that earlier positions stay valid.
   let end = next.length;
   for (let at = old.length - 1; at >= 0; at--) {
     const became = aligned.get(at);

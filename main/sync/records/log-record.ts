@@ -24,7 +24,7 @@ export interface CkRecord {
   collectionId: string;
   ckWrap: string;
   rule: ShareRule;
-  /** Of two keys the later one counts, in whatever order they are read. */
+  /** The later one of two keys counts, in whatever order they are read. */
   madeAt: number;
 }
 
