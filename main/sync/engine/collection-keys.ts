@@ -70,14 +70,11 @@ export function loadCk(engine: EngineContext, collectionId: string): Uint8Array 
 
 /** The newest generation of the document's key; 0 when it has none. */
 export function maxGen({ database }: EngineContext, docId: string): number {
-  const row = database.get<{ gen: number | null }>(
-    "SELECT max(gen) AS gen FROM doc_keys WHERE doc_id = ?",
-    docId,
-  );
-  return row?.gen ?? 0;
+  const sql = "SELECT max(gen) FROM doc_keys WHERE doc_id = ?";
+  return database.column<number | null>(sql, docId)[0] ?? 0;
 }
 
-export function gensOf({ database }: EngineContext, docId: string): number[] {
+function gensOf({ database }: EngineContext, docId: string): number[] {
   return database.column("SELECT gen FROM doc_keys WHERE doc_id = ? ORDER BY gen", docId);
 }
 
@@ -86,12 +83,9 @@ export function loadDocKey(
   docId: string,
   gen: number,
 ): Uint8Array | undefined {
-  const row = database.get<{ dk: Uint8Array }>(
-    "SELECT dk FROM doc_keys WHERE doc_id = ? AND gen = ?",
-    docId,
-    gen,
-  );
-  return row && unwrapDocumentKey(row.dk, vaultKey);
+  const sql = "SELECT dk FROM doc_keys WHERE doc_id = ? AND gen = ?";
+  const [dk] = database.column<Uint8Array>(sql, docId, gen);
+  return dk && unwrapDocumentKey(dk, vaultKey);
 }
 
 /**
@@ -181,7 +175,7 @@ export function rotateDocKey(engine: EngineContext, docId: string): number {
 /** Makes a new key. People who join later need the earlier ones, too. */
 export function renewDocKey(engine: EngineContext, collectionId: string, docId: string): void {
   rotateDocKey(engine, docId);
-  for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, collectionId, docId, gen);
+  emitAllDkwraps(engine, collectionId, docId);
 }
 
 // Records of a collection's log
@@ -256,16 +250,18 @@ export function emitTakenOut(
   database.queueForCollection(collectionId, encodeRecord("out", docId, gen, new Uint8Array()));
 }
 
-/** Hands out all keys of a generation, the valid one last. */
+/** Hands out the document's keys, in each generation the valid one last. */
 export function emitAllDkwraps(
   engine: EngineContext,
   collectionId: string,
   docId: string,
-  gen: number,
+  gens = gensOf(engine, docId),
 ): void {
-  const spares = spareKeys(engine, docId, gen).map(({ dk }) => dk);
-  const keys = [...spares, loadDocKey(engine, docId, gen)];
-  for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
+  for (const gen of gens) {
+    const spares = spareKeys(engine, docId, gen).map(({ dk }) => dk);
+    const keys = [...spares, loadDocKey(engine, docId, gen)];
+    for (const dk of keys) if (dk) emitDkwrap(engine, collectionId, docId, gen, dk);
+  }
 }
 
 /** Sends the keys to the account's other devices. */
@@ -364,7 +360,7 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
       collectionId,
     );
     for (const { doc_id: docId, gen } of handedOut) {
-      emitAllDkwraps(engine, collectionId, docId, gen);
+      emitAllDkwraps(engine, collectionId, docId, [gen]);
     }
   });
 }

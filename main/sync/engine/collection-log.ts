@@ -18,7 +18,6 @@ import {
   collectionRow,
   emitAllDkwraps,
   emitTakenOut,
-  gensOf,
   IS_KEY,
   oweGrants,
   renewDocKey,
@@ -155,10 +154,9 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
       engine,
       all.filter((docId) => !waiting.has(docId)),
       (docId) => {
-        if (isOwn) for (const gen of gensOf(engine, docId)) emitAllDkwraps(engine, id, docId, gen);
+        if (isOwn) emitAllDkwraps(engine, id, docId);
         const saved = database.readState(docId)?.state;
-        const missing = saved ? changesOf(saved).filter((change) => !seen.has(hashOf(change))) : [];
-        sendAgain(engine, docId, missing, id);
+        if (saved) sendAgain(engine, docId, changesOf(saved, seen), id);
       },
     );
     if (engine.isClosed) return undefined;

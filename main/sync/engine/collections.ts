@@ -6,11 +6,9 @@ import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import {
   backfill,
   emitAllDkwraps,
-  gensOf,
   ingestCkRecord,
   keyMadeAt,
   KEYS_MISSING,
-  loadCk,
   loadDocKey,
   maxGen,
   collectionRow,
@@ -112,17 +110,13 @@ export async function reEncryptCollection(
     database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
     database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
     database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
-    // Fails before anything is queued when the key is gone.
-    loadCk(engine, collectionId);
     emitAllTakenOut(engine, collectionId);
     for (const docId of documentsSentTo(engine, collectionId)) {
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);
       if (!dk) continue;
       // Edits that are on their way may be sealed under an earlier key.
-      for (const known of gensOf(engine, docId)) {
-        emitAllDkwraps(engine, collectionId, docId, known);
-      }
+      emitAllDkwraps(engine, collectionId, docId);
       const saved = database.readState(docId);
       if (saved) backfill(engine, collectionId, docId, gen, dk, saved.state);
     }

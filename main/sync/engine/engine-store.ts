@@ -265,7 +265,7 @@ export class EngineStore {
   // Marks
 
   getMeta(key: Mark): string | undefined {
-    return this.get<{ value: string }>("SELECT value FROM meta WHERE key = ?", key)?.value;
+    return this.column("SELECT value FROM meta WHERE key = ?", key)[0];
   }
 
   setMeta(key: Mark, value: string): void {
@@ -312,7 +312,7 @@ export class EngineStore {
   /** The state as it is stored. No two states are stored alike, so this shows a change. */
   storedState(docId: string): StoredBytes | undefined {
     const sql = "SELECT state FROM crdt_docs WHERE doc_id = ?";
-    return this.get<{ state: StoredBytes }>(sql, docId)?.state;
+    return this.column<StoredBytes>(sql, docId)[0];
   }
 
   readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
@@ -327,8 +327,8 @@ export class EngineStore {
   }
 
   stateSize(docId: string): number {
-    const sql = `SELECT ${sizeOf("state")} AS size FROM crdt_docs WHERE doc_id = ?`;
-    return this.get<{ size: number }>(sql, docId)?.size ?? 0;
+    const sql = `SELECT ${sizeOf("state")} FROM crdt_docs WHERE doc_id = ?`;
+    return this.column<number>(sql, docId)[0] ?? 0;
   }
 
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
@@ -353,8 +353,7 @@ export class EngineStore {
   }
 
   readDigest(docId: string): string | undefined {
-    return this.get<{ digest: string }>("SELECT digest FROM doc_digests WHERE doc_id = ?", docId)
-      ?.digest;
+    return this.column("SELECT digest FROM doc_digests WHERE doc_id = ?", docId)[0];
   }
 
   writeDigest(docId: string, digest: string): void {
@@ -372,11 +371,9 @@ export class EngineStore {
    * there is no copy, null when nobody knows. Undefined when the copy is up to date.
    */
   behind(docId: string): Heads | null | undefined {
-    const row = this.get<{ heads: string | null }>(
-      "SELECT heads FROM behind WHERE doc_id = ?",
-      docId,
-    );
-    return row && (row.heads === null ? null : (JSON.parse(row.heads) as Heads));
+    const sql = "SELECT heads FROM behind WHERE doc_id = ?";
+    const [heads] = this.column<string | null>(sql, docId);
+    return heads == null ? heads : (JSON.parse(heads) as Heads);
   }
 
   setBehind(docId: string, heads: Heads | null): void {
@@ -396,7 +393,7 @@ export class EngineStore {
 
   announcedWrite(docId: string): string | undefined {
     const sql = "SELECT mark FROM behind WHERE doc_id = ?";
-    return this.get<{ mark: string | null }>(sql, docId)?.mark ?? undefined;
+    return this.column<string | null>(sql, docId)[0] ?? undefined;
   }
 
   clearBehind(docId: string): void {

@@ -90,14 +90,14 @@ export async function applySnapshotPayload(
   const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
   await applyRemote(engine, unpacked(payload));
-  if (isFromThisPartition) await sendWhatItLacks(engine, payload, held);
-  database.transaction(() => {
-    if (!isFromThisPartition) return;
-    if (payload.upToSeq > database.getCursor("changeCursor")) {
-      database.setCursor("changeCursor", payload.upToSeq);
-    }
-    if (!keepGap) database.setCursor("snapshotHydrated", 1);
-  });
+  if (isFromThisPartition) {
+    await sendWhatItLacks(engine, payload, held);
+    database.transaction(() => {
+      const reached = Math.max(payload.upToSeq, database.getCursor("changeCursor"));
+      database.setCursor("changeCursor", reached);
+      if (!keepGap) database.setCursor("snapshotHydrated", 1);
+    });
+  }
   return { docs: payload.docs.length, upToSeq: payload.upToSeq };
 }
 
@@ -122,8 +122,7 @@ async function sendWhatItLacks(
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
     const copy = copies.get(docId);
     const known = new Set(copy === undefined ? [] : changesOf(fromBase64(copy)).map(hashOf));
-    const lacking = changesOf(saved).filter((change) => !known.has(hashOf(change)));
-    emitPersonal(engine, docId, lacking);
+    emitPersonal(engine, docId, changesOf(saved, known));
   });
   if (engine.isClosed) throw new Error("the sync engine was closed");
 }

@@ -3,7 +3,7 @@
 
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf, hashOf } from "../merging/crdt-document.ts";
+import { changesOf } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
@@ -49,7 +49,7 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
     // The calendar may be from when the workspace was private, and none of the others' business.
     if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) return;
-    const changes = changesOf(saved.state).filter((change) => !held?.has(hashOf(change)));
+    const changes = changesOf(saved.state, held);
     emitPersonal(engine, docId, changes);
     hasQueued ||= changes.length > 0;
   });

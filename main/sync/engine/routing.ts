@@ -180,8 +180,7 @@ function sendMissing(
 
 /** What this device knows of the document, apart from what has just arrived. */
 function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
-  const arrived = new Set(changes.map(hashOf));
-  return changesOf(saved).filter((change) => !arrived.has(hashOf(change)));
+  return changesOf(saved, new Set(changes.map(hashOf)));
 }
 
 /** Looks again where a document belongs, although nobody has edited it. */

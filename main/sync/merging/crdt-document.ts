@@ -311,14 +311,15 @@ export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDoc
 }
 
 /**
- * All changes of a saved document, oldest first. Those that wait for others come last: a device
- * that gets the document from here may never get them anywhere else.
+ * All changes of a saved document but the known ones, oldest first. Those that wait for others come
+ * last: a device that gets the document from here may never get them anywhere else.
  */
-export function changesOf(saved: Uint8Array): Uint8Array[] {
+export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8Array[] {
   const document = Automerge.getBackend(Automerge.init<CrdtFields>());
   try {
     document.loadIncremental(saved);
-    return [...document.getChanges([]), ...waitingChanges(saved)];
+    const changes = [...document.getChanges([]), ...waitingChanges(saved)];
+    return known ? changes.filter((change) => !known.has(hashOf(change))) : changes;
   } finally {
     document.free();
   }
