@@ -1,5 +1,5 @@
-// The changes of which plugins still have to hear. Each call is written by the same commit as its
-// change, so a crash can't come between the two.
+// Which changes the hooks of plugins still have to hear of. Each call is written by the same commit
+// as its change, so a crash can't come between the two.
 
 import type { DocumentChange } from "../../shared/documents.ts";
 import type { SqlDriver } from "../store/sqlite.ts";

@@ -6,7 +6,8 @@
 // Whole texts are compared, since an address can be put together over several writes. They are not
 // parsed, because the page and the editor each read them in their own way. Whatever could be a
 // picture counts as one, also in code, where a later write could bring it out. What can't be read
-// plainly passes only if it was there before.
+// plainly passes only if it was there before. What sync merges from two devices is not checked
+// here.
 
 import { piecesOf } from "../../shared/long-addresses.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";

@@ -183,7 +183,7 @@ interface Hasher {
 
 let chosenHasher: Hasher | undefined;
 
-// Hashes of different algorithms can't be compared.
+// One algorithm is used as long as the program runs, since hashes of two can't be compared.
 function activeHasher(): Hasher {
   return (chosenHasher ??= chooseHasher());
 }

@@ -15,7 +15,7 @@ import type { Datasource } from "./types.ts";
 export function documentStoreDatasource(
   store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list"> &
     Partial<Pick<DocumentStore, "onChange">>,
-  /** Documents of these types only serve the application, so nobody should find them. */
+  /** Documents of the types in `leftOut` only serve the application: nobody should find them. */
   { id = "docs", leftOut = [] }: { id?: string; leftOut?: readonly string[] } = {},
 ): Datasource {
   return {
@@ -49,8 +49,8 @@ export function documentStoreDatasource(
 }
 
 /**
- * Fields such as the place in a list would look like a part of the text: "The password is sunflower
- * a0".
+ * Leaves out fields such as the place in a list, which would look like a part of the text: "The
+ * password is sunflower a0".
  */
 function wordsIn({ type, data }: Document): DocumentData {
   const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
@@ -96,7 +96,7 @@ export function transcriptDatasource(
   };
 }
 
-/** Names how the text is read as well, so that an index made in an earlier way is renewed. */
+/** The version also names how a text is read, so an index made in an earlier way is renewed. */
 function versionOf({ id, version }: { id: string; version: string }) {
   return { docId: id, version: `texts ${version}` };
 }

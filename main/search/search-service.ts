@@ -33,7 +33,7 @@ const EXCERPT_CHARS = 240;
 export const PAGE_EXCERPT_CHARS = 600;
 // How long indexing may go on before other work gets a turn.
 const SLICE_MS = 10;
-// Then the search answers with what is in the index so far.
+// A search waits this long for an index that is being built, and answers with what is there.
 const SWEEP_PATIENCE_MS = 3_000;
 
 export interface SearchServiceOptions {
@@ -122,7 +122,7 @@ export class SearchService {
     const unsubscribe = source.subscribe?.((change) => this.#queueChange(id, change));
     if (unsubscribe) this.#unsubscribes.set(id, unsubscribe);
     if (!options.background) return this.resync(id);
-    // A new note can be found before the first reading has ended.
+    // Changes have their own queue, so a new note can be found before the first reading has ended.
     this.#sweeps
       .run(async () => {
         await nextTurn();
@@ -153,7 +153,7 @@ export class SearchService {
       throw new Error(`enumerable datasource ${id} must implement listDocIds/readDoc`);
     }
 
-    // Written before anything else can run, so it can't have changed since.
+    // What was read is written before anything else can run, so it can't have changed since.
     const pause = pauses(() => this.#writeSwept());
     const listed = new Map<string, string | undefined>();
     if (source.listVersions) {
@@ -168,7 +168,8 @@ export class SearchService {
     }
 
     const indexed = this.#onIndex((index) => index.fingerprints(id));
-    // Reading shows whether such a document was deleted, or created after the list was read.
+    // Documents that are only in the index were deleted, or created after the list was read. Reading
+    // them shows which.
     for (const docId of [...this.#onIndex((index) => index.listDocIds(id)), ...indexed.keys()]) {
       if (!listed.has(docId)) listed.set(docId, undefined);
     }
@@ -270,7 +271,8 @@ export class SearchService {
   }
 
   /**
-   * Comes from its source, or else from the index. Throws only what a source has to tell the user.
+   * The document comes from its source, or else from the index. Throws only what a source has to
+   * tell the user.
    */
   async getDocument(source: string, docId: string): Promise<SearchDocument | undefined> {
     const citation = citationOf(source, docId);

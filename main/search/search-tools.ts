@@ -87,7 +87,7 @@ export function createSearchTool(
   };
 }
 
-/** The model can change a short note without reading it again. */
+/** With a short note whole, the model can change it without reading it again. */
 function wholeNote(
   store: Pick<DocumentStore, "get" | "rememberRead">,
   taskId: string,
@@ -99,7 +99,7 @@ function wholeNote(
   return { excerpt: note.body, whole: true };
 }
 
-/** Otherwise the model would think that nothing was found. */
+/** Says if the web can't be searched. Otherwise the model would think that nothing was found. */
 function webAnswerOf(hits: SearchHit[], search: SearchService) {
   const isUnavailable = search.unavailableLiveSources().includes("web");
   return {
