@@ -83,14 +83,7 @@ export function App() {
         />
         {dialog}
       </AuthGate>
-      {grants.asked[0] && (
-        <QuestionDialog
-          key={grants.asked[0].id}
-          asked={grants.asked}
-          busy={grants.busy}
-          onDecide={grants.decide}
-        />
-      )}
+      {grants.asked[0] && <QuestionDialog key={grants.asked[0].id} {...grants} />}
       <BrowserConsentNotice />
     </>
   );

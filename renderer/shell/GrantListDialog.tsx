@@ -1,17 +1,11 @@
 import { useState } from "react";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
-import type { WaitingGrant } from "./use-grant-requests.ts";
+import type { GrantRequests } from "./use-grant-requests.ts";
 import "./grant-dialog.css";
 
-interface GrantListDialogProps {
-  asked: readonly WaitingGrant[];
-  busy: boolean;
-  onDecide: (isAllowed: (id: string) => boolean) => void;
-}
-
 /** Asks at once about everything that came with a shared workspace. */
-export function GrantListDialog({ asked, busy, onDecide }: GrantListDialogProps) {
+export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
   const [declined, setDeclined] = useState<ReadonlySet<string>>(new Set());
   const toggle = (id: string) => {
     const next = new Set(declined);
@@ -26,13 +20,13 @@ export function GrantListDialog({ asked, busy, onDecide }: GrantListDialogProps)
       title={`Allow ${asked.length} scripts and plugins?`}
       foot={
         <>
-          <Button disabled={busy} onClick={() => onDecide(() => false)}>
+          <Button disabled={busy} onClick={() => decide(() => false)}>
             Decline all
           </Button>
           <Button
             look="primary"
             disabled={busy || chosen === 0}
-            onClick={() => onDecide((id) => !declined.has(id))}
+            onClick={() => decide((id) => !declined.has(id))}
           >
             {chosen === asked.length ? "Allow all" : `Allow ${chosen}`}
           </Button>

@@ -3,19 +3,14 @@ import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { GrantListDialog } from "./GrantListDialog.tsx";
 import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
-import type { WaitingGrant } from "./use-grant-requests.ts";
-
-interface QuestionDialogProps {
-  asked: readonly WaitingGrant[];
-  busy: boolean;
-  onDecide: (isAllowed: (id: string) => boolean) => void;
-}
+import type { GrantRequests } from "./use-grant-requests.ts";
 
 /** Shows what only the user can answer. Questions about rights can only be closed by a button. */
-export function QuestionDialog({ asked, busy, onDecide }: QuestionDialogProps) {
+export function QuestionDialog(grants: GrantRequests) {
+  const { asked, busy } = grants;
+  if (asked.length > 1) return <GrantListDialog {...grants} />;
   const request = asked[0]!.request;
-  const decide = (approved: boolean) => onDecide(() => approved);
-  if (asked.length > 1) return <GrantListDialog asked={asked} busy={busy} onDecide={onDecide} />;
+  const decide = (approved: boolean) => grants.decide(() => approved);
   if (!("title" in request)) {
     return <GrantReviewDialog request={request} busy={busy} onDecide={decide} />;
   }

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { UserQuestion } from "../../shared/grants.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 
-export interface WaitingGrant {
+interface WaitingGrant {
   id: string;
   request: UserQuestion;
 }
@@ -62,3 +62,5 @@ export function useGrantRequests() {
 
   return { asked, busy, decide: (isAllowed: (id: string) => boolean) => void decide(isAllowed) };
 }
+
+export type GrantRequests = ReturnType<typeof useGrantRequests>;

@@ -18,7 +18,15 @@ interface DevicesSectionProps {
 }
 
 export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSectionProps) {
-  const { devices, readError, refresh } = useDevices();
+  // When the connection is back, a list that couldn't be read may be available.
+  const {
+    answer: devices,
+    error: readError,
+    refresh,
+  } = useHostAnswer(() => assistant.devicesList(), ["account-changed", "sync-socket"]);
+  useBridgeEvent(["sync-notice"], ({ notice }) => {
+    if (notice.type === "devices-changed") refresh();
+  });
   const [renameError, setRenameError] = useState<string | null>(null);
   const [isAdding, setAdding] = useState(false);
   const [removing, setRemoving] = useState<DeviceInfo | null>(null);
@@ -92,18 +100,6 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
       )}
     </AccountSection>
   );
-}
-
-function useDevices() {
-  // When the connection is back, a list that couldn't be read may be available.
-  const { answer, error, refresh } = useHostAnswer(
-    () => assistant.devicesList(),
-    ["account-changed", "sync-socket"],
-  );
-  useBridgeEvent(["sync-notice"], ({ notice }) => {
-    if (notice.type === "devices-changed") refresh();
-  });
-  return { devices: answer, readError: error, refresh };
 }
 
 /** A device's name, which becomes a field when it is clicked. */
