@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
 import { Button, type ButtonProps } from "../parts/Button.tsx";
+import { PasswordInput } from "../parts/Field.tsx";
 import { Failure } from "../parts/Notice.tsx";
 
 interface ImportBackupButtonProps extends Pick<ButtonProps, "look" | "small" | "className"> {
@@ -63,13 +64,9 @@ export function ImportBackupButton({ label, onImported, ...button }: ImportBacku
     >
       <p>That backup is protected with a passphrase.</p>
       <Failure text={error} />
-      <input
+      <PasswordInput
         autoFocus
-        className="input"
-        type="password"
-        autoComplete="off"
-        placeholder="Passphrase"
-        aria-label="Passphrase"
+        label="Passphrase"
         value={passphrase}
         onChange={(event) => setPassphrase(event.target.value)}
       />

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
-import { ErrorBanner } from "../parts/Notice.tsx";
+import { PasswordInput } from "../parts/Field.tsx";
+import { ErrorBanner, Notice } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
-import { Notice } from "../parts/Notice.tsx";
 import { ImportBackupButton, type ImportedBackup } from "./ImportBackupButton.tsx";
 import { documentCount } from "./devices/pairing-texts.ts";
 
@@ -131,23 +131,18 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
         Choose a passphrase for this file. <b>Leave it blank</b> to write plain, readable JSON
         instead — no encryption, openable in any editor.
       </p>
-      <input
+      <PasswordInput
         autoFocus
-        className="input"
-        type="password"
         autoComplete="new-password"
+        label="Passphrase"
         placeholder="Passphrase (blank = readable JSON)"
-        aria-label="Passphrase"
         value={passphrase}
         onChange={(event) => setPassphrase(event.target.value)}
       />
       {isSealed && (
-        <input
-          className="input"
-          type="password"
+        <PasswordInput
           autoComplete="new-password"
-          placeholder="Confirm passphrase"
-          aria-label="Confirm passphrase"
+          label="Confirm passphrase"
           aria-invalid={(isCompared && differs) || undefined}
           value={again}
           onChange={(event) => setAgain(event.target.value)}

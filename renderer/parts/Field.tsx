@@ -58,6 +58,20 @@ export function TextField({ label, hint, error, ...input }: FieldProps & Compone
   );
 }
 
+/** A field for a password, without a visible label. */
+export function PasswordInput({ label, ...input }: { label: string } & ComponentProps<"input">) {
+  return (
+    <input
+      className="input"
+      type="password"
+      autoComplete="off"
+      placeholder={label}
+      aria-label={label}
+      {...input}
+    />
+  );
+}
+
 export function SelectField({
   label,
   hint,

@@ -4,6 +4,7 @@ import { errorText } from "../lib/error-text.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
+import { PasswordInput } from "../parts/Field.tsx";
 import { Failure } from "../parts/Notice.tsx";
 import { RememberField } from "./RememberField.tsx";
 import { WorkspaceNews } from "./WorkspaceNews.tsx";
@@ -61,13 +62,9 @@ export function WorkspaceLockScreen(props: WorkspaceLockScreenProps) {
         <p>
           {earlierPassword ? whyEarlier(earlierPassword) : "This workspace is password-protected."}
         </p>
-        <input
-          className="input"
-          type="password"
+        <PasswordInput
           autoFocus
-          autoComplete="off"
-          placeholder="Password"
-          aria-label="Password"
+          label="Password"
           value={password}
           onChange={(event) => setPassword(event.target.value)}
         />

@@ -2,8 +2,9 @@ import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
+import { PasswordInput } from "../parts/Field.tsx";
 import { Failure } from "../parts/Notice.tsx";
-import { NewPassword, PasswordField, PASSWORDS_DIFFER, useNewPassword } from "./new-password.tsx";
+import { NewPassword, PASSWORDS_DIFFER, useNewPassword } from "./new-password.tsx";
 
 export type PasswordMode = "set" | "change" | "remove";
 
@@ -74,14 +75,16 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
           : `Encrypts “${workspaceName}” at rest. There is no recovery if the password is lost.`}
       </p>
       {mode !== "set" && (
-        <PasswordField
+        <PasswordInput
           // The field may appear while the user is typing in another one.
           autoFocus={firstMode !== "set"}
-          // Pressing Enter by accident must not remove the password.
-          needsButton
           label="Current password"
           value={currentPassword}
-          onChange={setCurrentPassword}
+          onChange={(event) => setCurrentPassword(event.target.value)}
+          onKeyDown={(event) => {
+            // Pressing Enter by accident must not remove the password.
+            if (event.key === "Enter") event.preventDefault();
+          }}
         />
       )}
       {mode !== "remove" && (

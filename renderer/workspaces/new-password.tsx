@@ -1,6 +1,7 @@
 // A new password is typed twice, because nobody can recover a forgotten one.
 
 import { useState } from "react";
+import { PasswordInput } from "../parts/Field.tsx";
 import { RememberField } from "./RememberField.tsx";
 
 export const PASSWORDS_DIFFER = "Passwords don't match.";
@@ -30,42 +31,18 @@ interface NewPasswordProps {
 export function NewPassword({ secret, label, autoFocus }: NewPasswordProps) {
   return (
     <>
-      <PasswordField
+      <PasswordInput
         label={label}
         value={secret.password}
-        onChange={secret.setPassword}
+        onChange={(event) => secret.setPassword(event.target.value)}
         autoFocus={autoFocus}
       />
-      <PasswordField label="Confirm password" value={secret.again} onChange={secret.setAgain} />
+      <PasswordInput
+        label="Confirm password"
+        value={secret.again}
+        onChange={(event) => secret.setAgain(event.target.value)}
+      />
       <RememberField checked={secret.remember} onChange={secret.setRemember} />
     </>
-  );
-}
-
-interface PasswordFieldProps {
-  label: string;
-  value: string;
-  onChange: (value: string) => void;
-  autoFocus?: boolean;
-  /** Pressing Enter doesn't submit the form. */
-  needsButton?: boolean;
-}
-
-export function PasswordField(props: PasswordFieldProps) {
-  const { label, value, onChange, autoFocus, needsButton } = props;
-  return (
-    <input
-      className="input"
-      type="password"
-      autoComplete="off"
-      autoFocus={autoFocus}
-      placeholder={label}
-      aria-label={label}
-      value={value}
-      onChange={(event) => onChange(event.target.value)}
-      onKeyDown={(event) => {
-        if (needsButton && event.key === "Enter") event.preventDefault();
-      }}
-    />
   );
 }
