@@ -14,38 +14,30 @@ import "./plugins.css";
 type Run = (request: () => Promise<PluginRow[]>) => void;
 
 export function PluginsView() {
-  const {
-    answer: plugins,
-    refresh,
-    show,
-    ...read
-  } = useHostAnswer(() => assistant.pluginsList(), []);
+  const read = useHostAnswer(() => assistant.pluginsList(), []);
+  const plugins = read.answer;
   const action = useAction();
   useBridgeEvent(["docs-changed"], ({ changed }) => {
     // When the user allows an extension, no document changes, so `changed` has no types.
-    if (!changed?.types.length || changed.types.includes("plugin")) refresh();
+    if (!changed?.types.length || changed.types.includes("plugin")) read.refresh();
   });
   // Each request returns the new list.
-  const run: Run = (request) => void action.run(async () => show(await request()));
-  const error = action.error ?? (plugins ? null : read.error);
+  const run: Run = (request) => void action.run(async () => read.show(await request()));
   return (
     <div className="panel">
       <header className="panel-head">
         <ScreenTitle id="plugins">Plugins</ScreenTitle>
       </header>
       {/* Outside the list, so that it is visible even if the button is far down. */}
-      {error && (
-        <ErrorBanner
-          message={error}
-          onDismiss={action.error ? () => action.setError(null) : undefined}
-        />
+      {action.error && (
+        <ErrorBanner message={action.error} onDismiss={() => action.setError(null)} />
       )}
       <div className="panel-body">
         <p className="panel-lead">
           Capabilities the assistant has learned. Review what each plugin was inferred from, switch
           individual tools and background jobs off, or roll a plugin back to an earlier version.
         </p>
-        {!plugins && !error && <Loading />}
+        {!plugins && (read.error ? <ErrorBanner message={read.error} /> : <Loading />)}
         {plugins?.length === 0 && <Empty glyph="plugins" text="No plugins installed yet." />}
         {plugins?.map((plugin) => (
           <PluginCard key={plugin.id} plugin={plugin} busy={action.busy} run={run} />

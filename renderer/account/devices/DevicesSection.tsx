@@ -19,11 +19,8 @@ interface DevicesSectionProps {
 
 export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSectionProps) {
   // When the connection is back, a list that couldn't be read may be available.
-  const {
-    answer: devices,
-    error: readError,
-    refresh,
-  } = useHostAnswer(() => assistant.devicesList(), ["account-changed", "sync-socket"]);
+  const list = useHostAnswer(() => assistant.devicesList(), ["account-changed", "sync-socket"]);
+  const { answer: devices, refresh } = list;
   useBridgeEvent(["sync-notice"], ({ notice }) => {
     if (notice.type === "devices-changed") refresh();
   });
@@ -50,7 +47,7 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
         </Button>
       }
     >
-      {readError && <ErrorBanner message={readError} onRetry={refresh} />}
+      {list.error && <ErrorBanner message={list.error} onRetry={refresh} />}
       {renameError && <ErrorBanner message={renameError} onDismiss={() => setRenameError(null)} />}
       {devices?.length === 0 && (
         <p className="field-hint">No other devices yet — “Add a device” shows a code to scan.</p>
