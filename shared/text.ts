@@ -8,3 +8,8 @@ export function excerpt(text: string, max: number, keep = max, ellipsis = "…")
   const endsInHalf = last >= 0xd800 && last <= 0xdbff;
   return text.slice(0, endsInHalf ? keep - 1 : keep) + ellipsis;
 }
+
+/** For sorting, letter by letter. Times as ISO texts sort by time. */
+export function compareTexts(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}

@@ -4,7 +4,7 @@
 import type { Document } from "../../shared/documents.ts";
 import { jobIntervalMs, nextRunMs } from "../../shared/jobs.ts";
 import { NOTE_TYPE, pathOf } from "../../shared/notes-order.ts";
-import { excerpt } from "../../shared/text.ts";
+import { compareTexts, excerpt } from "../../shared/text.ts";
 import { toLocalIso } from "../../shared/time.ts";
 
 /** Each line is included only if all the tools it needs are there. */
@@ -68,7 +68,7 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
 export function memoryBlock(documents: Document[]): string | undefined {
   const claims = documents
     .filter((document) => document.type === "memory")
-    .sort((a, b) => compareText(b.updatedAt, a.updatedAt))
+    .sort((a, b) => compareTexts(b.updatedAt, a.updatedAt))
     .map(claimOf)
     .filter((claim) => claim !== "");
   if (claims.length === 0) return undefined;
@@ -97,10 +97,6 @@ function claimOf({ data, body, title }: Document): string {
   const claim = typeof data.claim === "string" ? data.claim : "";
   const text = [claim, body, title].find((candidate) => candidate.trim() !== "") ?? "";
   return text.replace(/\s+/g, " ").trim();
-}
-
-function compareText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }
 
 /** Names the document that the user has open, for the model; undefined if it no longer exists. */

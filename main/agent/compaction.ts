@@ -407,19 +407,8 @@ function renderForSummary(messages: TaskMessage[]): string {
 
 /** The JSON object in a reply. Models may put it in a code block or write text around it. */
 function tryParseJson(reply: string): Record<string, unknown> | undefined {
-  const text = reply
-    .trim()
-    .replace(/^```(?:json)?/i, "")
-    .replace(/```$/, "")
-    .trim();
-  const start = text.indexOf("{");
-  const end = text.lastIndexOf("}");
-  if (start === -1 || end < start) return undefined;
-  try {
-    return JSON.parse(text.slice(start, end + 1)) as Record<string, unknown>;
-  } catch {
-    return undefined;
-  }
+  const [json = ""] = /\{[^]*\}/.exec(reply) ?? [];
+  return parseJson(json) as Record<string, unknown> | undefined;
 }
 
 function coerceSummary(value: Record<string, unknown>): CompactionSummary {

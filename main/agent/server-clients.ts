@@ -279,8 +279,7 @@ class StreamedAnswer {
 
   add(data: string): void {
     this.#pieces++;
-    const chunk = parseChunk(data);
-    if (!chunk) return;
+    const chunk = recordOf(parseJson(data)) as StreamChunk;
     if (chunk.error !== undefined && chunk.error !== null) {
       throw new Error(sentenceIn(chunk.error) ?? "The model server broke off its answer.");
     }
@@ -386,15 +385,6 @@ function contentOf(content: unknown): string {
 function textOf(value: unknown): string {
   if (typeof value === "string") return value;
   return value === undefined || value === null ? "" : JSON.stringify(value);
-}
-
-function parseChunk(data: string): StreamChunk | undefined {
-  try {
-    const chunk: unknown = JSON.parse(data);
-    return typeof chunk === "object" && chunk !== null ? chunk : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 /** Enough of a refusal's body to find its message. The body may be endless. */

@@ -2,6 +2,7 @@
 // screen with a form. It is written the way an outside plugin would be.
 
 import type { Document } from "../../shared/documents.ts";
+import { compareTexts } from "../../shared/text.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { limitOf, textOf, type ToolArguments } from "../tools/arguments.ts";
@@ -125,7 +126,7 @@ export const bookmarksPlugin: PluginDefinition = {
         const { limit } = (input ?? {}) as ToolArguments;
         const bookmarks = store
           .list({ type: BOOKMARK_TYPE })
-          .sort((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0))
+          .sort((a, b) => compareTexts(b.createdAt, a.createdAt))
           .slice(0, limitOf(limit, 20));
         return { bookmarks: bookmarks.map(bookmarkSummary) };
       },

@@ -99,21 +99,17 @@ function validateMemoryData(input: DocumentData, context: MemoryContext = {}): M
   }
   return {
     claim,
-    type: isGiven(input.type) ? checkKind(textOf(input.type) ?? "") : "user",
-    trueAsOf: isGiven(input.trueAsOf) ? normalizeMemoryDate(input.trueAsOf) : localDateKey(),
+    type: input.type ? checkKind(input.type) : "user",
+    trueAsOf: input.trueAsOf ? normalizeMemoryDate(input.trueAsOf) : localDateKey(),
     provenance:
       filledText(input.provenance) ?? (context.taskId ? `task ${context.taskId}` : "unattributed"),
   };
 }
 
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null && value !== "";
-}
-
-function checkKind(text: string): MemoryKind {
-  const kind = MEMORY_TYPES.find((known) => known === text);
-  if (!kind) throw new PluginError(`type must be one of ${MEMORY_TYPES.join("|")}, got "${text}"`);
-  return kind;
+function checkKind(value: unknown): MemoryKind {
+  const kind = MEMORY_TYPES.find((known) => known === value);
+  if (kind) return kind;
+  throw new PluginError(`type must be one of ${MEMORY_TYPES.join("|")}, got "${textOf(value)}"`);
 }
 
 /** The local day of a date or time. */
@@ -138,7 +134,7 @@ function memorySummary(memory: Document) {
   return summarize(memory, {
     ...(typeof type === "string" && type !== "" && { type }),
     claim: claimOf(memory),
-    ...(isGiven(trueAsOf) && { trueAsOf }),
+    ...(Boolean(trueAsOf) && { trueAsOf }),
   });
 }
 
@@ -240,8 +236,8 @@ export const memoryPlugin = definePlugin(
           {
             ...memory.data,
             claim: claim ?? claimOf(memory),
-            type: isGiven(input.type) ? input.type : memory.data.type,
-            trueAsOf: isGiven(input.trueAsOf) ? input.trueAsOf : heldSince,
+            type: input.type || memory.data.type,
+            trueAsOf: input.trueAsOf || heldSince,
           },
           call,
         );

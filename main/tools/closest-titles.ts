@@ -3,6 +3,7 @@
 // right one.
 
 import type { Document } from "../../shared/documents.ts";
+import { compareTexts } from "../../shared/text.ts";
 import { weekdayOf } from "../../shared/time.ts";
 
 const MAX_SHOWN = 5;
@@ -77,8 +78,7 @@ function timeOf({ data }: Document): string | undefined {
 
 /** The soonest first; what has no time comes last. */
 export function bySoonest(a: Document, b: Document): number {
-  const [first, second] = [timeOf(a) ?? "~", timeOf(b) ?? "~"];
-  return first < second ? -1 : Number(first > second);
+  return compareTexts(timeOf(a) ?? "~", timeOf(b) ?? "~");
 }
 
 export function namedAll(documents: Document[]): string {

@@ -142,14 +142,9 @@ export class ToolRegistry {
     const tool = this.get(call.function.name);
     if (!tool) return failure(call, `unknown tool: ${call.function.name}`);
 
-    let input: unknown;
-    try {
-      const written: unknown =
-        call.function.arguments === "" ? {} : JSON.parse(call.function.arguments);
-      input = asDeclared(written, tool.inputSchema ?? {});
-    } catch {
-      return failure(call, "tool arguments are not valid JSON");
-    }
+    const written = parseJson(call.function.arguments || "{}");
+    if (written === undefined) return failure(call, "tool arguments are not valid JSON");
+    const input = asDeclared(written, tool.inputSchema ?? {});
 
     if (signal?.aborted) return failure(call, "the run was stopped before this call");
 

@@ -2,6 +2,7 @@
 // result together in the model's turn.
 
 import type { ChatHistoryItem, ChatModelFunctions, ChatModelResponse } from "node-llama-cpp";
+import { parseJson } from "../../../shared/json.ts";
 import { resultsOf } from "../../../shared/transcript.ts";
 import type { ChatTool } from "../../tools/tool-registry.ts";
 import type { ProviderMessage } from "../types.ts";
@@ -55,12 +56,8 @@ export function contentText(content: ProviderMessage["content"]): string {
 }
 
 function parseLoose(text: string | null): unknown {
-  if (text === null) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
+  const value = text === null ? null : parseJson(text);
+  return value === undefined ? text : value;
 }
 
 /** Undefined without tools; the runtime then writes plain text. */

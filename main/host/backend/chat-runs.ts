@@ -13,11 +13,12 @@ import type {
 } from "../../../shared/agent.ts";
 import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
 import type { Document } from "../../../shared/documents.ts";
+import { parseJson, recordOf } from "../../../shared/json.ts";
 import { nextRunMs, plannedRunAfter, type JobData } from "../../../shared/jobs.ts";
 import type { UserQuestion } from "../../../shared/grants.ts";
 import type { LocalModelRow, ModelServer, Settings } from "../../../shared/settings.ts";
 import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
-import { excerpt } from "../../../shared/text.ts";
+import { compareTexts, excerpt } from "../../../shared/text.ts";
 import { localNowLabel } from "../../../shared/time.ts";
 import { AgentRunner } from "../../agent/agent-runner.ts";
 import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
@@ -170,7 +171,7 @@ export class ChatRuns {
     return this.#with.tasks
       .listPrompts()
       .map((task) => summaryOf(task, task.prompt))
-      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+      .sort((a, b) => compareTexts(b.updatedAt, a.updatedAt));
   }
 
   transcript(id: string): Transcript {
@@ -426,11 +427,6 @@ function summaryOf(task: Omit<TaskRecord, "configJson">, prompt: unknown): Conve
 }
 
 function promptOf(configJson: string): unknown {
-  try {
-    const config = JSON.parse(configJson) as Partial<TaskConfig> | null;
-    return config?.title ?? config?.prompt;
-  } catch {
-    // The title can't be read, but the conversation itself may be.
-    return undefined;
-  }
+  const { title, prompt } = recordOf(parseJson(configJson));
+  return title ?? prompt;
 }
