@@ -98,7 +98,6 @@ export interface AgentRunnerDeps {
   onFailure?: (error: unknown) => void;
   /** Absent when nobody is watching the run. */
   askUser?: (question: ActionRequest) => Promise<boolean>;
-  /** The title of a document, for questions to the user. */
   titleOf?: (id: string) => string | undefined;
   /** Ends the wait for a tool. The client has its own signal. */
   signal?: AbortSignal;
@@ -137,7 +136,6 @@ export class AgentRunner {
     return this.run(task, configOf(task), true);
   }
 
-  /** Adds a message of the user and continues the conversation. */
   async continueTask(
     id: string,
     prompt: string,
@@ -612,7 +610,6 @@ export class AgentRunner {
   }
 }
 
-/** What is known during one run. */
 interface Run {
   taskId: string;
   config: TaskConfig;

@@ -3,7 +3,6 @@
 
 import { PermanentError } from "../lib/errors.ts";
 
-/** The run was stopped. */
 export class CancelledError extends PermanentError {
   constructor() {
     super("Run cancelled");

@@ -35,7 +35,6 @@ const MEMORY_CLAIM_CHARS = 200;
 const MEMORY_BLOCK_CHAR_CAP = 12 * MEMORY_CLAIM_CHARS;
 
 export interface ChatPromptOptions {
-  /** The names of the available tools. */
   tools: string[];
   memories?: Document[];
   /** Given when a job starts the conversation, and not the user. */

@@ -456,7 +456,6 @@ function momentLabel(moment: Date): string {
   return moment.toLocaleString("en-US", { ...day, ...hour });
 }
 
-/** The server refused the request. */
 export class ServerRefusal extends Error {
   readonly status: number;
   /** The beginning of the server's answer. Absent when it refused to list its models. */
@@ -509,7 +508,6 @@ export function textBefore(failure: unknown): string | undefined {
   return links.find(({ textSoFar }) => textSoFar)?.textSoFar?.trim() || undefined;
 }
 
-/** Whether the server couldn't be reached at all. */
 export function isUnreached(error: unknown): boolean {
   return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
 }

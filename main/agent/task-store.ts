@@ -227,7 +227,6 @@ export class SqliteTaskStore {
     return rows.map((row) => JSON.parse(row.record_json as string) as CompactionRecord);
   }
 
-  /** Adds the usage of one request to the model. */
   recordUsage(id: string, usage: TaskUsage): void {
     const { promptTokens, completionTokens, cachedTokens, costUsd } = usage;
     this.#database.transaction(() => {

@@ -35,7 +35,6 @@ export function createExpandResultTool(store: Pick<SqliteTaskStore, "getMessage"
 }
 
 export interface HistoryLimits {
-  /** How many exchanges are returned when the call doesn't say. */
   defaultLimit: number;
   maxLimit: number;
   /** How many characters all texts may have together. */
@@ -140,7 +139,6 @@ function endOf(before: unknown, length: number): number {
 
 interface HistoryMessage {
   message: TaskMessage;
-  /** The results of the calls in this message. */
   results: Map<string, TaskMessage>;
 }
 

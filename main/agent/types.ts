@@ -12,7 +12,6 @@ import type { ChatTool } from "../tools/tool-registry.ts";
 export type ContentPart =
   { type: "text"; text: string } | { type: "image_url"; image_url: { url: string } };
 
-/** A message as it is sent to the server. */
 export interface ProviderMessage {
   role: TaskMessage["role"];
   content: string | null | ContentPart[];

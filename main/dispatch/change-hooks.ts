@@ -21,7 +21,6 @@ export interface ChangeHook {
 
 export interface ChangeHookDeps {
   store: DocumentStore;
-  /** Called at every change. */
   hooks: () => ChangeHook[];
   runHook: (pluginId: string, impl: string, params: ChangeHookParams) => Promise<unknown>;
   onError?: (pluginId: string, impl: string, message: string) => void;

@@ -9,7 +9,6 @@ import { chimeById, DEFAULT_CHIME, type Chime } from "../../shared/chimes.ts";
 /** How long a looping chime continues after the last request for it. */
 const RING_HOLD_MS = 2600;
 
-/** What an application window must offer to play chimes. */
 export interface ChimeWindow {
   readonly focused: boolean;
   readonly alive: boolean;

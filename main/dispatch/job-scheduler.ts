@@ -20,9 +20,7 @@ import { dueJobs, recordJobRun } from "../plugins/jobs.ts";
 import { logFailure, withMissedTime, type Effect, type ScheduledEffects } from "./effects.ts";
 
 export interface TimerHookParams {
-  /** When the run began. */
   firedAt: string;
-  /** The time at which the run was planned. */
   scheduledFor: string;
 }
 

@@ -99,12 +99,9 @@ export abstract class RingWatcher {
     }
   }
 
-  /** Whether the item is still waiting for its time. */
   protected abstract isWaiting(doc: Document): boolean;
   protected abstract isSounding(doc: Document): boolean;
-  /** The stored time at which it is due. */
   protected abstract dueAt(doc: Document): string | undefined;
-  /** The stored time at which it began to ring. */
   protected abstract rangAt(doc: Document): string | undefined;
   /** Sets the timeout, or fires the item if it is already due. */
   protected abstract arm(doc: Document): void;
@@ -131,7 +128,6 @@ export abstract class RingWatcher {
     this.changed(doc, wasRinging);
   }
 
-  /** Called for a deleted item, to forget everything about it. */
   protected forget(_id: string): void {}
 
   /** Fires the item, unless its document has changed in the meantime. */
@@ -202,7 +198,6 @@ export abstract class RingWatcher {
     this.#timeouts.set(id, this.#timers.after(delayMs, run));
   }
 
-  /** Starts the ring of an item that this device hears, with its effects. */
   protected ensureRinging(doc: Document, effects = ALERT_EFFECTS): void {
     if (this.stopped || !this.isSounding(doc) || this.#rings.has(doc.id)) return;
     if (this.#ringExpired(doc)) return this.endStaleRing(doc);

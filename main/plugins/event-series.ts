@@ -68,7 +68,6 @@ export function partOccurrence(store: DocumentWriter, occurrence: Document): Doc
   );
 }
 
-/** The first occurrence on a day or after it. */
 export function firstOccurrenceFrom(series: Document, day: DayKey): Document | undefined {
   const fromMs = timeMs(day);
   // An event on February 29 may not repeat for eight years.

@@ -214,7 +214,6 @@ export function entriesArg(input: ToolArguments): EventChanges {
   return Object.fromEntries(fields.map((field) => [field, textOf(input[field])]));
 }
 
-/** The repeat that a tool's arguments ask for. */
 export function eventRuleArg(input: ToolArguments, start = ""): EventRule | undefined {
   const { recur, recur_every: every, recur_until: until } = input;
   try {
@@ -231,7 +230,6 @@ export function entriesIn(data: Partial<Record<keyof EventData, unknown>>): Part
   return Object.fromEntries(given.map((field) => [field, data[field]]));
 }
 
-/** Checks the data of a new event. */
 export function newEventData(entered: EventChanges, rule?: EventRule) {
   const { start = "", end } = entered;
   const times: EventData = { start: parseIsoDate(start, "start") };
@@ -310,7 +308,6 @@ function assertTimes(data: DocumentData): void {
   assertEventFitsItsRepeat(data);
 }
 
-/** The events for a listing, sorted by start. */
 export function listedEvents(
   events: readonly Document[],
   range: { from?: string | undefined; to?: string | undefined; limit: number },
@@ -398,7 +395,6 @@ function singleMeant(event: Document, scope: unknown): Document | undefined {
   );
 }
 
-/** The arguments of a call that changes an event. */
 export interface EventEdit extends EventChanges {
   new_title?: string;
   /** For a repeating event: the day of one occurrence, "from" and a day, or "series". */

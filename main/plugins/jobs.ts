@@ -117,7 +117,6 @@ function jobSummary(job: Document) {
   });
 }
 
-/** The scheduled jobs whose time has come, earliest first. */
 export function dueJobs(store: SyncableStore, nowMs = Date.now()): Document[] {
   return store
     .list({ type: JOB_TYPE })
@@ -151,7 +150,6 @@ export function recordJobRun(
 
 const isScheduled = (job: Document) => job.data.status === "scheduled";
 
-/** Makes the data of a new job from the model's arguments. */
 function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const prompt = filledText(input.prompt);
   const script = filledText(input.script_name);

@@ -112,7 +112,6 @@ function checkKind(value: unknown): MemoryKind {
   throw new PluginError(`type must be one of ${MEMORY_TYPES.join("|")}, got "${textOf(value)}"`);
 }
 
-/** The local day of a date or time. */
 export function normalizeMemoryDate(value: unknown): DayKey {
   const text = typeof value === "string" ? value.trim() : "";
   if (text === "") throw new PluginError("trueAsOf must be an ISO-8601 date (YYYY-MM-DD)");

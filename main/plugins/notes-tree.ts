@@ -40,7 +40,6 @@ function childrenOf(store: SyncableStore, parentId: ParentId, space?: string): D
     .filter((document) => parentOf(document) === wanted);
 }
 
-/** The sort key for a new last child of a folder. */
 function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string): string {
   const keyed = childrenOf(store, parentId, space).filter((child) => sortKeyOf(child));
   const last = keyed.sort(compareSiblings).at(-1);

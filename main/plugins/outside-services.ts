@@ -21,7 +21,6 @@ export function outsideAddresses(env: NodeJS.ProcessEnv = process.env): OutsideA
   };
 }
 
-/** A plain GET request. */
 export type HttpGet = (url: string) => Promise<Pick<Response, "ok" | "status" | "json">>;
 
 const REQUEST_TIMEOUT_MS = 10_000;

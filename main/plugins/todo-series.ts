@@ -166,7 +166,6 @@ export function ensureNextInstance(
   return next && (store.get(next.id) ?? store.create(next));
 }
 
-/** Another open instance of the same series. */
 export function nextOpenOf(store: DocumentWriter, todo: Document): Document | undefined {
   const seriesId = seriesIdOf(todo);
   return seriesId === undefined ? undefined : openInstance(store, seriesId, todo.id);

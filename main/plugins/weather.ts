@@ -9,7 +9,7 @@ import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
 
 const UNITS = ["celsius", "fahrenheit"] as const;
 
-/** The weather codes of the WMO table. Each entry covers the codes from its first to its second number. */
+/** The weather codes of the WMO table, from the first to the second number. */
 const CONDITIONS: [from: number, to: number, text: string][] = [
   [0, 0, "Clear sky"],
   [1, 1, "Mainly clear"],

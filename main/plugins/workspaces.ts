@@ -13,7 +13,6 @@ type MaybePromise<T> = T | Promise<T>;
 
 export interface WorkspaceInvitation {
   id: string;
-  /** The workspace's name. */
   name: string;
   fromEmail?: string | null;
   expiresAt: string;
