@@ -164,9 +164,9 @@ export class AgentRunner {
     const message: TaskMessage = {
       role: "user",
       content: prompt,
-      ...(attachments?.length && { attachments }),
-      ...(localTime && { sentAt: localTime() }),
-      ...(openInApp && { openInApp }),
+      attachments: attachments?.length ? attachments : undefined,
+      sentAt: localTime?.(),
+      openInApp,
     };
     // The context is only a help, so a failing search must not end the run.
     const context = await (async () => contextProvider?.({ taskId, prompt }))().catch(() => null);
@@ -273,10 +273,8 @@ export class AgentRunner {
   }
 
   #complete(taskId: string, result: string | null): TaskRecord {
-    const done = this.#with.store.updateTask(taskId, {
-      status: "completed",
-      ...(result !== null && { result }),
-    });
+    const patch = { status: "completed", result: result ?? undefined } as const;
+    const done = this.#with.store.updateTask(taskId, patch);
     this.#emit({ type: "task-complete", taskId, result });
     return done;
   }
@@ -365,7 +363,7 @@ export class AgentRunner {
         role: "tool",
         content,
         tool_call_id: callId,
-        ...(attachments && { attachments }),
+        attachments,
       });
 
     if (isCircling(messages)) {
@@ -509,8 +507,8 @@ export class AgentRunner {
         messages: toProviderMessages(sent),
         tools,
         conversation_id: run.taskId,
-        ...(temperature !== undefined && { temperature }),
-        ...(maxTokens !== undefined && { max_tokens: maxTokens }),
+        temperature,
+        max_tokens: maxTokens,
       });
     const blind = withoutEarlierPictures(messages);
     if (run.isBlind && blind) return complete(blind);

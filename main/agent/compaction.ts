@@ -240,7 +240,7 @@ function overlayOf(records: readonly CompactionRecord[]): Overlay {
     covered: active?.coveredThroughSeq ?? -1,
     frozen: distinctFacts(records.flatMap((record) => record.promotedFrozen)),
     elided: new Set(records.flatMap((record) => record.elidedSeqs)),
-    ...(active && { active }),
+    active,
   };
 }
 

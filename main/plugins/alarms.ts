@@ -143,7 +143,7 @@ function alarmSummary(alarm: Document) {
     second,
     days,
     repeat: formatDays(daysOf(alarm)),
-    ...(nextFireAt !== undefined && { nextFireAt }),
+    nextFireAt,
   });
 }
 

@@ -99,21 +99,21 @@ const jobsView: UiView = {
 };
 
 function jobSummary(job: Document) {
-  const data = job.data as JobData;
-  const { status, nextRun, prompt, script, hook, everySeconds, everyMinutes, until, effects } =
-    data;
+  const { status, nextRun, prompt, script, hook, everySeconds, everyMinutes, until, ...others } =
+    job.data as JobData;
+  const { effects, lastRun, runs = 0, lastError } = others;
   return summarize(job, {
     status,
     nextRun,
-    ...(prompt !== undefined && { prompt }),
-    ...(script && { script }),
-    ...(hook && { hook }),
-    ...(everySeconds !== undefined && { everySeconds }),
-    ...(everyMinutes !== undefined && { everyMinutes }),
-    ...(until && { until }),
+    prompt,
+    script,
+    hook,
+    everySeconds,
+    everyMinutes,
+    until,
     ...(effects?.length && { effects }),
-    ...(data.lastRun && { lastRun: data.lastRun, runs: data.runs ?? 0 }),
-    ...(data.lastError && { lastError: data.lastError }),
+    ...(lastRun && { lastRun, runs }),
+    lastError,
   });
 }
 

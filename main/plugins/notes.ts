@@ -79,8 +79,7 @@ function folderOf(input: ToolArguments, { place }: ToolContext): string | undefi
 }
 
 function noteSummary(note: Document) {
-  const folder = parentIdOf(note);
-  return summarize(note, { ...(folder && { folder }) });
+  return summarize(note, { folder: parentIdOf(note) });
 }
 
 /** Finds a note by id or title, or by the path under which a message names the open note. */
@@ -156,8 +155,7 @@ function withAppended(text: string, more: string): string {
 }
 
 function folderSummary(folder: Document) {
-  const parentId = parentIdOf(folder);
-  return summarize(folder, { ...(parentId && { parentId }) });
+  return summarize(folder, { parentId: parentIdOf(folder) });
 }
 
 function folderTitle(value: unknown): string {

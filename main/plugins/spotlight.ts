@@ -36,13 +36,7 @@ const spotlightDataSchema = {
 
 function spotlightSummary(card: Document) {
   const { priority, key, subjectId, action, expiresAt } = card.data as SpotlightData;
-  return summarize(card, {
-    priority,
-    ...(key !== undefined && { key }),
-    ...(subjectId !== undefined && { subjectId }),
-    ...(action !== undefined && { action }),
-    ...(expiresAt !== undefined && { expiresAt }),
-  });
+  return summarize(card, { priority, key, subjectId, action, expiresAt });
 }
 
 const isPositive = (value: unknown): value is number => typeof value === "number" && value > 0;

@@ -78,11 +78,7 @@ const timersView: UiView = {
 
 function timerSummary(timer: Document) {
   const { status, endsAt, remainingMs } = timer.data as TimerData;
-  return summarize(timer, {
-    status,
-    ...(endsAt !== undefined && { endsAt }),
-    ...(remainingMs !== undefined && { remainingMs }),
-  });
+  return summarize(timer, { status, endsAt, remainingMs });
 }
 
 function isActive(timer: Document): boolean {

@@ -204,9 +204,9 @@ function todoSummary(todo: Document) {
   const recur = recurOf(todo.data);
   return summarize(todo, {
     status,
-    ...(due && { due }),
-    ...(priority && { priority }),
-    ...(recur && { repeat: recurToInput(recur) }),
+    due: due || undefined,
+    priority: priority || undefined,
+    repeat: recur && recurToInput(recur),
   });
 }
 

@@ -38,11 +38,11 @@ export function definePlugin(
     name,
     description,
     inputSchema,
-    ...(outputSchema && { outputSchema }),
+    outputSchema,
   }));
   const types = docTypes.map(({ type }) => type);
   return {
-    manifest: { ...meta, docTypes, tools: declared, ...(ui && { ui }) },
+    manifest: { ...meta, docTypes, tools: declared, ui },
     activate: (plugin) =>
       tools.map((tool, index) => ({
         ...(declared[index] as (typeof declared)[number]),
@@ -143,8 +143,8 @@ export function summarize<Extra extends object>(document: Document, extra?: Extr
     type,
     title,
     space,
-    ...(tags.length && { tags }),
-    ...(day && { day }),
+    tags: tags.length ? tags : undefined,
+    day,
     ...(extra as Extra),
   };
 }
@@ -153,7 +153,8 @@ export function summarize<Extra extends object>(document: Document, extra?: Extr
 export function changedFrom(before: object, after: object): { was?: object } {
   const now = new Map(Object.entries(after));
   const was = Object.entries(before).filter(
-    ([name, value]) => JSON.stringify(value) !== JSON.stringify(now.get(name)),
+    ([name, value]) =>
+      value !== undefined && JSON.stringify(value) !== JSON.stringify(now.get(name)),
   );
   return was.length ? { was: Object.fromEntries(was) } : {};
 }
@@ -202,9 +203,8 @@ export function createCommonFields(
   input: Record<string, unknown>,
 ): Pick<DocumentInput, "tags" | "space"> {
   const { space } = input;
-  const tags = tagsOf(input.tags);
   return {
-    ...(tags && { tags }),
-    ...(typeof space === "string" && space !== "" && { space }),
+    tags: tagsOf(input.tags),
+    space: typeof space === "string" && space !== "" ? space : undefined,
   };
 }

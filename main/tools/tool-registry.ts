@@ -149,13 +149,7 @@ export class ToolRegistry {
     if (signal?.aborted) return failure(call, "the run was stopped before this call");
 
     callbacks.onStart?.(call);
-    const place = callbacks.placeOf?.(call);
-    const context: ToolContext = {
-      taskId,
-      callId: call.id,
-      ...(signal && { signal }),
-      ...(place && { place }),
-    };
+    const context = { taskId, callId: call.id, signal, place: callbacks.placeOf?.(call) };
     const running = runTool(tool, input, call, context, retry, callbacks.onRetry).then(readable);
     const outcome = await unlessStopped(running, call, signal);
     callbacks.onEnd?.(outcome);

@@ -92,14 +92,7 @@ export class ChatRuns {
 
     return this.#run(id, (runner) => {
       if (input.conversationId) return runner.continueTask(id, input.text, attachments, openInApp);
-      return runner.startTask(
-        {
-          ...this.#newConversation(input.text),
-          ...(attachments && { attachments }),
-          ...(openInApp && { openInApp }),
-        },
-        id,
-      );
+      return runner.startTask({ ...this.#newConversation(input.text), attachments, openInApp }, id);
     });
   }
 
