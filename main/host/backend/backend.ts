@@ -224,11 +224,10 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     modelAccess: defaultModelAccess,
     askUser: confirmGrant,
   });
-  const { remoteOAuth, googleCalendarOAuth } = options;
   const installId = await account.installId();
   const mcpHost = new McpHost({
     credentials,
-    ...(remoteOAuth && { oauthProvider: remoteOAuth }),
+    oauthProvider: options.remoteOAuth,
     onStatus: () => connections.changed(),
   });
   const calendar: CalendarOperations = new CalendarOperations({
@@ -248,13 +247,13 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   });
   const connections: ConnectionOperations = new ConnectionOperations({
     dataDir,
-    ...(key && { cipher: settingsCipher(key) }),
+    cipher: key && settingsCipher(key),
     host: mcpHost,
     credentials,
     registry,
     events,
     calendar,
-    ...(googleCalendarOAuth && { googleCalendarOAuth }),
+    googleCalendarOAuth: options.googleCalendarOAuth,
     now: account.clock.now,
   });
   closing.first("connections", () => connections.close());

@@ -231,7 +231,6 @@ export class ConnectionOperations {
     // The connection was removed in the meantime, unless the user has just signed in.
     if (!client || !refreshToken || this.#closed || (!saved && !initial)) return false;
 
-    const send = client.fetch && { fetch: client.fetch };
     const label = saved?.label ?? "Google Calendar";
     const connection = new GoogleCalendarConnection({
       id,
@@ -241,10 +240,10 @@ export class ConnectionOperations {
         refreshToken,
         store: credentials,
         key,
-        ...(initial && { initial }),
-        ...send,
+        initial,
+        fetch: client.fetch,
       }),
-      ...send,
+      fetch: client.fetch,
       onStatus: () => this.changed(),
       seams: { now },
     });

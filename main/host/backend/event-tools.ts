@@ -32,18 +32,15 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
     const own = registry.get(name);
     if (!own) continue;
     const { runsOnce, properties, run } = replacement;
-    const { description, inputSchema, outputSchema } = own;
     const schema = {
-      ...inputSchema,
-      properties: { ...(inputSchema?.properties as object), ...properties },
+      ...own.inputSchema,
+      properties: { ...(own.inputSchema?.properties as object), ...properties },
     };
     registry.unregister(name);
     registry.register({
-      name,
-      description,
+      ...own,
       inputSchema: schema,
-      ...(outputSchema && { outputSchema }),
-      ...(runsOnce && { runsOnce }),
+      runsOnce,
       async execute(input, call) {
         // Only a refusal mentions this argument, so it costs no words in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
