@@ -141,7 +141,7 @@ export function cutSeries(
     if (next) store.update(id, { data: { ...data, [SERIES_FIELD]: next.id } });
     else store.delete(id);
   }
-  return { ...(next && { next }), members };
+  return { next, members };
 }
 
 function seriesWith(store: DocumentWriter, rowId: string): Document {
