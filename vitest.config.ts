@@ -1,36 +1,49 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
-// A busy machine is slow, and a test that passes waits for none of these.
-const patient = {
+const shared = {
+  // Tests of several computers often wait for each other.
+  maxWorkers: availableParallelism() + 2,
+  // A busy machine is slow, and a test that passes waits for none of these.
   testTimeout: 240_000,
   hookTimeout: 240_000,
   expect: { poll: { timeout: 90_000 } },
 };
 
-/** Tests of whole hosts take longest. Begun last, one of them would keep a single core at work. */
-class HostsFirst extends BaseSequencer {
+/** The files of these tests share a few processes, so that each doesn't load everything again. */
+const small = { ...shared, isolate: false, setupFiles: "tests/clean-up.ts" };
+
+const LONGEST = /\/(fresh-starts|key-events|sharing-kills)\.test\.ts$/;
+const LONG =
+  /\/tests\/(host|e2e)\/|\/(connections|extensions|histories|lifecycle|quickjs-sandbox)\.test\.ts$/;
+
+/** Begun last, a long file would keep a single core at work. */
+class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files);
-    const isHost = ({ moduleId }: TestSpecification) => moduleId.includes("/tests/host/");
-    return [...sorted.filter(isHost), ...sorted.filter((file) => !isHost(file))];
+    const isLong = ({ moduleId }: TestSpecification) => LONG.test(moduleId);
+    const projects = Map.groupBy(sorted.filter(isLong), ({ project }) => project).values();
+    // They take turns, because the windows of many applications at once would be drawn late.
+    const turns = [...projects].flatMap((long) =>
+      long.map((file, at) => ({ file, turn: LONGEST.test(file.moduleId) ? 0 : at })),
+    );
+    turns.sort((one, other) => one.turn - other.turn);
+    return [...turns.map(({ file }) => file), ...sorted.filter((file) => !isLong(file))];
   }
 }
 
 export default defineConfig({
   test: {
-    sequence: { sequencer: HostsFirst },
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
           name: "host",
           environment: "node",
-          include: [
-            "{shared,bridge,main,account-server,scripts}/**/*.test.ts",
-            "tests/host/**/*.test.ts",
-          ],
+          include: ["{shared,bridge,main,account-server,scripts}/**/*.test.ts"],
           globalSetup: "tests/temporary-files.ts",
-          ...patient,
+          ...small,
         },
       },
       {
@@ -38,7 +51,16 @@ export default defineConfig({
           name: "interface",
           environment: "jsdom",
           include: ["{renderer,tour}/**/*.test.{ts,tsx}"],
-          ...patient,
+          ...small,
+        },
+      },
+      {
+        test: {
+          name: "computers",
+          environment: "node",
+          include: ["tests/host/**/*.test.ts"],
+          globalSetup: "tests/temporary-files.ts",
+          ...shared,
         },
       },
       {
@@ -46,10 +68,8 @@ export default defineConfig({
           name: "e2e",
           environment: "node",
           include: ["tests/e2e/**/*.test.ts"],
-          globalSetup: "tests/e2e/setup.ts",
-          ...patient,
-          // With six, three of a hundred tests fail: their windows are drawn too late.
-          maxWorkers: 3,
+          globalSetup: ["tests/temporary-files.ts", "tests/e2e/setup.ts"],
+          ...shared,
         },
       },
     ],

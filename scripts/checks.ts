@@ -34,18 +34,15 @@ console.log(`\n${sum("passed")} passed, ${sum("failed")} failed`);
 process.exit(sum("failed") ? 1 : 0);
 
 function others(): Promise<Outcome>[] {
-  const ground = [
-    tests("unit tests", ["--project=host", "--project=interface"]),
-    check("build", "node", ["scripts/build.ts"]),
-  ];
+  const built = check("build", "node", ["scripts/build.ts"]);
   const cache = ["--cache", "--cache-location=.cache/prettier"];
   return [
     check("format", "prettier", ["--check", "--log-level=warn", ...cache, "."]),
     check("lint", "eslint", ["."]),
     check("layers", "node", ["scripts/layers.ts"]),
-    ...ground,
-    // These come last because they use real windows, which are drawn too late on a busy machine.
-    Promise.all(ground).then(() => tests("end-to-end tests", ["--project=e2e"])),
+    built,
+    // The end-to-end tests open the built interface.
+    built.then(tests),
   ];
 }
 
@@ -56,13 +53,13 @@ async function check(name: string, program: string, args: string[]): Promise<Out
 }
 
 /** If a run crashes before it writes its results, that counts as one failure. */
-async function tests(name: string, args: string[]): Promise<Outcome> {
+async function tests(): Promise<Outcome> {
+  const name = "tests";
   const started = Date.now();
-  const results = join(CACHE, `${name.replaceAll(" ", "-")}.json`);
+  const results = join(CACHE, "tests.json");
   rmSync(results, { force: true });
   const { code, output } = await run("vitest", [
     "run",
-    ...args,
     "--silent=passed-only",
     // The results don't contain errors outside of tests, but those make the run fail too.
     "--reporter=dot",

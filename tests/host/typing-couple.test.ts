@@ -6,7 +6,7 @@
 // Afterwards every word must stand there once, and every item on a line of its own.
 // More of them, from another seed:
 //
-//   SEED=1000 ROUNDS=200 npx vitest run --project=host tests/host/typing-couple.test.ts
+//   SEED=1000 ROUNDS=200 npx vitest run tests/host/typing-couple.test.ts
 
 import { EditorView as SourceView, runScopeHandlers } from "@codemirror/view";
 import { TextSelection } from "prosemirror-state";

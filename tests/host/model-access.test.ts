@@ -5,20 +5,20 @@ import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, expect, test } from "vitest";
-import { startModelServer } from "../../tests/stand-ins/model-server.ts";
-import { FileCredentialStore } from "../connections/credential-store.ts";
+import { startModelServer } from "../stand-ins/model-server.ts";
+import { FileCredentialStore } from "../../main/connections/credential-store.ts";
 import type { Settings } from "../../shared/settings.ts";
 import { defaultSettings, modelToAsk } from "../../shared/settings-rules.ts";
-import { SilentServerError } from "../agent/attempt-guard.ts";
-import { plainFailure } from "./model-failures.ts";
+import { SilentServerError } from "../../main/agent/attempt-guard.ts";
+import { plainFailure } from "../../main/host/model-failures.ts";
 
 // The account server's address is fixed while the host loads.
 const accountServer = await startModelServer({ replies: [{ text: "hello" }] });
 const otherServer = await startModelServer({ replies: [{ text: "hi" }] });
 process.env.ASSISTANT_SERVER_URL = accountServer.url;
 const { defaultModelAccess, listServerModels, SIGNED_OUT_MESSAGE } =
-  await import("./model-access.ts");
-const { ModelKeys } = await import("./model-keys.ts");
+  await import("../../main/host/model-access.ts");
+const { ModelKeys } = await import("../../main/host/model-keys.ts");
 afterAll(() => Promise.all([accountServer.close(), otherServer.close()]));
 
 const folder = mkdtempSync(join(tmpdir(), "model-keys-"));
