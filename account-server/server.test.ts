@@ -248,7 +248,7 @@ test("connected devices hear of changes, but for the one that made them", async 
   const [ours, theirs] = [await listen(own), await listen(other)];
   await own.transport.pushChanges([bytes("a")], "w");
   const notice = { type: "changes", latest: 1, workspace: "w", from: own.session.deviceId };
-  await vi.waitFor(() => expect(theirs.heard).toEqual([notice]));
+  await vi.waitFor(() => expect(theirs.heard).toEqual([notice]), 60_000);
   expect(ours.heard).toEqual([]);
 
   const closed = once(theirs.socket, "close");

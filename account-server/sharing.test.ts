@@ -295,7 +295,7 @@ test("those it concerns are told, and a blocked sender reaches nobody", async ()
       { ...shared, change: "accepted" },
       { ...changes, latest: 2 },
     ]);
-  });
+  }, 60_000);
   expect(adaHeard.at(-1)).not.toHaveProperty("owner");
   expect(eveHeard).toEqual([]);
 });

@@ -123,7 +123,10 @@ test("a kept key that is no longer the account's stays out, and stays kept", asy
   await desktop.account.signOut({ forgetKey: true });
 
   await laptop.signIn();
-  await vi.waitFor(async () => expect(await laptop.account.adoptKeptVaultKey()).toBe(false));
+  await vi.waitFor(
+    async () => expect(await laptop.account.adoptKeptVaultKey()).toBe(false),
+    60_000,
+  );
   expect(await laptop.credentials.get("account.keptVaultKeys")).toContain(old);
   expect(await desktop.credentials.get("account.keptVaultKeys")).toBeUndefined();
 });

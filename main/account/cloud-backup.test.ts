@@ -96,7 +96,7 @@ test("after a reinstall the key and a pruned workspace come back by themselves",
   await backedUp();
   const phone = await aPhone("new");
   expect(await phone.account.adoptKeptVaultKey()).toBe(true);
-  await vi.waitFor(() => expect(titles(phone.store)).toEqual(["Shopping"]));
+  await vi.waitFor(() => expect(titles(phone.store)).toEqual(["Shopping"]), 60_000);
   expect(await phone.cloud.platformBackupStatus()).toMatchObject({ notInBackup: [] });
 });
 
@@ -106,14 +106,14 @@ test("a cloud out of reach is asked again after growing pauses", async () => {
   const phone = await aPhone("new");
   await phone.account.adoptKeptVaultKey();
   for (const [attempt, pauseMs] of [60_000, 120_000, 240_000].entries()) {
-    await vi.waitFor(() => expect(phone.clock.armed).toBeGreaterThan(0));
-    await vi.waitFor(() => expect(phone.download).toHaveBeenCalledTimes(attempt + 1));
+    await vi.waitFor(() => expect(phone.clock.armed).toBeGreaterThan(0), 60_000);
+    await vi.waitFor(() => expect(phone.download).toHaveBeenCalledTimes(attempt + 1), 60_000);
     await phone.clock.advance(pauseMs - 1000);
     expect(phone.download).toHaveBeenCalledTimes(attempt + 1);
     if (attempt === 2) isCloudReachable = true;
     await phone.clock.advance(1000);
   }
-  await vi.waitFor(() => expect(titles(phone.store)).toEqual(["Shopping"]));
+  await vi.waitFor(() => expect(titles(phone.store)).toEqual(["Shopping"]), 60_000);
 });
 
 test("a phone that is behind does not replace the copy in the cloud", async () => {

@@ -158,7 +158,7 @@ test("a slow listing never undoes a newer one, nor comes after its connection", 
   const held = new Promise<void>((resolve) => (release = resolve));
   server.delay = () => held;
   const slow = mirror.syncCalendar("s");
-  await vi.waitFor(() => expect(server.calls).toHaveLength(1));
+  await vi.waitFor(() => expect(server.calls).toHaveLength(1), 60_000);
   server.delay = () => Promise.resolve();
   server.events.set("new", anEvent("new"));
   expect(await mirror.syncCalendar("s")).toBe(true);

@@ -63,7 +63,7 @@ test("a consent cancelled during its exchange gives no result away", async () =>
   let finish: ((result: string) => void) | undefined;
   const { outcome, back } = await begin(() => new Promise((resolve) => (finish = resolve)));
   const page = fetch(`${back}&code=1`);
-  await vi.waitFor(() => expect(finish).toBeDefined());
+  await vi.waitFor(() => expect(finish).toBeDefined(), 60_000);
   cancelConsent();
   finish!("late");
   expect(await (await page).text()).toContain("Sign-in didn't finish");

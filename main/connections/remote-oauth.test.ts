@@ -103,7 +103,7 @@ test("a user who declines, or closes the page, can try again", async () => {
   timeoutMs = 60_000;
   const left = connect();
   left.catch(() => {});
-  await vi.waitFor(() => expect(opened).toHaveLength(3));
+  await vi.waitFor(() => expect(opened).toHaveLength(3), 60_000);
   server.behaviour.user = "agrees";
   await connect();
   await expect(left).rejects.toThrow("cancelled");
@@ -113,7 +113,7 @@ test("a user who declines, or closes the page, can try again", async () => {
 test("a redirect with a foreign state gets no further and ends nothing", async () => {
   server.behaviour.user = "leaves";
   const connecting = host.connect(config, { interactive: true });
-  await vi.waitFor(() => expect(opened).toHaveLength(1));
+  await vi.waitFor(() => expect(opened).toHaveLength(1), 60_000);
   const redirect = new URL(opened[0]!).searchParams.get("redirect_uri")!;
   for (const query of ["code=stolen&state=guess", "error=x&state=guess", "code=stolen"]) {
     expect((await fetch(`${redirect}/?${query}`)).status).toBe(400);

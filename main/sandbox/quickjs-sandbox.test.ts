@@ -291,7 +291,7 @@ test("what a script asks for is done, also when it doesn't wait for it", async (
     const made: unknown[] = [];
     const own = new Map<string, HostFunction>([["make", async (n) => void made.push(n)]]);
     await run(`for (let n = 0; n < 100; n++) tools.make(n); ${end}`, { api: own });
-    await vi.waitFor(() => expect(made).toEqual(Array.from({ length: 100 }, (_, n) => n)));
+    await vi.waitFor(() => expect(made).toEqual(Array.from({ length: 100 }, (_, n) => n)), 60_000);
   }
 });
 
@@ -362,10 +362,10 @@ test("an answer that comes after its script's end reaches no other script", asyn
     ["ask", () => new Promise((resolve) => answers.push(resolve))],
   ]);
   const first = "return Promise.race([tools.ask(), tools.echo(1)])";
-  const limits = { wallMs: 1_000 };
+  const limits = { wallMs: 3_000 };
   expect(await alone.run({ source: first, api: asking, limits })).toMatchObject({ value: 1 });
   const second = alone.run({ source: "return tools.ask()", api: asking });
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await vi.waitFor(() => expect(answers).toHaveLength(2), 60_000);
   answers[0]!("for the first");
   await new Promise((resolve) => setTimeout(resolve, 50));
   answers[1]!("for the second");

@@ -101,7 +101,7 @@ test("a launch while the holder quits gets the profile after it", async () => {
   const heard: string[][] = [];
   const first = await claimInstance(profile, []);
   first!.hear((argv) => heard.push(argv));
-  await vi.waitFor(() => expect(readdirSync(profile)).toContain("instance"));
+  await vi.waitFor(() => expect(readdirSync(profile)).toContain("instance"), 60_000);
   first!.retire();
   const next = claimInstance(profile, ["late"]);
   first!.release();

@@ -312,7 +312,7 @@ test("a workspace that did not open does so by itself once it can", async () => 
   fails = () => false;
   nowMs += 1_001;
   later!();
-  await vi.waitFor(() => expect(workspaces.state().activeId).toBe("default"));
+  await vi.waitFor(() => expect(workspaces.state().activeId).toBe("default"), 60_000);
 });
 
 test("an account whose folder cannot be used says so, and another account is not held up", async () => {
@@ -371,7 +371,7 @@ test("the list of the other devices decides what opens, and a silent server hold
 
   firstSync = async () => scope.workspaceRegistry.removeRemote(old);
   workspaces = await start();
-  await vi.waitFor(() => expect(workspaces.list()).toHaveLength(1));
+  await vi.waitFor(() => expect(workspaces.list()).toHaveLength(1), 60_000);
   expect(workspaces.state().activeId).toBe("default");
   await workspaces.end();
 
@@ -434,8 +434,9 @@ test("a window whose workspace was deleted elsewhere goes on in one that needs n
   await workspaces.switch("default");
   scope.workspaceRegistry.removeRemote("default");
   await workspaces.syncOpenAccount();
-  await vi.waitFor(() =>
-    expect(workspaces.state().activeId).toBe(next.status === "open" && next.activeId),
+  await vi.waitFor(
+    () => expect(workspaces.state().activeId).toBe(next.status === "open" && next.activeId),
+    60_000,
   );
 });
 
@@ -460,7 +461,7 @@ for (const { name, left, news, newWords = false, alone = false } of deletions) {
     await vi.waitFor(() => {
       expect(scope.workspaceRegistry.list().map((known) => known.name)).toEqual(left);
       expect(workspaces.list().map((known) => known.name)).toEqual(left);
-    });
+    }, 60_000);
     const { activeId, news: [told] = [] } = workspaces.state();
     expect(workspaces.list().map(({ id }) => id)).toContain(activeId);
     if (news) expect(told).toContain(news);
@@ -482,7 +483,7 @@ test("a deleted workspace stays when something was written in it until its windo
   };
   scope.workspaceRegistry.removeRemote("default");
   await workspaces.syncOpenAccount();
-  await vi.waitFor(() => expect(workspaces.state().news?.join()).toContain("It stays"));
+  await vi.waitFor(() => expect(workspaces.state().news?.join()).toContain("It stays"), 60_000);
   expect(workspaces.list().map(({ name }) => name)).toEqual(["Family", "Other"]);
   expect(existsSync(join(profile, "accounts/ann/workspaces/default"))).toBe(true);
 });

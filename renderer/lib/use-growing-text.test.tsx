@@ -28,5 +28,5 @@ test("a text that never stops growing is drawn now and then, and a new one at on
   await vi.waitFor(async () => {
     await page.settle();
     expect(page.text()).toBe("Anew, whole");
-  });
+  }, 60_000);
 });

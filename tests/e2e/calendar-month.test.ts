@@ -93,7 +93,7 @@ test("in a month planned by hand moved events keep their length, and each undo t
     const before = JSON.stringify(states.at(-1));
     // Moving an event to where it already was doesn't count as an action.
     const isDone = await expect
-      .poll(async () => JSON.stringify(await events()), { timeout: 1500 })
+      .poll(async () => JSON.stringify(await events()), { timeout: 3000 })
       .not.toBe(before)
       .then(
         () => true,

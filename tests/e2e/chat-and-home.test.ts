@@ -115,7 +115,7 @@ test("stop a run, go on with it, and send a picture", async () => {
     await chat.getByRole("button", { name: "Send" }).waitFor();
     const belowSight = () =>
       log.evaluate((box) => box.scrollHeight - box.scrollTop - box.clientHeight);
-    await expect.poll(belowSight, { timeout: 5000 }).toBeLessThan(2);
+    await expect.poll(belowSight).toBeLessThan(2);
   }
 
   // This time the chat is beside another screen, and the answer comes faster than the page can

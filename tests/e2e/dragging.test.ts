@@ -90,7 +90,7 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
       pointer.up();
       const label = `${name}, seed ${SEED}, round ${round}: ${from} to ${to}`;
       const after = before.toSpliced(from, 1).toSpliced(to, 0, before[from]!);
-      await expect.poll(texts, { message: label, timeout: 5000 }).toEqual(after);
+      await expect.poll(texts, { message: label }).toEqual(after);
     }
   };
 

@@ -149,9 +149,7 @@ test("the assistant edits the open note while its user types", async () => {
   await app.page.keyboard.type(words.join(" ") + " ", { delay: 15 });
 
   await text.getByText("Hotel booked.").waitFor();
-  await expect
-    .poll(() => storedBody(app, "Plan"), { timeout: 8000 })
-    .toMatch(/w59 First line\n\nLast line/);
+  await expect.poll(() => storedBody(app, "Plan")).toMatch(/w59 First line\n\nLast line/);
   const stored = (await storedBody(app, "Plan")) ?? "";
   expect(stored).toContain(words.join(" "));
   expect(stored).toContain("Hotel booked.");

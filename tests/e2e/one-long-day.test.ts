@@ -76,7 +76,7 @@ const PLAN_DINNER = [
   { text: "Dinner is planned." },
 ];
 
-test("after a long day everything is where it belongs", { timeout: 240_000 }, async () => {
+test("after a long day everything is where it belongs", async () => {
   // Morning: three computers and two workspaces.
   await using google = await startGoogleCalendar();
   const model = await startModelServer({ replies: PLAN_DINNER });

@@ -148,12 +148,7 @@ test("an owner who lost everything begins anew, and the other one reads what it 
     .getByRole("button", { name: "Join", exact: true })
     .click();
   await expect
-    .poll(
-      () => ada.page.evaluate(async () => (await assistant.docsList({ type: "note" })).length),
-      {
-        timeout: 30_000,
-      },
-    )
+    .poll(() => ada.page.evaluate(async () => (await assistant.docsList({ type: "note" })).length))
     .toBe(1);
 });
 

@@ -40,7 +40,7 @@ test("a message half written is there after the browser was killed", async () =>
   const message = (page: Page) => page.getByRole("textbox", { name: "Message the assistant" });
   await message(app.page).fill("Precious words");
   const kept = () => app.page.evaluate(() => assistant.formDraftsGet());
-  await expect.poll(kept, { timeout: 20_000 }).toMatchObject({ "chat rail": "Precious words" });
+  await expect.poll(kept).toMatchObject({ "chat rail": "Precious words" });
   const session = await app.browser.newBrowserCDPSession();
   session.send("Browser.crash").catch(() => {});
   await app.exited;

@@ -89,7 +89,7 @@ test("two people type on while each other's words come in, and every letter is w
       stops,
     );
     for (const window of [laptop, desktop]) {
-      await expect.poll(() => storedIn(window, title), { timeout: 60_000 }).toBe(expected);
+      await expect.poll(() => storedIn(window, title)).toBe(expected);
     }
 
     // Both go on typing wherever their cursors are now.
@@ -99,7 +99,7 @@ test("two people type on while each other's words come in, and every letter is w
     ]);
     const after = expected.replace(mine, `${mine} here`).replace(theirs, `${theirs} there`);
     for (const window of [laptop, desktop]) {
-      await expect.poll(() => storedIn(window, title), { timeout: 60_000 }).toBe(after);
+      await expect.poll(() => storedIn(window, title)).toBe(after);
     }
     await laptop.screenshot(`writing-together-${here}-${there}`);
   }
@@ -122,7 +122,7 @@ test("each takes back and brings back only their own words, and what a tool chan
       for (const { page } of windows) {
         const text = () => page.getByRole("textbox", { name: TEXT_BOX }).innerText();
         await expect
-          .poll(async () => (await text()).replace(/[^\S\n]+/g, " "), { timeout: 20_000 })
+          .poll(async () => (await text()).replace(/[^\S\n]+/g, " "))
           .toMatch(new RegExp(`^${line} ?$`, "m"));
       }
     };

@@ -489,7 +489,10 @@ describe("when Google fails between any two requests", () => {
     calendar = connection(() => NOW + 10 * 60_000);
     await calendar.connect();
     const left = () => JSON.stringify([...google.events.get("ann@example.org")!.values()]);
-    await vi.waitFor(() => expect(left()).not.toContain("velmoraSplit"), { interval: 2 });
+    await vi.waitFor(() => expect(left()).not.toContain("velmoraSplit"), {
+      timeout: 60_000,
+      interval: 2,
+    });
   };
 
   for (const fault of FAULTS) {

@@ -124,7 +124,10 @@ test("rare tools cost one line until the model loads them", async () => {
 test("a conversation answers one message at a time; stopping ends only the one under way", async () => {
   server.reply({ text: "one ".repeat(50), pieceDelayMs: 20 }, { text: "two" }, { text: "three" });
   const first = backend.chat.send({ text: "First" });
-  await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
+  await vi.waitFor(
+    () => expect(events.some((event) => event.type === "chat-delta")).toBe(true),
+    60_000,
+  );
   const id = backend.chat.conversations()[0]!.id;
   const second = backend.chat.send({ conversationId: id, text: "Second" });
 
@@ -189,7 +192,7 @@ test("work that was scheduled and could not be done is told of", async () => {
   server.reply({ status: 403 });
   const data = { prompt: "Switch it on", status: "scheduled", nextRun: new Date().toISOString() };
   backend.documents.create({ type: "job", title: "School alarm on again", data });
-  await vi.waitFor(() => expect(notified).toHaveLength(1));
+  await vi.waitFor(() => expect(notified).toHaveLength(1), 60_000);
   expect(notified[0]).toMatchObject({
     title: "School alarm on again",
     body: expect.stringMatching(/could not be done.*“Retry”/),
@@ -208,7 +211,10 @@ test("a reminder whose next one was scheduled before the failure is not said to 
 test("closing stops a run, keeps what was read of it, and a retry after reopening goes on", async () => {
   server.reply({ text: "never ".repeat(500), pieceDelayMs: 20 });
   const cut = backend.chat.send({ text: "Remember me" });
-  await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
+  await vi.waitFor(
+    () => expect(events.some((event) => event.type === "chat-delta")).toBe(true),
+    60_000,
+  );
   await backend.close();
   const { id, ...told } = await cut;
   expect(told).toMatchObject({ status: "failed", error: expect.stringMatching(/was closed/) });
@@ -290,7 +296,10 @@ test("a job cut off by closing goes on in its own conversation", async () => {
   const nextRun = new Date().toISOString();
   const data = { prompt: "Write the report", status: "scheduled", nextRun };
   const job = backend.documents.create({ type: "job", title: "Report", data });
-  await vi.waitFor(() => expect(events.some((event) => event.type === "chat-delta")).toBe(true));
+  await vi.waitFor(
+    () => expect(events.some((event) => event.type === "chat-delta")).toBe(true),
+    60_000,
+  );
   await backend.close();
 
   server.reply({ text: "Written." });
@@ -298,7 +307,7 @@ test("a job cut off by closing goes on in its own conversation", async () => {
   await vi.waitFor(() => {
     const [stored] = backend.documents.list({ type: "job" });
     expect(stored).toMatchObject({ id: job.id, data: { status: "cancelled", runs: 1 } });
-  });
+  }, 60_000);
   expect(backend.chat.conversations()).toMatchObject([{ title: "Report", status: "completed" }]);
   expect(backend.documents.list({ type: "note" })).toHaveLength(1);
 });

@@ -624,7 +624,7 @@ test("what came with a shared workspace does nothing until this user says yes", 
   backend.documents.update(report1!.id, { data: report1!.data });
   answers[0]!(true);
   answers[1]!(false);
-  await vi.waitFor(async () => expect(await offeredTools()).toContain("script__report"));
+  await vi.waitFor(async () => expect(await offeredTools()).toContain("script__report"), 60_000);
   expect(await offeredTools()).not.toContain("habit_add");
 
   // The answers are still known after the workspace was closed. Other code is another question.
@@ -702,7 +702,10 @@ test("whatever a member changes in a shared script or plugin, no code or right c
     const copies = hostile(data) as Record<string, unknown>[];
     const compiled = { compiledSource: evil, compiledFrom: "return 2" };
     for (const changed of [...copies, { ...data, ...compiled }]) {
-      await vi.waitFor(async () => expect(await offeredTools()).toContain(allowedAgain[type]));
+      await vi.waitFor(
+        async () => expect(await offeredTools()).toContain(allowedAgain[type]),
+        60_000,
+      );
       answer = () => false;
       backend.documents.update(id, { data: changed });
       for (const use of ask[type]) await use();

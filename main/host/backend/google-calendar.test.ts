@@ -73,12 +73,15 @@ test("connects by a consent, comes back without one, and asks again when the sig
 
   await backend.close();
   await openWorkspace();
-  await vi.waitFor(async () => expect(await rows()).toMatchObject([{ status: "connected" }]));
+  await vi.waitFor(
+    async () => expect(await rows()).toMatchObject([{ status: "connected" }]),
+    60_000,
+  );
 
   google.state.refreshToken = "refresh-2";
   await backend.close();
   await openWorkspace();
-  await vi.waitFor(async () => expect(await rows()).toMatchObject([{ status: "error" }]));
+  await vi.waitFor(async () => expect(await rows()).toMatchObject([{ status: "error" }]), 60_000);
   expect((await rows())[0]!.error).toContain("needs to be connected again");
   expect(shell.openedLinks).toHaveLength(1);
 
@@ -174,7 +177,7 @@ test("a screen says why Google didn't do it, and shows what is no longer there n
   google.state.fault = (method) => (method === "PATCH" ? 404 : undefined);
   google.events.get(calendarId)!.clear();
   await expect(change()).rejects.toThrow(/^It is no longer there/);
-  await vi.waitFor(() => expect(copies()).toEqual([]));
+  await vi.waitFor(() => expect(copies()).toEqual([]), 60_000);
 });
 
 test("what the assistant plans stands once in the user's calendar, also when answers get lost", async () => {

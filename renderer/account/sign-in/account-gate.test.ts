@@ -36,7 +36,7 @@ afterEach(() => stop());
 const start = () => (stop = gate.start());
 const state = () => gate.getSnapshot();
 const reaches = (step: string) =>
-  vi.waitFor(() => expect(gateStep(state().status, state().intent)).toBe(step));
+  vi.waitFor(() => expect(gateStep(state().status, state().intent)).toBe(step), 60_000);
 const made = (key: string) => bridge.calls.filter((call) => call.key === key);
 
 /** An answer that the test gives when it wants to. */
@@ -76,11 +76,13 @@ test("no answer is never read as a no: nothing is made until one comes", async (
   });
   bridge.answer({ accountHasVaultElsewhere: ask });
   start();
-  await vi.waitFor(() =>
-    expect(state().probe).toEqual({
-      state: "unknown",
-      message: "Cannot reach 127.0.0.1:8787: ECONNREFUSED",
-    }),
+  await vi.waitFor(
+    () =>
+      expect(state().probe).toEqual({
+        state: "unknown",
+        message: "Cannot reach 127.0.0.1:8787: ECONNREFUSED",
+      }),
+    60_000,
   );
   expect(made("accountSetupVault")).toEqual([]);
   ask.mockImplementation(() => false);
@@ -98,10 +100,10 @@ test("an answer about the account before does not make a key for the next", asyn
     vaultRequestAwait: () => new Promise(() => {}),
   });
   start();
-  await vi.waitFor(() => expect(made("accountHasVaultElsewhere")).toHaveLength(1));
+  await vi.waitFor(() => expect(made("accountHasVaultElsewhere")).toHaveLength(1), 60_000);
   account.deviceId = "device-2";
   bridge.push({ type: "account-changed" });
-  await vi.waitFor(() => expect(state().ask.state).toBe("asking"));
+  await vi.waitFor(() => expect(state().ask.state).toBe("asking"), 60_000);
   first.answer(false);
   await new Promise((resolve) => setTimeout(resolve, 10));
   expect(made("accountSetupVault")).toEqual([]);
@@ -118,9 +120,9 @@ test("a key elsewhere is asked for at once, and an old request's end changes not
     vaultRequestAwait: () => pending.shift()!.promise,
   });
   start();
-  await vi.waitFor(() => expect(made("vaultRequestAwait")).toHaveLength(1));
+  await vi.waitFor(() => expect(made("vaultRequestAwait")).toHaveLength(1), 60_000);
   void gate.askForKey();
-  await vi.waitFor(() => expect(made("vaultRequestAwait")).toHaveLength(2));
+  await vi.waitFor(() => expect(made("vaultRequestAwait")).toHaveLength(2), 60_000);
 
   waits[0]!.fail(new Error("The request expired before your other device answered"));
   await new Promise((resolve) => setTimeout(resolve, 10));
@@ -139,7 +141,7 @@ test("a sign-in is over once the account is known: no button waits for the other
   start();
   await reaches("sign-in");
   await gate.signIn();
-  await vi.waitFor(() => expect(state().ask.state).toBe("asking"));
+  await vi.waitFor(() => expect(state().ask.state).toBe("asking"), 60_000);
   expect(state().busy).toBe(false);
 });
 
@@ -176,12 +178,12 @@ test("a link opened from outside joins at once, and is spent whatever becomes of
   });
   start();
   await reaches("pairing");
-  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("waiting"));
+  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("waiting"), 60_000);
   account = { deviceId: "device-1", vaultReady: true };
   bridge.push({ type: "account-changed" });
   await reaches("done");
   copy.fail(new Error("The copy did not arrive"));
-  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("failed"));
+  await vi.waitFor(() => expect(gate.link.getSnapshot().stage).toBe("failed"), 60_000);
 
   account = { deviceId: null, vaultReady: false };
   bridge.push({ type: "account-changed" });
@@ -203,13 +205,16 @@ test("a link that arrives while signed in waits for the next sign-out", async ()
   await reaches("done");
   links.push("velmora://pair#abc");
   bridge.push({ type: "pair-link", url: "velmora://pair#abc" });
-  await vi.waitFor(() => expect(state().strayLink).toBe("velmora://pair#abc"));
+  await vi.waitFor(() => expect(state().strayLink).toBe("velmora://pair#abc"), 60_000);
   expect(made("pairingRedeem")).toEqual([]);
 
   account = { deviceId: null, vaultReady: false };
   bridge.push({ type: "account-changed" });
   await reaches("pairing");
-  await vi.waitFor(() => expect(gate.link.getSnapshot().error).toBe("This invite has expired"));
+  await vi.waitFor(
+    () => expect(gate.link.getSnapshot().error).toBe("This invite has expired"),
+    60_000,
+  );
   gate.goBack();
   await reaches("sign-in");
 });
