@@ -39,7 +39,7 @@ export default defineConfig({
     projects: [
       {
         test: {
-          name: "host",
+          name: "units",
           environment: "node",
           include: ["{shared,bridge,main,account-server,scripts}/**/*.test.ts"],
           globalSetup: "tests/temporary-files.ts",
@@ -56,7 +56,7 @@ export default defineConfig({
       },
       {
         test: {
-          name: "computers",
+          name: "host",
           environment: "node",
           include: ["tests/host/**/*.test.ts"],
           globalSetup: "tests/temporary-files.ts",

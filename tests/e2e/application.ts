@@ -13,6 +13,7 @@
 //
 //   const again = await openApplication({ profile: app.profile });  // the same user, later
 //
+// Several tests of one file can share an application: one-application.ts.
 // Without a display the window is headless; the page, the bridge and the host are the same.
 // `startApplication` gives the bare process, for launches that are meant to fail.
 
