@@ -234,8 +234,8 @@ function invitesWhere(server: ServerContext, condition: string, value: string): 
 function outgoing({ store }: ServerContext, row: InviteRow): Record<string, unknown> {
   const acceptor =
     row.status === "accepted"
-      ? store.one<{ key: string | null }>(
-          "SELECT sharing_key AS key FROM accounts WHERE id = ?",
+      ? store.one<{ id: string; key: string | null }>(
+          "SELECT id, sharing_key AS key FROM accounts WHERE id = ?",
           row.to_account,
         )
       : undefined;
@@ -244,6 +244,7 @@ function outgoing({ store }: ServerContext, row: InviteRow): Record<string, unkn
     targetEmail: row.target_email,
     status: row.status,
     payload: JSON.parse(row.payload) as unknown,
+    acceptor: acceptor?.id,
     acceptorPublicKey: acceptor?.key ?? undefined,
     createdAt: row.created_at,
     expiresAt: row.expires_at,

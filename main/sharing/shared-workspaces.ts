@@ -89,7 +89,6 @@ const JOIN = "join:";
 const UNSHARE = "unshare:";
 const LEAVE = "leave:";
 const REMOVE = "remove:";
-const REFUSE = "refuse:";
 const RETURNED = "returned:";
 
 export class SharedWorkspaces {
@@ -227,7 +226,8 @@ export class SharedWorkspaces {
     for (const invite of await this.#invitesTo(id)) {
       const status = stateOf(invite, roster.spentInvites);
       const email = normalizeEmail(invite.targetEmail);
-      if (!status || inside.includes(email) || this.#isRefused(id, invite.id)) continue;
+      const isTakenBack = status !== "gone" && this.#guests(id).has(invite) === false;
+      if (!status || isTakenBack || inside.includes(email)) continue;
       // This invite is from an earlier time when the workspace was shared.
       if (status === "gone" && roster.departed.length === 0) continue;
       const known = people.get(email);
@@ -240,26 +240,12 @@ export class SharedWorkspaces {
   /** Takes back an invite, also one that was accepted while no device of this account could hear it. */
   async removeInvited(id: string, email: string): Promise<void> {
     this.#requireOwned(id);
-    const { transport, accountId, memos } = this.#deps;
     this.#guests(id).removed(email);
+    await this.#withdraw(id, email);
+    const { transport, accountId } = this.#deps;
     const { spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
-    for (const invite of await this.#invitesTo(id)) {
-      if (normalizeEmail(invite.targetEmail) !== normalizeEmail(email)) continue;
-      const status = stateOf(invite, spentInvites);
-      if (status !== "invited" && status !== "joining") continue;
-      memos.keepMemo(`${REFUSE}${id}:${invite.id}`, invite.id);
-      if (status === "invited") {
-        try {
-          await transport.cancelInvite(invite.id);
-          memos.keepMemo(`${REFUSE}${id}:${invite.id}`);
-          continue;
-        } catch (error) {
-          // The invite was answered a moment ago.
-          if (!isMissing(error)) throw error;
-        }
-      }
-      await this.#refuse(id, invite, false);
-    }
+    const refused = await this.#refusedAmong(id, await this.#invitesTo(id), spentInvites);
+    if (refused.length > 0) await this.#rotate(id, refused);
   }
 
   /** Takes a member out. They keep a private copy, and receive nothing written later. */
@@ -409,7 +395,7 @@ export class SharedWorkspaces {
     rows: SharedWorkspaceRow[],
     outgoing: () => Promise<OutgoingInvite[]>,
   ): Promise<void> {
-    const { accountId, transport, registry, memos, wasShared, onError } = this.#deps;
+    const { memos, wasShared } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     if (!row) {
       memos.keepMemo(`${RETURNED}${id}`);
@@ -417,40 +403,18 @@ export class SharedWorkspaces {
       if (shared?.status === "active") await this.#endForgotten(id);
       return;
     }
-    const isActive = row.status === "active";
-    if (isActive && shared?.status !== "active") {
-      // What the user never shared stays private, whatever the server says. It could otherwise hand
-      // out a key that it knows, and read all that is sent under it.
-      if (!this.#isOwed(`${SHARE}${id}`)) {
-        // A device of this account has ended the sharing, and the server was put back from a backup
-        // since. Without an epoch, only the server has ever said that it was over.
-        const isBehind = shared?.status === "unshared" && row.keyEpoch <= (shared.epoch ?? 0);
-        if (!isBehind) return;
-        // Another device may have shared it again.
-        await this.#requireList();
-        if (registry.get(id)?.shared?.status !== "unshared") return;
-        await transport.unshareWorkspace(accountId, id);
-        return;
-      }
-      this.#adoptShare(id, row);
-    }
-    if (!isActive) {
+    const isWanted = this.#isOwed(`${SHARE}${id}`);
+    if (row.status !== "active") {
       // Only the server says that this workspace was once shared. If that were believed, the server
       // could write into it under a key of that time.
-      if (!shared && !this.#isOwed(`${SHARE}${id}`) && !wasShared(id)) return;
-      memos.keepMemo(`${UNSHARE}${id}`);
-      if (shared?.status !== "unshared") {
-        // The user is told when the sharing has ended because the account lost its earlier key. If
-        // another device had ended it, the list would say so.
-        const isNews =
-          shared?.status === "active" &&
-          ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
-        const ended = isNews ? await this.#endedForOwner(id) : undefined;
-        const sharing = { owner: accountId, workspace: id, role: "owner" } as const;
-        this.#setBinding(id, { ...sharing, status: "unshared" }, ended);
-      }
-      this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
+      if (shared || isWanted || wasShared(id)) await this.#followEnd(id, shared);
       return;
+    }
+    if (shared?.status !== "active") {
+      // What the user never shared stays private, whatever the server says. It could otherwise hand
+      // out a key that it knows, and read all that is sent under it.
+      if (!isWanted) return this.#endAgain(id, row);
+      this.#adoptShare(id, row);
     }
     const sentBefore = this.#owed(`${UNSHARE}${id}`);
     if (sentBefore !== undefined) {
@@ -459,46 +423,7 @@ export class SharedWorkspaces {
       memos.keepMemo(`${UNSHARE}${id}`);
       if (isMeant) return;
     }
-
-    const { members, departed, spentInvites } = await transport.sharedWorkspaceRoster(
-      accountId,
-      id,
-    );
-    const owed = this.#leftOver(`${REMOVE}${id}:`);
-    const remove: string[] = [];
-    for (const { key, text } of owed) {
-      const account = key.slice(`${REMOVE}${id}:`.length);
-      const isIn = members.some((member) => member.account === account);
-      if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
-    }
-    const hasStranger = (await this.#strangersAmong(id, members)).length > 0;
-    const isBehind =
-      row.keyEpoch < (shared?.epoch ?? 0) &&
-      (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
-    const isNotOurs = (await this.#isUnderOtherKey(id)) && !(await this.#isKeyReplaced());
-    const holdsKey = departed.some(
-      ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
-    );
-    try {
-      if (holdsKey) await this.#tellWhoHasGone(id);
-      const isDue = holdsKey || isBehind || isNotOurs || hasStranger || remove.length > 0;
-      if (isDue) await this.#rotate(id, remove);
-      for (const { key } of owed) memos.keepMemo(key);
-    } finally {
-      const inside = members.map(({ account }) => account);
-      const staying = inside.filter((account) => !remove.includes(account));
-      this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
-    }
-    for (const invite of await outgoing()) {
-      const { acceptorPublicKey: key, status } = invite;
-      if (workspacePayload(invite.payload)?.workspace !== id) continue;
-      const isSpent = spentInvites.includes(invite.id);
-      const isRefused = this.#isRefused(id, invite.id);
-      if (!isRefused && !this.#guests(id).has(invite)) continue;
-      if (status !== "accepted" || !key || (isSpent && !isRefused)) continue;
-      const work = isRefused ? this.#refuse(id, invite, isSpent) : this.#admit(id, invite.id, key);
-      await work.catch((error: unknown) => onError(`shared-workspace:${id}:admit`, error));
-    }
+    await this.#reconcileMembers(id, row, await outgoing());
   }
 
   /** The server was put back from a backup that is older than the sharing. */
@@ -508,6 +433,83 @@ export class SharedWorkspaces {
     if (ownShareIn(rows, id)) return;
     const { shared } = this.#requireOwned(id);
     this.#setBinding(id, { ...shared, status: "unshared" }, await this.#endedForOwner(id));
+  }
+
+  /** A device of this account may have ended the sharing before the server was put back. */
+  async #endAgain(id: string, { keyEpoch }: SharedWorkspaceRow): Promise<void> {
+    const { accountId, transport, registry } = this.#deps;
+    const isEnded = () => {
+      const { shared } = registry.get(id) ?? {};
+      // Without an epoch, only the server has ever said that it was over.
+      return shared?.status === "unshared" && keyEpoch <= (shared.epoch ?? 0);
+    };
+    if (!isEnded()) return;
+    // Another device may have shared it again.
+    await this.#requireList();
+    if (isEnded()) await transport.unshareWorkspace(accountId, id);
+  }
+
+  async #followEnd(id: string, shared: WorkspaceSharing | undefined): Promise<void> {
+    const { accountId: owner, memos } = this.#deps;
+    memos.keepMemo(`${UNSHARE}${id}`);
+    if (shared?.status !== "unshared") {
+      // The user is told when the sharing has ended because the account lost its earlier key. If
+      // another device had ended it, the list would say so.
+      const isNews =
+        shared?.status === "active" &&
+        ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
+      const ended = isNews ? await this.#endedForOwner(id) : undefined;
+      this.#setBinding(id, { owner, workspace: id, role: "owner", status: "unshared" }, ended);
+    }
+    this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [owner]));
+  }
+
+  /** Takes out who may not be in, makes a new key where that is due, and lets in who was invited. */
+  async #reconcileMembers(
+    id: string,
+    row: SharedWorkspaceRow,
+    outgoing: OutgoingInvite[],
+  ): Promise<void> {
+    const { accountId, transport, registry, memos, onError } = this.#deps;
+    const roster = await transport.sharedWorkspaceRoster(accountId, id);
+    const { members, departed, spentInvites } = roster;
+    const invites = outgoing.filter((invite) => isTo(id, invite));
+    const owed = this.#leftOver(`${REMOVE}${id}:`);
+    const remove: string[] = [];
+    for (const { key, text } of owed) {
+      const account = key.slice(`${REMOVE}${id}:`.length);
+      const isIn = members.some((member) => member.account === account);
+      if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
+    }
+    const strangers = await this.#strangersAmong(id, members);
+    const refused = await this.#refusedAmong(id, invites, spentInvites);
+    remove.push(...strangers.map(({ account }) => account), ...refused);
+    const isBehind =
+      row.keyEpoch < (registry.get(id)?.shared?.epoch ?? 0) &&
+      (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
+    const isNotOurs = (await this.#isUnderOtherKey(id)) && !(await this.#isKeyReplaced());
+    const holdsKey = departed.some(
+      ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
+    );
+    try {
+      if (holdsKey) await this.#tellWhoHasGone(id);
+      const isDue = holdsKey || isBehind || isNotOurs || remove.length > 0;
+      if (isDue) await this.#rotate(id, remove);
+      for (const { key } of owed) memos.keepMemo(key);
+    } finally {
+      const inside = members.map(({ account }) => account);
+      const staying = inside.filter((account) => !remove.includes(account));
+      this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
+    }
+    for (const invite of invites) {
+      const { id: inviteId, acceptorPublicKey: key } = invite;
+      if (!key || stateOf(invite, spentInvites) !== "joining" || !this.#guests(id).has(invite)) {
+        continue;
+      }
+      await this.#admit(id, inviteId, key).catch((error: unknown) =>
+        onError(`shared-workspace:${id}:admit`, error),
+      );
+    }
   }
 
   async #reconcileJoined(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
@@ -588,8 +590,8 @@ export class SharedWorkspaces {
     const wraps = staying.map(({ account: member, publicKey }) => {
       return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
-    const accounts = leaving.map(({ account }) => account);
-    await transport.rotateWorkspaceKey(accountId, id, accounts, epoch, wraps);
+    const accounts = new Set([...remove, ...leaving.map(({ account }) => account)]);
+    await transport.rotateWorkspaceKey(accountId, id, [...accounts], epoch, wraps);
     for (const { email } of leaving) if (email) this.#guests(id).removed(email);
     this.#guests(id).onlyIn(staying.map(({ publicKey }) => publicKey));
     this.#noteEpoch(id, epoch);
@@ -606,6 +608,16 @@ export class SharedWorkspaces {
     // Another device may have let them in a moment ago.
     await this.#requireList();
     return members.filter(isStranger);
+  }
+
+  /** The accounts that have accepted an invite which was taken back, and wait to be let in. */
+  async #refusedAmong(id: string, invites: OutgoingInvite[], spent: string[]): Promise<string[]> {
+    const isRefused = (invite: OutgoingInvite) =>
+      stateOf(invite, spent) === "joining" && this.#guests(id).has(invite) === false;
+    if (!invites.some(isRefused)) return [];
+    // Another device may have invited them again.
+    await this.#requireList();
+    return invites.filter(isRefused).flatMap(({ acceptor }) => acceptor ?? []);
   }
 
   /** Takes over what an earlier version has shared, with everybody who is in or invited. */
@@ -650,36 +662,6 @@ export class SharedWorkspaces {
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
   }
 
-  /**
-   * Shuts out somebody who has accepted an invite that was taken back. Only a member can be shut
-   * out, so they are let in first, with a key that opens nothing.
-   */
-  async #refuse(id: string, invite: OutgoingInvite, isSpent: boolean): Promise<void> {
-    const { transport, accountId, memos } = this.#deps;
-    const { acceptorPublicKey } = invite;
-    // As long as their public key is unknown, nobody can let them in. `reconcile` comes back to it.
-    if (!acceptorPublicKey) return;
-    if (!isSpent) {
-      const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
-      if (keyEpoch === null) return;
-      const place = { workspace: id, epoch: keyEpoch };
-      const useless = this.#wrap(generateWorkspaceKey(), fromHex(acceptorPublicKey), place);
-      const wraps = [{ epoch: keyEpoch, wrappedKey: useless }];
-      await transport.addWorkspaceMember(accountId, id, invite.id, wraps);
-    }
-    const members = await transport.sharedWorkspaceMembers(accountId, id);
-    const email = normalizeEmail(invite.targetEmail);
-    const theirs = members.filter((member) => normalizeEmail(member.email ?? "") === email);
-    // Everybody who stays gets a new key, and the person who was refused does not.
-    if (theirs.length > 0) {
-      await this.#rotate(
-        id,
-        theirs.map(({ account }) => account),
-      );
-    }
-    memos.keepMemo(`${REFUSE}${id}:${invite.id}`);
-  }
-
   #wrap(key: Uint8Array, memberPublicKey: Uint8Array, place: KeyPlace): Uint8Array {
     return wrapWorkspaceKey(key, this.#deps.sharingPrivateKey, memberPublicKey, place);
   }
@@ -692,10 +674,6 @@ export class SharedWorkspaces {
       ownerPublicKey: sharingPublicKey,
       lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
     });
-  }
-
-  #isRefused(id: string, inviteId: string): boolean {
-    return this.#isOwed(`${REFUSE}${id}:${inviteId}`);
   }
 
   // Becoming shared and private
@@ -1036,7 +1014,7 @@ export class SharedWorkspaces {
 
   async #invitesTo(id: string): Promise<OutgoingInvite[]> {
     const invites = await this.#deps.transport.listOutgoingInvites();
-    return invites.filter(({ payload }) => workspacePayload(payload)?.workspace === id);
+    return invites.filter((invite) => isTo(id, invite));
   }
 
   /** If this fails, the next `reconcile` does it again. */
@@ -1102,6 +1080,10 @@ function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
 /** Whether the account has left by itself, as on another device. */
 function hasLeft({ inviteId }: WorkspaceSharing, rows: SharedWorkspaceRow[]): boolean {
   return rows.some((row) => row.inviteId === inviteId && row.memberStatus === "left");
+}
+
+function isTo(id: string, { payload }: OutgoingInvite): boolean {
+  return workspacePayload(payload)?.workspace === id;
 }
 
 function stateOf(

@@ -23,7 +23,9 @@ export interface OutgoingInvite {
   targetEmail: string;
   status: string;
   payload: unknown;
-  /** Given as hex once the invite is accepted and the other account has published a key. */
+  /** The account that has accepted the invite. */
+  acceptor?: string;
+  /** Given as hex once the acceptor has published a key. */
   acceptorPublicKey?: string;
   createdAt: string;
   expiresAt: string;
