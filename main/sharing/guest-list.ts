@@ -27,43 +27,42 @@ export class GuestList {
    * a note of its own, so that two devices that invite at once don't undo each other's.
    */
   invited(email: string, inviteId: string, collectionId?: string): void {
-    const at = 1 + this.#latest(removal(email, collectionId));
-    this.#note(`${invitation(email, collectionId)}${inviteId}`, at);
+    this.#note(invitation(email, collectionId) + inviteId, [removal(email, collectionId)]);
   }
 
   /** This person was taken out or has left. No invite of before lets them in again. */
   removed(email: string, collectionId?: string): void {
-    this.#note(removal(email, collectionId), 1 + this.#latest(invitation(email, collectionId)));
+    const invitations = Object.keys(this.#notes).filter((note) =>
+      note.startsWith(invitation(email, collectionId)),
+    );
+    this.#note(removal(email, collectionId), invitations);
   }
 
-  /**
-   * Whether the invite lets anybody in. False when this person was removed since, and undefined when
-   * no device of the account has sent the invite.
-   */
-  has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
-    const invitedAt = this.#latest(invitation(email, collectionId));
-    if (this.#latest(removal(email, collectionId)) > invitedAt) return false;
-    return this.#notes[`${invitation(email, collectionId)}${id}`] === undefined ? undefined : true;
+  /** Whether the invite lets anybody in. Undefined when no device of the account has sent it. */
+  has({ id, targetEmail }: SentInvite, collectionId?: string): boolean | undefined {
+    const invitedAt = this.#at(invitation(targetEmail, collectionId) + id);
+    const removedAt = this.#at(removal(targetEmail, collectionId));
+    return invitedAt === removedAt ? undefined : invitedAt > removedAt;
   }
 
   /** To be called before a member gets the keys. From then on, only this key stands for them. */
   letIn(publicKey: Uint8Array): void {
-    const member = toHex(publicKey);
-    this.#note(`${MEMBER}${member}`, 1 + this.#latest(`${FORMER}${member}`));
-  }
-
-  /** To be called when a workspace has a new key, with the public keys of all who got it. */
-  onlyIn(publicKeys: Uint8Array[]): void {
-    const members = publicKeys.map(toHex);
-    for (const [note, at] of Object.entries(this.#notes)) {
-      const member = note.slice(MEMBER.length);
-      if (!note.startsWith(MEMBER) || members.includes(member)) continue;
-      if (this.#isMember(member)) this.#note(`${FORMER}${member}`, at + 1);
-    }
+    const key = toHex(publicKey);
+    this.#note(MEMBER + key, [FORMER + key]);
   }
 
   isIn(publicKey: Uint8Array): boolean {
     return this.#isMember(toHex(publicKey));
+  }
+
+  /** To be called when a workspace has a new key, with the public keys of all who got it. */
+  onlyIn(publicKeys: Uint8Array[]): void {
+    const staying = publicKeys.map(toHex);
+    const members = Object.keys(this.#notes).filter((note) => note.startsWith(MEMBER));
+    for (const note of members) {
+      const key = note.slice(MEMBER.length);
+      if (!staying.includes(key) && this.#isMember(key)) this.#note(FORMER + key, [note]);
+    }
   }
 
   /**
@@ -96,19 +95,18 @@ export class GuestList {
     return this.#registry.get(this.#workspaceId)?.guests ?? {};
   }
 
-  #isMember(member: string): boolean {
-    return this.#latest(`${MEMBER}${member}`) > this.#latest(`${FORMER}${member}`);
+  #isMember(key: string): boolean {
+    return this.#at(MEMBER + key) > this.#at(FORMER + key);
   }
 
-  /** When the latest of the notes was made that begin so; 0 when there is none. */
-  #latest(beginning: string): number {
-    const notes = Object.entries(this.#notes).filter(([note]) => note.startsWith(beginning));
-    return Math.max(0, ...notes.map(([, at]) => at));
+  #at(note: string): number {
+    return this.#notes[note] ?? 0;
   }
 
-  /** Two notes that contradict each other may come from devices whose clocks differ. */
-  #note(note: string, least = 0): void {
-    this.#registry.noteGuest(this.#workspaceId, note, Math.max(Date.now(), least));
+  /** The note is later than those that it overrules, also when another device's clock is ahead. */
+  #note(note: string, overruled: string[] = []): void {
+    const at = Math.max(Date.now(), ...overruled.map((one) => this.#at(one) + 1));
+    this.#registry.noteGuest(this.#workspaceId, note, at);
   }
 }
 

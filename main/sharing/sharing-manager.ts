@@ -210,17 +210,15 @@ export class SharingManager {
     removal: "stop" | "full",
   ): Promise<void> {
     const { collectionId } = share;
-    const memo: Memo = { collectionId, inviteId, removal };
+    const memo: Memo = { collectionId, inviteId, removal, isOwed: true };
     const grantee = await this.#granteeOf(memo);
     if (grantee === undefined && status === "pending") {
       await this.#withdraw(inviteId);
-      this.#keep(memo);
       this.#edit(share, inviteId, { status: "revoked" });
       return;
     }
-    const owed = { ...memo, isOwed: true };
-    await this.#orNothing(owed, () => this.#revoke(collectionId, grantee));
-    await this.#finishRemoval(owed, share);
+    await this.#orNothing(memo, () => this.#revoke(collectionId, grantee));
+    await this.#finishRemoval(memo, share);
   }
 
   listShares(): ShareView[] {
@@ -596,7 +594,7 @@ export class SharingManager {
     const { people } = this.#latest(share);
     for (const invite of invites) {
       const isOut = people.some((one) => one.inviteId === invite.id && one.status === "revoked");
-      if (isOut || !this.#isOpen(invite) || this.#isGuest(invite) !== undefined) continue;
+      if (isOut || !this.#isOpen(invite) || this.#isGuest(invite)) continue;
       guests.invited(invite.targetEmail, invite.id, collectionId);
     }
     guests.begin(collectionId);
@@ -606,8 +604,7 @@ export class SharingManager {
   #takeUpLost(docId: string, invites: OutgoingInvite[]): void {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
-      if (known.has(invite.id) || !this.#isOpen(invite)) continue;
-      if (!this.#isGuest(invite)) continue;
+      if (known.has(invite.id) || isOver(invite) || !this.#isGuest(invite)) continue;
       const role = payloadOf(invite).role === "editor" ? "editor" : "viewer";
       const email = normalizeEmail(invite.targetEmail);
       this.#add(docId, { email, role, inviteId: invite.id, status: "pending" });
@@ -620,8 +617,8 @@ export class SharingManager {
     return this.#options.guests.has(invite, String(collectionId));
   }
 
-  #isOpen({ id, status }: OutgoingInvite): boolean {
-    return (status === "pending" || status === "accepted") && !this.#memo(id)?.removal;
+  #isOpen(invite: OutgoingInvite): boolean {
+    return !isOver(invite) && this.#isGuest(invite) !== false;
   }
 
   /** Whether the document doesn't tell yet what has become of the invite. */
@@ -707,10 +704,7 @@ export class SharingManager {
       if (this.#isGuest(invite) === false) await this.#options.readList();
       if (this.#isGuest(invite) === false) {
         // This person was taken out, and then the server was put back from an older backup.
-        const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
-        this.#keep(memo);
-        await this.#revoke(collectionId, granteeAccount);
-        await this.#finishRemoval(memo, share);
+        await this.#shutOut(share, inviteId, granteeAccount);
         continue;
       }
       if (!person || person.status === "pending") continue;
@@ -719,46 +713,47 @@ export class SharingManager {
       const granted: SharePerson = { ...known, email, role, status: "accepted" };
       if (!isDeepStrictEqual(granted, person)) this.#replace(share, granted);
     }
-    // The server forgets the grants of an account that was erased, and ends all grants of one that
-    // has replaced its key, even when it has its earlier key again.
     const out = people.filter(
       ({ inviteId, status }) =>
         status === "accepted" &&
-        !grants.some((grant) => grant.inviteId === inviteId && grant.status !== "revoked"),
+        !grants.some((grant) => grant.inviteId === inviteId && grant.status === "active"),
     );
     // Another device may just have removed them.
     if (out.length > 0) await this.#catchUp();
     for (const { inviteId } of out) {
       const person = this.#latest(share).people.find((one) => one.inviteId === inviteId);
       if (person?.status !== "accepted") continue;
-      if (this.#memo(inviteId)?.removal) {
+      const invite = invites.find(({ id }) => id === inviteId);
+      if (invite && this.#isGuest(invite) === false) {
         this.#edit(share, inviteId, { status: "revoked" });
         continue;
       }
-      const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
-      this.#keep(memo);
-      await this.#finishRemoval(memo, share);
-      this.#edit(share, inviteId, GONE);
-      const hasBegunAnew = grants.some((grant) => grant.inviteId === inviteId);
-      if (hasBegunAnew) this.#options.engine.keepMemo(`ended:${collectionId}`, UNREAD);
-    }
-    // Somebody gave back what they had. They may have been invited again since.
-    for (const { inviteId, granteeAccount, status } of grants) {
-      const person = people.find((candidate) => candidate.inviteId === inviteId);
-      if (status !== "left" || person?.status !== "accepted") continue;
+      // They gave back what they had ("left"), their account was erased, or this one had another key
+      // for a while, which ended all that it shared ("revoked").
+      const grant = grants.find((one) => one.inviteId === inviteId);
+      const hasLeft = grant?.status === "left";
       const isBack = grants.some(
-        (other) => other.granteeAccount === granteeAccount && other.status === "active",
+        (other) => other.granteeAccount === grant?.granteeAccount && other.status === "active",
       );
-      const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
-      if (!isBack) this.#keep(memo);
-      if (!isBack && (await this.#options.transport.revokeGrant(collectionId, granteeAccount))) {
-        this.#options.guests.removed(person.email, collectionId);
-        await this.#finishRemoval(memo, share);
-      } else {
-        this.#forget(inviteId);
+      if (!isBack) {
+        if (invite) this.#options.guests.removed(invite.targetEmail, collectionId);
+        await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);
       }
       this.#edit(share, inviteId, GONE);
+      if (grant?.status === "revoked") {
+        this.#options.engine.keepMemo(`ended:${collectionId}`, UNREAD);
+      }
     }
+  }
+
+  /** If there is a grant to end, only the device that ends it makes new keys. */
+  async #shutOut(share: ShareView, inviteId: string, grantee?: string): Promise<void> {
+    const { collectionId } = share;
+    const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
+    this.#keep(memo);
+    const isOurs = !grantee || (await this.#options.transport.revokeGrant(collectionId, grantee));
+    if (isOurs) await this.#finishRemoval(memo, share);
+    else this.#forget(inviteId);
   }
 
   async #letIn(
@@ -770,14 +765,13 @@ export class SharingManager {
     const share = this.#read(docId);
     if (!share) return false;
     const isGuest = this.#isGuest(invite);
-    const memo = this.#memo(invite.id);
-    if (memo?.removal || isGuest === false) {
+    if (isGuest === false) {
       this.#edit(share, invite.id, { status: "revoked" });
       return false;
     }
     if (!isGuest) return false;
     const wasInvitedToEdit = payloadOf(invite).role === "editor";
-    const role = memo?.role ?? (wasInvitedToEdit ? person.role : "viewer");
+    const role = this.#memo(invite.id)?.role ?? (wasInvitedToEdit ? person.role : "viewer");
     try {
       const granteeAccount = await this.#grant(collectionId, invite, role);
       this.#edit(share, invite.id, { role, status: "accepted", granteeAccount });
@@ -855,7 +849,7 @@ export class SharingManager {
       await engine.syncNow();
       await this.#grantNewKeys();
     }
-    this.#keep({ collectionId, inviteId, removal });
+    this.#forget(inviteId);
   }
 
   async #grantToRemaining(collectionId: string): Promise<void> {
