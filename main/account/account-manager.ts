@@ -48,7 +48,6 @@ import {
   adoptKeptVaultKey,
   backfillSharingKey,
   hasVaultElsewhere,
-  isKeyReplaced,
   makeKeyTheAccounts,
   setupNewVault,
   storeReceivedKey,
@@ -132,7 +131,7 @@ export class AccountManager {
       sync: this.#account.syncStatus(),
       ...(this.#account.isKeyClosed && !session?.vaultKeyHex && { keyClosed: true }),
       ...(this.#account.isForgotten && { forgotten: true }),
-      ...(isKeyReplaced(this.#account) && { keyReplaced: true }),
+      ...(this.#account.isKeyReplaced && { keyReplaced: true }),
       ...(pairing && { pairing }),
       ...otherKeys.names,
     };

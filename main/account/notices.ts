@@ -10,7 +10,7 @@ import type { PartitionEngines } from "./engines.ts";
 import type { KnownDevices } from "./known-devices.ts";
 import { SyncSocketClient } from "./notice-socket.ts";
 import { partitionKey, type PartitionPlans } from "./partition-plan.ts";
-import { backfillSharingKey, isKeyReplaced } from "./vault.ts";
+import { backfillSharingKey } from "./vault.ts";
 
 /** Changes that end a share. */
 const ENDS = ["removed", "left", "unshared", "revoked"];
@@ -85,7 +85,7 @@ export class Notices {
     }
     // The account's key may have been replaced on another device, or be this device's key again.
     const hasEnded = "change" in notice && ENDS.includes(notice.change);
-    if (hasEnded || isKeyReplaced(this.#account)) void backfillSharingKey(this.#account);
+    if (hasEnded || this.#account.isKeyReplaced) void backfillSharingKey(this.#account);
     this.#account.options.onNotice?.(notice);
   }
 

@@ -10,7 +10,6 @@ import { SharingManager } from "../sharing/sharing-manager.ts";
 import { parseWorkspaceSharing } from "../sharing/workspace-registry-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
-import { hasReplacedKey } from "./vault.ts";
 
 interface Foundation extends AccountContext {
   readonly engines: PartitionEngines;
@@ -58,7 +57,7 @@ export function sharedWorkspacesOf(account: Foundation): SharedWorkspaces | unde
     sharingPublicKey: sharingPublicKey(sharingPrivateKey),
     registry,
     memos,
-    hasReplacedKey: hasReplacedKey(account),
+    hasReplacedKey: session.hasReplacedKey === true,
     wasShared: (id) =>
       memos.dataHistory(id).some(({ shared }) => parseWorkspaceSharing(shared)?.role === "owner"),
     underWay: account.sharingUnderWay,

@@ -18,16 +18,6 @@ export function isKeyNew({ session }: AccountContext): boolean {
   return session?.isKeyNew === true;
 }
 
-/** Another key was the account's before, and what was shared under it has ended. */
-export function hasReplacedKey({ session }: AccountContext): boolean {
-  return session?.hasReplacedKey === true;
-}
-
-/** Another device has set the account up anew: what others share is sealed to its key. */
-export function isKeyReplaced(account: AccountContext): boolean {
-  return account.isKeyReplaced;
-}
-
 export async function hasVaultElsewhere(account: AccountContext): Promise<boolean> {
   const transport = account.requireTransport();
   const [devices, holdsData] = await Promise.all([
