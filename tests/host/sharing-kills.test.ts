@@ -5,10 +5,10 @@ import fs, { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, expect, test } from "vitest";
 import type { Fault } from "../../account-server/server.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { eventually, peopleOf, type Person } from "../stand-ins/device.ts";
 
 let onRequest: (line: string, device?: string) => Fault | undefined = () => undefined;
 const server = await startTestServer({ fault: (line, device) => onRequest(line, device) });
@@ -21,27 +21,11 @@ afterAll(async () => {
   rmSync(images, { recursive: true });
 });
 
-let count = 0;
-let homes: Household[];
-beforeEach(() => void (homes = []));
-afterEach(async () => {
+const { person, close } = peopleOf(server, startHost);
+afterEach(() => {
   onRequest = () => undefined;
-  for (const home of homes) await home.close();
+  return close();
 });
-
-interface Person extends Device {
-  email: string;
-  home: Household;
-}
-
-async function person(name: string): Promise<Person> {
-  const email = `${name}-${++count}@home.example`;
-  const home = household(server, startHost, email);
-  homes.push(home);
-  const device = await home.device(name);
-  await eventually(async () => expect(await device.page.syncSocketConnected()).toBe(true));
-  return Object.assign(device, { email, home });
-}
 
 /**
  * Kills the device at this step, so its later requests don't reach the server. Returns undefined if
@@ -109,7 +93,7 @@ async function atEveryStep(live: (step: number, isCarriedOut: boolean) => Promis
   for (const isCarriedOut of outcomes) {
     let step = 1;
     while (await live(step, isCarriedOut)) {
-      for (const home of homes.splice(0)) await home.close();
+      await close();
       if (++step > MOST_STEPS) throw new Error("it never ends");
     }
     if (process.env.DEBUG_KILLS) console.log("steps", step - 1);

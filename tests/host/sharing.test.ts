@@ -1,8 +1,8 @@
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, expect, test } from "vitest";
 import { fromHex } from "../../main/crypto/encodings.ts";
 import { wrapWorkspaceKey } from "../../main/sync/client/workspace-keyring.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
-import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { eventually, peopleOf, type Device, type Person } from "../stand-ins/device.ts";
 import { teaPlugin } from "../stand-ins/tea-plugin.ts";
 
 // The host reads its server's address while it loads.
@@ -12,27 +12,8 @@ const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
 
 const KNOWN_KEY = new Uint8Array(32).fill(1);
-let count = 0;
-let homes: Household[];
-beforeEach(() => void (homes = []));
-afterEach(async () => {
-  for (const home of homes) await home.close();
-});
-
-interface Person extends Device {
-  email: string;
-  home: Household;
-}
-
-/** Somebody with their own account, and the application open. */
-async function person(name: string): Promise<Person> {
-  const email = `${name}-${++count}@home.example`;
-  const home = household(server, startHost, email);
-  homes.push(home);
-  const device = await home.device(name);
-  await eventually(async () => expect(await device.page.syncSocketConnected()).toBe(true));
-  return Object.assign(device, { email, home });
-}
+const { person, close } = peopleOf(server, startHost);
+afterEach(close);
 
 /** Accepts the only open invitation. */
 async function accept({ page }: Person): Promise<void> {

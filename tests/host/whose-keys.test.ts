@@ -2,7 +2,7 @@
 // else can, even if they can sign in as the owner, or if the account server was restored from a
 // backup in which people who were removed are still members.
 
-import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { GuestList } from "../../main/sharing/guest-list.ts";
 import {
   generateWorkspaceKey,
@@ -12,7 +12,7 @@ import { sealChanges } from "../../main/sync/engine/log-records.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { WorkspaceManager } from "../../main/workspaces/registry.ts";
-import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
+import { eventually, peopleOf, type Device, type Person } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
 
 const server = await startRestorableServer();
@@ -21,24 +21,8 @@ process.env.ASSISTANT_SERVER_URL = server.url;
 const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
 
-let count = 0;
-let homes: Household[];
-beforeEach(() => void (homes = []));
-afterEach(async () => {
-  for (const home of homes) await home.close();
-});
-
-interface Person extends Device {
-  email: string;
-  home: Household;
-}
-
-async function person(name: string): Promise<Person> {
-  const email = `${name}-${++count}@home.example`;
-  const home = household(server, startHost, email);
-  homes.push(home);
-  return Object.assign(await home.device(name), { email, home });
-}
+const { person, close } = peopleOf(server, startHost);
+afterEach(close);
 
 async function settle(...devices: Device[]): Promise<void> {
   for (let round = 0; round < 3; round++) {

@@ -169,6 +169,35 @@ export function household(
   };
 }
 
+/** A computer of somebody with their own account. */
+export interface Person extends Device {
+  email: string;
+  home: Household;
+}
+
+/** Makes people for a test; `close` ends all that they have. */
+export function peopleOf(
+  server: Pick<TestServer, "signIn">,
+  startHost: typeof import("../../main/host/start.ts").startHost,
+) {
+  const homes: Household[] = [];
+  return {
+    async person(name: string): Promise<Person> {
+      const email = `${name}-${randomUUID()}@home.example`;
+      const home = household(server, startHost, email);
+      homes.push(home);
+      const device = await home.device(name);
+      await eventually(async () => {
+        if (!(await device.page.syncSocketConnected())) throw new Error("no line yet");
+      });
+      return Object.assign(device, { email, home });
+    },
+    async close() {
+      for (const home of homes.splice(0)) await home.close();
+    },
+  };
+}
+
 function credentialsOf(profile: string, secrets: SecretBox): KeychainCredentialStore {
   return new KeychainCredentialStore(join(profile, "device-install.json"), secrets);
 }
