@@ -145,11 +145,10 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
     setSlots(mergePanelSlots(slots, live));
   }
 
+  const keysOf = (state: "entering" | "exiting") =>
+    slots.flatMap((slot) => (slot[state] ? slot.key : [])).join(" ");
   const isEmpty = live.length === 0;
-  const exiting = slots
-    .filter((slot) => slot.exiting)
-    .map((slot) => slot.key)
-    .join(" ");
+  const exiting = keysOf("exiting");
   useEffect(() => {
     if (!exiting) return;
     const timer = setTimeout(
@@ -162,10 +161,7 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
 
   // Identified by their keys, because another panel may be added while the first one is still
   // growing.
-  const entering = slots
-    .filter((slot) => slot.entering)
-    .map((slot) => slot.key)
-    .join(" ");
+  const entering = keysOf("entering");
   const frame = useRef(0);
   useEffect(() => {
     if (!entering) return;

@@ -83,8 +83,8 @@ export function Suggestion(props: SuggestionProps) {
         disabled={leadsNowhere}
         onClick={() => void act()}
       >
-        <strong>{doc.title}</strong>
-        {detail && <span>{detail}</span>}
+        <strong className="ellipsis">{doc.title}</strong>
+        {detail && <span className="ellipsis">{detail}</span>}
       </button>
       <IconButton small label="Dismiss" onClick={() => void dismiss()}>
         <Sign text="✕" size={14} />

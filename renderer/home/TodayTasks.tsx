@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from "react";
 import type { Document } from "../../shared/documents.ts";
+import { textOf } from "../../shared/json.ts";
 import { isOpen, type TodoData } from "../../shared/todos.ts";
 import { errorText } from "../lib/error-text.ts";
 import { orderedTags, tagAbbrev, tagColor, useTagOrder } from "../lib/tags.ts";
@@ -8,7 +9,7 @@ import { useDocs } from "../lib/use-docs.ts";
 import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
-import { dueMs, timeText } from "../planning/todos/order.ts";
+import { dueMs } from "../planning/todos/order.ts";
 import { skipSecondPress } from "../planning/double-click.ts";
 import { useRowsInPlace } from "../planning/todos/rows-in-place.ts";
 import { toggleDone } from "../planning/todos/todo-changes.ts";
@@ -93,7 +94,7 @@ interface TodoRowProps {
 }
 
 function TodoRow({ todo, nowMs, width, isReadOnly, onError }: TodoRowProps) {
-  const due = timeText(todo.data.due);
+  const due = textOf(todo.data.due);
   /**
    * The to-do as it was when its box was clicked. The box changes at once, before the host has
    * answered.

@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import type { Document } from "../../shared/documents.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../shared/events.ts";
 import { isAllDayEvent } from "../../shared/event-rules.ts";
+import { textOf } from "../../shared/json.ts";
 import { localDateKey } from "../../shared/time.ts";
 import { relative, timeOfDay } from "../lib/time-labels.ts";
 import { useDocs, type Docs } from "../lib/use-docs.ts";
@@ -42,7 +43,7 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
 
   const { event, allDay, startMs, day } = next;
   const end = endLabel(event);
-  const place = placeOf(event) ? ` · ${placeOf(event)}` : "";
+  const place = textOf(event.data.location);
   const content = (
     <>
       <div className="next-up-when">
@@ -52,7 +53,7 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
       <div className="next-up-title">{event.title}</div>
       <div className="next-up-time">
         {allDay ? "all-day" : timeOfDay(startMs) + (end && ` – ${end}`)}
-        {place}
+        {place && ` · ${place}`}
       </div>
     </>
   );
@@ -97,7 +98,7 @@ function AgendaRow({ event, day }: { event: Document; day: number }) {
   const startMs = startOf(event);
   const end = endLabel(event);
   const time = allDay ? "all-day" : startMs < day ? "now" : timeOfDay(startMs);
-  const place = placeOf(event);
+  const place = textOf(event.data.location);
   const lasting = lastDayLabel(event, localDateKey(day));
   const detail =
     lasting && place ? `${lasting} · ${place}` : lasting || place || (end && `until ${end}`);
@@ -110,8 +111,4 @@ function AgendaRow({ event, day }: { event: Document; day: number }) {
       </span>
     </div>
   );
-}
-
-function placeOf({ data }: Document): string {
-  return typeof data.location === "string" ? data.location : "";
 }

@@ -10,9 +10,14 @@ const TAG_COLORS = ["blue", "purple", "teal", "amber", "green", "red"];
 
 /** A tag has the same colour everywhere. */
 export function tagColor(tag: string): string {
+  return `var(--tok-${TAG_COLORS[hashOf(tag) % TAG_COLORS.length]})`;
+}
+
+/** A number for choosing a colour or an icon that stays the same. */
+export function hashOf(text: string): number {
   let hash = 0;
-  for (let i = 0; i < tag.length; i++) hash = (Math.imul(hash, 31) + tag.charCodeAt(i)) >>> 0;
-  return `var(--tok-${TAG_COLORS[hash % TAG_COLORS.length]})`;
+  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;
+  return hash;
 }
 
 export function tagAbbrev(tag: string): string {

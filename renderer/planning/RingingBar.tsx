@@ -5,6 +5,7 @@ import { useAccountId } from "../lib/use-account-id.ts";
 import { useAlarms, useTimers } from "../lib/use-rings.ts";
 import { Button } from "../parts/Button.tsx";
 import { Glyph } from "../parts/Glyph.tsx";
+import { isFirstPress } from "./double-click.ts";
 import { endRing } from "./ring-changes.ts";
 import { ringingNow, type Ring } from "./ringing.ts";
 
@@ -67,7 +68,7 @@ export function RingingBar() {
         disabled={busy}
         // The second click of a double click would dismiss the next item before anybody has read
         // it.
-        onClick={({ detail }) => detail < 2 && void dismiss([first])}
+        onClick={(event) => isFirstPress(event) && void dismiss([first])}
       >
         Dismiss
       </Button>

@@ -28,13 +28,7 @@ const NOTHING_YET: CalendarTargetsState = {
 };
 const FRESH_MS = 60_000;
 
-export interface CalendarTargetsStore {
-  getSnapshot: () => CalendarTargetsState;
-  subscribe: (listener: () => void) => () => void;
-  refresh: () => void;
-}
-
-function createCalendarTargets(): CalendarTargetsStore {
+function createCalendarTargets() {
   const store = createStore(NOTHING_YET);
   /** Includes servers that can't be reached at the moment. */
   let known: readonly CalendarTarget[] = [];
@@ -112,7 +106,7 @@ function createCalendarTargets(): CalendarTargetsStore {
 
   return {
     getSnapshot: store.getSnapshot,
-    subscribe(listener) {
+    subscribe(listener: () => void) {
       const unsubscribe = store.subscribe(listener);
       listen();
       if (!reading && Date.now() - answeredAt >= FRESH_MS) void refresh();

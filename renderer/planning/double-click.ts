@@ -11,15 +11,18 @@ let firstPressed: Element | null = null;
  */
 export function keepToFirstButton(event: MouseEvent): void {
   const button = (event.target as Element).closest("button");
-  if (event.detail < 2) firstPressed = button;
+  if (isFirstPress(event)) firstPressed = button;
   if (!button || button === firstPressed) return;
   event.preventDefault();
   event.stopPropagation();
 }
 
-/** For buttons where a second click would undo the first. */
+/** For buttons where the second click of a double click would undo the first or do more. */
+export const isFirstPress = ({ detail }: MouseEvent) => detail < 2;
+
+/** The same for a label with a tick box. */
 export function skipSecondPress(event: MouseEvent): void {
-  if (event.detail < 2) return;
+  if (isFirstPress(event)) return;
   event.preventDefault();
   event.stopPropagation();
 }

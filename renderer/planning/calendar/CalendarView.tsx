@@ -4,6 +4,7 @@ import { canWriteCalendarEvent } from "../../../shared/calendar-identity.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { bareAllDayEvent, isEventOccurrence, masterEventId } from "../../../shared/event-rules.ts";
 import { CALENDAR_TYPE, EVENT_TYPE } from "../../../shared/events.ts";
+import { textOf } from "../../../shared/json.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useHasDraft } from "../../lib/form-drafts.ts";
@@ -30,7 +31,7 @@ import { deleteEvent, submitEvent, toggleConfirmed, wholeEvent } from "./event-c
 import type { EditScope } from "./event-form.ts";
 import { EventFormPanel, NEW_EVENT } from "./EventFormPanel.tsx";
 import { EventPopover } from "./EventPopover.tsx";
-import { expandAround, textOf, weekDays } from "./layout.ts";
+import { expandAround, weekDays } from "./layout.ts";
 import { AgendaList, MonthGrid, WeekGrid } from "./views.tsx";
 import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import "./calendar.css";

@@ -3,6 +3,7 @@ import { fromKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
+import { textOf } from "../../../shared/json.ts";
 import { localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { shortDay, timeOfDay } from "../../lib/time-labels.ts";
 import { useUndoKey } from "../../lib/undo.ts";
@@ -10,7 +11,7 @@ import { Button } from "../../parts/Button.tsx";
 import { useDismiss } from "../../parts/use-dismiss.ts";
 import { plural, RECUR_UNIT } from "./EventFormPanel.tsx";
 import type { EditScope } from "./event-form.ts";
-import { eventDayKeys, isAllDay, isConfirmed, startMs, textOf, timeLabel } from "./layout.ts";
+import { eventDayKeys, isAllDay, isConfirmed, startMs, timeLabel } from "./layout.ts";
 import { Sign } from "../../parts/Glyph.tsx";
 
 interface EventPopoverProps {
@@ -85,9 +86,9 @@ export function EventPopover(props: EventPopoverProps) {
           <Sign text="🔁" size={14} /> {describeEventRule(rule)}
         </p>
       )}
-      {typeof location === "string" && location && (
+      {textOf(location) && (
         <p>
-          <Sign text="📍" size={14} /> {location}
+          <Sign text="📍" size={14} /> {textOf(location)}
         </p>
       )}
       {!isLocal && <p>{textOf(calendarName) || "Synced calendar"}</p>}

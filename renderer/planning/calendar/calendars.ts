@@ -5,8 +5,8 @@ import { canWriteCalendarEvent } from "../../../shared/calendar-identity.ts";
 import type { CalendarHome, CalendarTarget } from "../../../shared/calendar.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
+import { textOf } from "../../../shared/json.ts";
 import { tagColor } from "../../lib/tags.ts";
-import { textOf } from "./layout.ts";
 
 const LOCAL_KEY = "local";
 const LOCAL_COLOR = "var(--accent)";
@@ -66,7 +66,7 @@ export function calendarsFrom(
     const { calendarName, color, sourceKey } = document.data;
     connected.set(key, {
       key,
-      name: typeof calendarName === "string" && calendarName ? calendarName : "Calendar",
+      name: textOf(calendarName) || "Calendar",
       color: shownColor(color, key),
       editable: canWriteCalendarEvent(targets, document.data),
       ...(elsewhere.includes(textOf(sourceKey)) && { isElsewhere: true }),
@@ -77,27 +77,28 @@ export function calendarsFrom(
 }
 
 export function createTargets(targets: readonly CalendarTarget[]): CreateTarget[] {
-  const connected = targets.flatMap(({ serverId, calendars }) =>
-    calendars.map(({ id, name, color }) => ({
-      key: targetKey({ kind: "mcp", serverId, calendarId: id }),
-      name,
-      color: shownColor(color, id),
-    })),
-  );
+  const connected = writable(targets).map(({ key, id, name, color }) => ({
+    key,
+    name,
+    color: shownColor(color, id),
+  }));
   return [...connected, { key: LOCAL_KEY, name: "Personal", color: LOCAL_COLOR }];
 }
 
-export function defaultTarget(home: CalendarHome, targets: readonly CalendarTarget[]): string {
-  if (home.kind === "local") return LOCAL_KEY;
-  const writable = targets.flatMap(({ serverId, calendars }) =>
-    calendars.map(({ id, primary }) => ({
-      key: targetKey({ kind: "mcp", serverId, calendarId: id }),
-      primary,
+const writable = (targets: readonly CalendarTarget[]) =>
+  targets.flatMap(({ serverId, calendars }) =>
+    calendars.map((calendar) => ({
+      ...calendar,
+      key: targetKey({ kind: "mcp", serverId, calendarId: calendar.id }),
     })),
   );
+
+export function defaultTarget(home: CalendarHome, targets: readonly CalendarTarget[]): string {
+  if (home.kind === "local") return LOCAL_KEY;
+  const calendars = writable(targets);
   const chosen =
-    writable.find(({ key }) => key === targetKey(home)) ??
-    writable.find(({ primary }) => primary) ??
-    writable[0];
+    calendars.find(({ key }) => key === targetKey(home)) ??
+    calendars.find(({ primary }) => primary) ??
+    calendars[0];
   return chosen?.key ?? LOCAL_KEY;
 }

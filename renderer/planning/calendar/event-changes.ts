@@ -10,6 +10,7 @@ import {
   type EventChanges,
   type MirrorEventData,
 } from "../../../shared/events.ts";
+import { textOf } from "../../../shared/json.ts";
 import { isDateOnly } from "../../../shared/time.ts";
 import { changeData } from "../../lib/document-changes.ts";
 import { forEveryone } from "../../lib/for-everyone.ts";
@@ -22,7 +23,6 @@ import {
   type EditScope,
   type EventPayload,
 } from "./event-form.ts";
-import { textOf } from "./layout.ts";
 
 const calendarUndo = undoFor("event");
 

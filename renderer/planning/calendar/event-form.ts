@@ -16,6 +16,7 @@ import {
   type EventRule,
 } from "../../../shared/event-rules.ts";
 import { EVENT_TYPE, type EachEntry, type EventRecur } from "../../../shared/events.ts";
+import { textOf } from "../../../shared/json.ts";
 import {
   DAY_MS,
   isDateOnly,
@@ -26,7 +27,6 @@ import {
   type DayKey,
 } from "../../../shared/time.ts";
 import { deviceClock } from "../../../shared/wall-clock.ts";
-import { textOf } from "./layout.ts";
 
 interface EventTimes {
   startDay: DayKey;

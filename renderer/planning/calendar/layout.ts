@@ -4,6 +4,7 @@
 import { addDaysKey, fromKey, weekdayOfKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { expandEventRecurrences } from "../../../shared/event-rules.ts";
+import { textOf } from "../../../shared/json.ts";
 import { isDateOnly, localDateKey, readMs, type DayKey } from "../../../shared/time.ts";
 import { shortDay, timeOfDay } from "../../lib/time-labels.ts";
 
@@ -21,11 +22,6 @@ const LEAST_HOURS = 4;
 
 type Entry = Pick<Document, "id" | "type" | "data">;
 
-/** The value as text. Other versions and devices may have stored anything. */
-export function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
 /** The start in epoch milliseconds; infinite if there is none, so that the event comes last. */
 export function startMs({ data }: Entry): number {
   return readMs(data.start) ?? Infinity;
@@ -34,7 +30,7 @@ export function startMs({ data }: Entry): number {
 const endMs = ({ data }: Entry): number | undefined => readMs(data.end);
 
 export function isAllDay({ data }: Entry): boolean {
-  return typeof data.start === "string" && isDateOnly(data.start);
+  return isDateOnly(textOf(data.start));
 }
 
 export function isConfirmed({ type, data }: Entry): boolean {

@@ -19,6 +19,7 @@ import {
 } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
+import { textOf } from "../../../shared/json.ts";
 import { localDateKey, type DayKey } from "../../../shared/time.ts";
 import { keptWithList } from "../../lib/kept-work.ts";
 import { timeOfDay, useMinuteTick } from "../../lib/time-labels.ts";
@@ -40,7 +41,6 @@ import {
   packLanes,
   packWeekSegs,
   shownHours,
-  textOf,
   timeLabel,
   weekDays,
   type WeekSegment,
@@ -363,9 +363,7 @@ export function AgendaList(props: CalendarBodyProps) {
                   <span className="ellipsis">
                     {entry.title}
                     {lastDayLabel(entry, day) && <small> · {lastDayLabel(entry, day)}</small>}
-                    {typeof entry.data.location === "string" && entry.data.location && (
-                      <small> · {entry.data.location}</small>
-                    )}
+                    {textOf(entry.data.location) && <small> · {textOf(entry.data.location)}</small>}
                   </span>
                   {entry.type !== EVENT_TYPE && (
                     <small>{textOf(entry.data.calendarName) || "synced"}</small>

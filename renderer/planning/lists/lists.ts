@@ -2,6 +2,7 @@
 
 import type { Document } from "../../../shared/documents.ts";
 import { itemsOf, type ListData } from "../../../shared/lists.ts";
+import { hashOf } from "../../lib/tags.ts";
 
 export type ListDoc = Document<Partial<ListData>>;
 
@@ -52,12 +53,6 @@ export function listIcon({ id, data }: ListDoc): string {
   return LIST_ICONS[hashOf(id) % LIST_ICONS.length]!;
 }
 
-function hashOf(text: string): number {
-  let hash = 0;
-  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;
-  return hash;
-}
-
 /** The first line of a text, which serves as its name, and the rest. */
 export function itemLines(text: string): { head: string; rest: string } {
   const end = text.indexOf("\n");
@@ -89,12 +84,7 @@ export interface RowIds {
 
 /** The row ids after a change. Each row stays with its text, or otherwise in its place. */
 export function sameRows(before: RowIds, texts: readonly string[]): RowIds {
-  const left = new Map<string, string[]>();
-  for (const [at, text] of before.texts.entries()) {
-    const ids = left.get(text);
-    if (ids) ids.push(before.ids[at]!);
-    else left.set(text, [before.ids[at]!]);
-  }
+  const left = Map.groupBy(before.ids, (_, at) => before.texts[at]!);
   const moved = texts.map((text) => left.get(text)?.shift());
   const gone = new Set([...left.values()].flat());
   let { made } = before;

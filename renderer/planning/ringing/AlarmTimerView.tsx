@@ -62,7 +62,7 @@ export function AlarmTimerView() {
   /** The timer or alarm that was just created and isn't in the list yet. */
   const [made, setMade] = useState<Document | null>(null);
   const [entering, setEntering] = useState(false);
-  /** The host hasn't answered yet, so the focus stays in the fields. */
+  /** A timer or alarm is being saved, and another click must not set a second one. */
   const [isSetting, setSetting] = useState(false);
   const [error, setError] = useState<string | null>(null);
 

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { CHIMES, chimeById, type Chime, type ChimeUse } from "../../../shared/chimes.ts";
 import { Sign } from "../../parts/Glyph.tsx";
 import { Segments } from "../../parts/Segments.tsx";
@@ -103,7 +103,7 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
             </small>
           </header>
           <div className="sound-list">
-            {chimeSections(side).map(({ group, chimes }) => (
+            {chimeSections(side).map(([group, chimes]) => (
               <section key={group}>
                 <h3>{group}</h3>
                 {chimes.map(row)}
@@ -119,15 +119,14 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
   );
 }
 
-/** The sounds of one kind, in sections by group. */
-function chimeSections(kind: Chime["kind"]): { group: string; chimes: Chime[] }[] {
-  const sections: { group: string; chimes: Chime[] }[] = [];
-  for (const chime of CHIMES.filter((known) => known.kind === kind)) {
-    const last = sections.at(-1);
-    if (last?.group === chime.group) last.chimes.push(chime);
-    else sections.push({ group: chime.group, chimes: [chime] });
-  }
-  return sections;
+/** The sounds of one kind by group. */
+function chimeSections(kind: Chime["kind"]) {
+  return [
+    ...Map.groupBy(
+      CHIMES.filter((chime) => chime.kind === kind),
+      ({ group }) => group,
+    ),
+  ];
 }
 
 /** Plays a sound. The host does the playing, and this only remembers which one it is. */
@@ -143,16 +142,8 @@ function usePreview() {
   }, [playing]);
 
   // When the menu is removed together with its screen, its sound stops too.
-  const sounding = useRef<string | null>(null);
-  useEffect(() => {
-    sounding.current = playing;
-  }, [playing]);
-  useEffect(
-    () => () => {
-      if (sounding.current) play("");
-    },
-    [],
-  );
+  const silence = useEffectEvent(() => playing && play(""));
+  useEffect(() => () => void silence(), []);
 
   return {
     playing,

@@ -68,9 +68,7 @@ export function formatAlarmDays(days: readonly number[]): string {
 /** The time after this duration, such as "~7:05 PM". */
 export function endsHint(ms: number, use24h: boolean, nowMs: number = Date.now()): string {
   const end = new Date(nowMs + ms);
-  const { hour, ampm } = to12(end.getHours());
-  const minutes = two(end.getMinutes());
-  return use24h ? `~${two(end.getHours())}:${minutes}` : `~${hour}:${minutes} ${ampm}`;
+  return `~${formatAlarmTime(end.getHours(), end.getMinutes(), 0, use24h)}`;
 }
 
 /** The end of the running timer that ends first. */

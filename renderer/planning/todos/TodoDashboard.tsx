@@ -1,13 +1,15 @@
 import { useContext, useMemo, type ReactNode } from "react";
 import { daysBetweenKeys } from "../../../shared/day-keys.ts";
+import { textOf } from "../../../shared/json.ts";
 import { DAY_MS, localDateKey, type DayKey } from "../../../shared/time.ts";
 import { HIGHEST_FIRST } from "../../../shared/todos.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Empty } from "../../parts/Empty.tsx";
-import { dueKey, dueMs, PRIO, prioKeyOf, timeText, type Todo } from "./order.ts";
+import { isFirstPress } from "../double-click.ts";
+import { dueKey, dueMs, PRIO, prioKeyOf, type Todo } from "./order.ts";
 import { ReadOnlyTodos, ViewOnlyMark } from "./read-only.tsx";
 import { useRowsInPlace } from "./rows-in-place.ts";
-import { isFirstPress, TodoRow, type TodoActions } from "./TodoRow.tsx";
+import { TodoRow, type TodoActions } from "./TodoRow.tsx";
 
 const SOON = 5;
 const TOP_TAGS = 5;
@@ -43,7 +45,7 @@ export function TodoDashboard(props: TodoDashboardProps) {
     };
   }, [open, inPlace.open, todayKey]);
   const doneToday = done.filter((todo) => {
-    const ms = Date.parse(timeText(todo.data.completedAt));
+    const ms = Date.parse(textOf(todo.data.completedAt));
     return !Number.isNaN(ms) && localDateKey(ms) === todayKey;
   });
   const rate = useMemo(() => onTimeRate(done), [done]);
@@ -146,7 +148,7 @@ function Bars({ rows }: { rows: readonly { label: string; count: number; color: 
 function onTimeRate(done: readonly Todo[]): string {
   const nowMs = Date.now();
   const judged = done.flatMap((todo) => {
-    const completed = Date.parse(timeText(todo.data.completedAt));
+    const completed = Date.parse(textOf(todo.data.completedAt));
     const due = dueMs(todo);
     const counts = due !== Infinity && nowMs - completed <= 30 * DAY_MS;
     return counts ? [completed <= due + DAY_MS - 1] : [];

@@ -1,12 +1,13 @@
 // A to-do as a row and as a card, and the parts that both have in common.
 
-import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { describeRecur, isOpen, recurOf, shortRecurLabel } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
 import { IconButton } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
+import { isFirstPress } from "../double-click.ts";
 import { useIsReadOnly, VIEW_ONLY, ViewOnlyMark } from "./read-only.tsx";
 import { dueKey, PRIO, prioKeyOf, type Todo } from "./order.ts";
 
@@ -51,12 +52,6 @@ export function Grip({ drag, title }: { drag: DragActions; title: string }) {
     </button>
   );
 }
-
-/**
- * The row may disappear after the first click, and the second click of a double click would hit the
- * next row.
- */
-export const isFirstPress = ({ detail }: MouseEvent) => detail < 2;
 
 interface TodoRowProps extends TodoActions {
   todo: Todo;
@@ -112,7 +107,7 @@ export function DelButton({ todo, onDelete }: { todo: Todo; onDelete: (todo: Tod
       label={`Delete “${todo.title}”`}
       onClick={(event) => {
         event.stopPropagation();
-        if (isFirstPress(event)) onDelete(todo);
+        onDelete(todo);
       }}
     >
       <Sign text="✕" size={14} />

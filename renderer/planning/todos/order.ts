@@ -3,6 +3,7 @@
 // are equal in everything before.
 
 import type { DocumentHead } from "../../../shared/documents.ts";
+import { textOf } from "../../../shared/json.ts";
 import { isDateOnly, localDateKey, readMs, timeMs, type DayKey } from "../../../shared/time.ts";
 import { HIGHEST_FIRST, isOpen, type Priority, type TodoData } from "../../../shared/todos.ts";
 
@@ -43,14 +44,6 @@ export function dueMs({ data }: Todo): number {
 export function dueKey(todo: Todo): DayKey | undefined {
   const ms = dueMs(todo);
   return ms === Infinity ? undefined : localDateKey(ms);
-}
-
-/**
- * The time, or an empty text if it isn't valid. Guests and scripts write to-dos too, and may write
- * anything.
- */
-export function timeText(time: unknown): string {
-  return typeof time === "string" ? time : "";
 }
 
 /** The time of day; empty for a whole day. */
@@ -101,7 +94,7 @@ export function displayOrderFor(tagOrder: readonly string[]): Compare {
 
 /** The one that was completed last comes first. */
 export const byCompleted: Compare = (a, b) =>
-  compare(timeText(b.data.completedAt), timeText(a.data.completedAt)) || compare(a.id, b.id);
+  compare(textOf(b.data.completedAt), textOf(a.data.completedAt)) || compare(a.id, b.id);
 
 export function tiedInPriority(a: Todo, b: Todo, tagOrder: readonly string[]): boolean {
   return tagRank(a.tags, tagOrder) === tagRank(b.tags, tagOrder) && dueMs(a) === dueMs(b);

@@ -2,6 +2,7 @@
 
 import { dayParts, monthDayKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
+import { textOf } from "../../../shared/json.ts";
 import {
   isDateOnly,
   localDateKey,
@@ -21,7 +22,7 @@ import {
   type RecurRule,
   type TodoData,
 } from "../../../shared/todos.ts";
-import { timeOf, timeText } from "./order.ts";
+import { timeOf } from "./order.ts";
 
 export interface TodoFormState {
   title: string;
@@ -49,11 +50,11 @@ export interface TodoFormState {
 export function todoFormInit(editing: Document<TodoData> | null): TodoFormState {
   const data: Partial<TodoData> = editing?.data ?? {};
   const rule = recurOf(data);
-  const dueDay = dayOf(timeText(data.due));
+  const dueDay = dayOf(textOf(data.due));
   return {
     title: editing?.title ?? "",
     dueDay,
-    time: timeOf(timeText(data.due)),
+    time: timeOf(textOf(data.due)),
     priority: data.priority ?? "medium",
     freq: rule?.freq ?? "none",
     interval: String(rule?.interval ?? 1),
