@@ -93,6 +93,20 @@ export function NotebookTree(props: NotebookTreeProps) {
   const dragLeave = (event: DragEvent) => {
     if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDropTarget(null);
   };
+  /** What lets a row be dragged, and others be dropped before it or into it. */
+  const dragging = (kind: "note" | "folder", doc: DocumentHead) => {
+    const isInto = (event: DragEvent) => kind === "folder" && !isInUpperQuarter(event);
+    return {
+      mark: markOn(doc),
+      draggable: !notebook.isReadOnly(doc),
+      onDragStart: (event: DragEvent) => writeDrag(event.dataTransfer, { kind, id: doc.id }),
+      onDragOver: (event: DragEvent) =>
+        dragOver(event, { at: isInto(event) ? "into" : "before", id: doc.id }),
+      onDragLeave: dragLeave,
+      onDrop: (event: DragEvent) =>
+        isInto(event) ? dropOn(event, doc.id) : dropOn(event, parentIdOf(doc), doc.id),
+    };
+  };
 
   const addFolder = async (title: string) => {
     if (await notebook.createFolder(title, newFolder?.parentId)) setNewFolder(null);
@@ -108,16 +122,12 @@ export function NotebookTree(props: NotebookTreeProps) {
     const isOpen = draft?.id === doc.id;
     return (
       <Row
+        {...dragging("note", doc)}
         level={level}
-        mark={markOn(doc)}
         aria-selected={isOpen}
+        // The Tab key stops only here. The arrow keys reach the other rows.
         tabIndex={isOpen || doc.id === tree[0]?.doc.id ? 0 : -1}
-        draggable={!notebook.isReadOnly(doc)}
         onClick={() => onOpen(doc)}
-        onDragStart={(event) => writeDrag(event.dataTransfer, { kind: "note", id: doc.id })}
-        onDragOver={(event) => dragOver(event, { at: "before", id: doc.id })}
-        onDragLeave={dragLeave}
-        onDrop={(event) => dropOn(event, parentIdOf(doc), doc.id)}
       >
         {isOpen ? (
           <DraftTitle draft={draft} />
@@ -149,10 +159,9 @@ export function NotebookTree(props: NotebookTreeProps) {
     const toggle = () => notebook.setOpen(doc.id, !isOpen);
     return (
       <Row
+        {...dragging("folder", doc)}
         level={level}
-        mark={markOn(doc)}
         aria-expanded={isOpen}
-        draggable={!isReadOnly}
         tabIndex={doc.id === tree[0]?.doc.id ? 0 : -1}
         data-active={activeFolder === doc.id || undefined}
         onClick={() => onActivate(doc.id)}
@@ -162,15 +171,6 @@ export function NotebookTree(props: NotebookTreeProps) {
         }}
         onKeyDown={(event) => {
           if (event.key === (isOpen ? "ArrowLeft" : "ArrowRight")) toggle();
-        }}
-        onDragStart={(event) => writeDrag(event.dataTransfer, { kind: "folder", id: doc.id })}
-        onDragOver={(event) =>
-          dragOver(event, { at: isInUpperQuarter(event) ? "before" : "into", id: doc.id })
-        }
-        onDragLeave={dragLeave}
-        onDrop={(event) => {
-          if (isInUpperQuarter(event)) dropOn(event, parentIdOf(doc), doc.id);
-          else dropOn(event, doc.id);
         }}
       >
         <span

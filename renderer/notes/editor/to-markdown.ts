@@ -303,57 +303,21 @@ const schema = noteSchema.marks as Record<"em" | "strong" | "strikethrough" | "c
 
 /** Removes formatting from spaces at its edges: "**word **" would be read as asterisks. */
 function withBareEdges(pieces: Piece[], type: MarkType): Piece[] {
-  const result: Piece[] = [];
-  const bare = (piece: Piece, text = piece.text): Piece => ({
-    ...piece,
-    text,
-    marks: piece.marks.filter((mark) => mark.type !== type),
+  const parts = pieces.flatMap((piece) => {
+    if (!piece.node.isText || !type.isInSet(piece.marks)) return piece;
+    const texts = piece.text.match(/^\s+|\S(?:[^]*\S)?|\s+$/g) ?? [];
+    return texts.map((text) => ({ ...piece, text }));
   });
-
-  for (let from = 0; from < pieces.length;) {
-    if (!type.isInSet(pieces[from]!.marks)) {
-      result.push(pieces[from++]!);
-      continue;
-    }
-    let to = from;
-    while (to < pieces.length && type.isInSet(pieces[to]!.marks)) to++;
-    const run = pieces.slice(from, to);
-    const tail: Piece[] = [];
-    from = to;
-
-    while (run.length) {
-      const first = run[0]!;
-      const blank = leadingBlank(first);
-      if (blank === undefined) break;
-      if (blank) result.push(bare(first, blank));
-      else if (!first.node.isText) result.push(bare(first));
-      if (blank.length < first.text.length) {
-        run[0] = { ...first, text: first.text.slice(blank.length) };
-        break;
-      }
-      run.shift();
-    }
-    while (run.length) {
-      const last = run[run.length - 1]!;
-      const kept = last.node.isText ? last.text.trimEnd() : "";
-      if (!isBreak(last) && kept.length === last.text.length) break;
-      tail.unshift(bare(last, last.text.slice(kept.length)));
-      run.pop();
-      if (kept) {
-        run.push({ ...last, text: kept });
-        break;
-      }
-    }
-    result.push(...run, ...tail);
-  }
-  return result;
+  return withBareStart(withBareStart(parts, type).reverse(), type).reverse();
 }
 
-/** The space with which the piece begins; undefined if it begins with something visible. */
-function leadingBlank(piece: Piece): string | undefined {
-  if (isBreak(piece)) return "";
-  if (!piece.node.isText) return undefined;
-  return /^\s+/.exec(piece.text)?.[0];
+function withBareStart(pieces: Piece[], type: MarkType): Piece[] {
+  let isStart = true;
+  return pieces.map((piece) => {
+    const isBlank = piece.node.isText ? !piece.text.trim() : isBreak(piece);
+    isStart = !type.isInSet(piece.marks) || (isStart && isBlank);
+    return isStart ? { ...piece, marks: piece.marks.filter((mark) => mark.type !== type) } : piece;
+  });
 }
 
 /** Markdown could only store a space at the end of a line as "&#x20;". */

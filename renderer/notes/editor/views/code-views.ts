@@ -39,6 +39,8 @@ export const caretInCode = new Plugin({
 
 const CARET = { hasCaret: true };
 
+export const isDiagram = (code: Node): boolean => code.attrs["lang"] === "mermaid";
+
 abstract class CodeView extends PanelView {
   readonly contentDOM = document.createElement("code");
   #hasCaret = false;
@@ -52,9 +54,10 @@ abstract class CodeView extends PanelView {
   }
 
   override update(node: Node, decorations: readonly Decoration[] = []): boolean {
+    if (isDiagram(node) !== isDiagram(this.node)) return false;
     const hadCaret = this.#hasCaret;
     this.#hasCaret = decorations.some(({ spec }) => spec === CARET);
-    if (!super.update(node)) return false;
+    super.update(node);
     if (hadCaret && !this.#hasCaret && !this.inner) this.draw();
     return true;
   }
@@ -103,10 +106,6 @@ export class CodeFenceView extends CodeView {
   override destroy(): void {
     this.#stopWaiting();
     super.destroy();
-  }
-
-  protected canShow(node: Node): boolean {
-    return node.type === this.node.type && node.attrs["lang"] !== "mermaid";
   }
 
   protected draw(): void {
@@ -167,10 +166,6 @@ export class MermaidView extends CodeView {
     clearTimeout(this.#timer);
     this.#island?.remove();
     super.destroy();
-  }
-
-  protected canShow(node: Node): boolean {
-    return node.type === this.node.type && node.attrs["lang"] === "mermaid";
   }
 
   protected draw(): void {

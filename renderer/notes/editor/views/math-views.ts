@@ -16,10 +16,6 @@ export class MathBlockView extends PanelView {
     this.draw();
   }
 
-  protected canShow(node: Node): boolean {
-    return node.type === this.node.type;
-  }
-
   protected sourceOf(node: Node): string {
     return textAttr(node, "src");
   }
@@ -67,7 +63,6 @@ export class MathInlineView implements NodeView {
   }
 
   update(node: Node): boolean {
-    if (node.type !== this.#node.type) return false;
     this.#node = node;
     if (!this.#field) this.#draw();
     return true;

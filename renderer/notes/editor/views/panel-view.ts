@@ -69,7 +69,6 @@ export abstract class PanelView implements NodeView {
   /** The title of the panel. */
   protected abstract readonly kind: string;
   protected abstract sourceOf(node: Node): string;
-  protected abstract canShow(node: Node): boolean;
   /** Draws the node as readers see it. */
   protected abstract draw(): void;
   /** Adds the inner editor's change to the transaction. `start` is the position of the node. */
@@ -85,7 +84,6 @@ export abstract class PanelView implements NodeView {
   }
 
   update(node: Node, _decorations?: readonly Decoration[]): boolean {
-    if (!this.canShow(node)) return false;
     if (node === this.node) return true;
     this.node = node;
     if (!this.inner) this.draw();

@@ -28,7 +28,7 @@ const PLAIN_SIGNS: Record<string, string> = { "＋": "+", "－": "−", "✕": "
 const ABOVE_TABLE_PX = 34;
 const LEAST_TOP_PX = 4;
 
-export const tableMenu = new Plugin({ view: (view) => new TableMenuView(view) });
+export const tableMenu = new Plugin({ view: showMenu });
 
 /** Keeps the cursor in the table when the last column or row is deleted. */
 export function stayingInTable(command: Command): Command {
@@ -47,45 +47,38 @@ export function stayingInTable(command: Command): Command {
   };
 }
 
-class TableMenuView implements PluginView {
-  readonly #dom = element("div", "zuravu-pm-tablemenu");
-
-  constructor(view: EditorView) {
-    this.#dom.hidden = true;
-    for (const { label, title, command } of BUTTONS) {
-      const button = document.createElement("button");
-      button.type = "button";
-      const sign = element("span", "", label.charAt(0));
-      sign.dataset["sign"] = PLAIN_SIGNS[sign.textContent];
-      button.append(sign, label.slice(1));
-      button.title = title;
-      // Clicking a button must not change the selection in the editor.
-      button.addEventListener("mousedown", (event) => event.preventDefault());
-      button.addEventListener("click", () => {
-        command(view.state, view.dispatch);
-        view.focus();
-      });
-      this.#dom.append(button);
-    }
-    view.dom.parentElement?.append(this.#dom);
-    this.update(view);
+function showMenu(view: EditorView): PluginView {
+  const menu = element("div", "zuravu-pm-tablemenu");
+  for (const { label, title, command } of BUTTONS) {
+    const button = document.createElement("button");
+    button.type = "button";
+    const sign = element("span", "", label.charAt(0));
+    sign.dataset["sign"] = PLAIN_SIGNS[sign.textContent];
+    button.append(sign, label.slice(1));
+    button.title = title;
+    // Clicking a button must not change the selection in the editor.
+    button.addEventListener("mousedown", (event) => event.preventDefault());
+    button.addEventListener("click", () => {
+      command(view.state, view.dispatch);
+      view.focus();
+    });
+    menu.append(button);
   }
+  const host = view.dom.parentElement!;
+  host.append(menu);
 
-  update(view: EditorView): void {
-    const host = view.dom.parentElement;
-    const table = host && isInTable(view.state) ? tableAtSelection(view) : null;
-    this.#dom.hidden = !table;
-    if (!host || !table) return;
+  const update = () => {
+    const table = isInTable(view.state) ? tableAtSelection(view) : null;
+    menu.hidden = !table;
+    if (!table) return;
     const hostBox = host.getBoundingClientRect();
     const tableBox = table.getBoundingClientRect();
     const top = tableBox.top - hostBox.top + host.scrollTop - ABOVE_TABLE_PX;
-    this.#dom.style.top = `${Math.max(LEAST_TOP_PX, top)}px`;
-    this.#dom.style.left = `${tableBox.left - hostBox.left + host.scrollLeft}px`;
-  }
-
-  destroy(): void {
-    this.#dom.remove();
-  }
+    menu.style.top = `${Math.max(LEAST_TOP_PX, top)}px`;
+    menu.style.left = `${tableBox.left - hostBox.left + host.scrollLeft}px`;
+  };
+  update();
+  return { update, destroy: () => menu.remove() };
 }
 
 function tableAtSelection(view: EditorView): Element | null {
