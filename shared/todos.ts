@@ -22,7 +22,6 @@ export const TAG_SHARE_TYPE = "tagShare";
 
 export const PRIORITIES = ["low", "medium", "high"] as const;
 export type Priority = (typeof PRIORITIES)[number];
-/** The order in which people see the priorities. */
 export const HIGHEST_FIRST = PRIORITIES.toReversed();
 
 export const FREQS = ["daily", "weekly", "monthly", "yearly"] as const;
@@ -146,15 +145,12 @@ function weekdaysFrom(value: unknown): number[] | undefined {
   return days.length ? [...new Set(days)].sort((a, b) => a - b) : undefined;
 }
 
-/**
- * The first day from the given one on, and not before the anchor, on which the rule
- * falls; undefined when that day lies after the rule's end.
- */
+/** The first day on which the rule falls from `from` on; undefined after the rule's end. */
 export function occurrenceOnOrAfter(rule: RecurRule, from: DayKey): DayKey | undefined {
   // Day keys end with the year 9999. A search for a later day would never end.
   if (!isDateOnly(from)) return undefined;
   const anchor = rule.anchor !== undefined && isDateOnly(rule.anchor) ? rule.anchor : from;
-  const search = { daily: dailyDay, weekly: weeklyDay, monthly: monthlyDay, yearly: yearlyDay };
+  const search = { daily: dailyDay, weekly: weeklyDay, monthly: monthlyDay, yearly: monthlyDay };
   const day = search[rule.freq](rule, anchor, from > anchor ? from : anchor);
   return day !== undefined && isDateOnly(day) && !endsBefore(rule, day) ? day : undefined;
 }
@@ -185,28 +181,16 @@ const weeklyDay: DaySearch = (rule, anchor, start) => {
     .find((day) => day >= start);
 };
 
-const monthlyDay: DaySearch = (rule, anchor, start) => monthStep(rule, anchor, start, 1);
-const yearlyDay: DaySearch = (rule, anchor, start) => monthStep(rule, anchor, start, 12);
-
-function monthStep(
-  rule: RecurRule,
-  anchor: DayKey,
-  start: DayKey,
-  monthsPerUnit: number,
-): DayKey | undefined {
+const monthlyDay: DaySearch = (rule, anchor, start) => {
   const first = dayParts(anchor);
   const at = dayParts(start);
-  const day = rule.monthDay ?? first.day;
-  const units =
-    monthsPerUnit === 12
-      ? at.year - first.year
-      : (at.year - first.year) * 12 + (at.month - first.month);
-  const interval = intervalOf(rule);
-  const step = Math.max(0, Math.floor(units / interval));
-  return [step, step + 1, step + 2]
-    .map((n) => monthDayKey(first.year, first.month - 1 + n * interval * monthsPerUnit, day))
-    .find((candidate) => candidate >= start);
-}
+  const months = intervalOf(rule) * (rule.freq === "yearly" ? 12 : 1);
+  const passed = (at.year - first.year) * 12 + at.month - first.month;
+  const step = Math.max(0, Math.floor(passed / months));
+  return [step, step + 1]
+    .map((n) => monthDayKey(first.year, first.month - 1 + n * months, rule.monthDay ?? first.day))
+    .find((day) => day >= start);
+};
 
 function intervalOf({ interval }: { interval?: unknown }): number {
   return isFinite(interval) ? Math.max(1, Math.floor(interval)) : 1;
@@ -217,10 +201,10 @@ export function nextInstance(todo: DocumentData, today: DayKey): NextInstance | 
   const rule = recurOf(todo);
   if (!rule || isLastInstance(todo)) return undefined;
 
-  // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const due = typeof todo.due === "string" && todo.due !== "" ? todo.due : undefined;
   const dueKey = due === undefined ? today : meantDayKey(due, todo);
   const dueDay = isDateOnly(dueKey) ? dueKey : today;
+  // From the later day on: an overdue to-do brings back one successor, not a backlog.
   const day = occurrenceOnOrAfter(rule, addDaysKey(dueDay > today ? dueDay : today, 1));
   if (day === undefined) return undefined;
   return {
