@@ -99,7 +99,6 @@ export interface DeviceApproval {
   served: boolean;
   chunks: number;
   bytes: number;
-  /** Why the copy did not reach it. */
   copyFailure?: string;
 }
 

@@ -4,7 +4,6 @@
 export type JsonSchema = Record<string, unknown>;
 
 export interface RetryOptions {
-  /** How often a failed request is sent again. */
   retries?: number;
   baseDelayMs?: number;
   maxDelayMs?: number;
@@ -54,7 +53,6 @@ export interface TaskMessage {
   context?: RetrievedContext;
   /** The user's clock when the message was written. */
   sentAt?: string;
-  /** The item the user had open. */
   openInApp?: string;
   /** Why a reply isn't whole. "closed": the workspace was closed, or the server failed. */
   ending?: "stopped" | "cut-off" | "closed";
@@ -189,7 +187,6 @@ interface HarnessEventFields {
 
 export type HarnessEventType = keyof HarnessEventFields;
 
-/** What happens during an agent run, as it happens. */
 export type HarnessEvent = {
   [Type in HarnessEventType]: { type: Type; taskId: string } & HarnessEventFields[Type];
 }[HarnessEventType];

@@ -117,15 +117,11 @@ export function dedupeCalendarDocs(
     .map(({ event }) => event);
 }
 
-/** Chooses the copy to show, and adds the names of the others to it. */
 function preferredCopy(copies: Document[], preference: CalendarPreference): DedupedEvent {
   if (copies.length === 1) return copies[0]!;
-  const ranked = copies
-    .map((copy) => ({ copy, score: preferenceScore(copy, preference) }))
-    .sort((a, b) => b.score - a.score)
-    .map(({ copy }) => copy);
-  const [best, ...others] = ranked as [Document, ...Document[]];
-  return { ...best, aliases: others.map(aliasOf) };
+  const score = (copy: Document) => preferenceScore(copy, preference);
+  const [best, ...others] = copies.toSorted((a, b) => score(b) - score(a));
+  return { ...best!, aliases: others.map(aliasOf) };
 }
 
 function aliasOf({ id, data }: Document): EventAlias {

@@ -10,7 +10,6 @@ export interface RemoteCalendar {
   name: string;
   color?: string;
   primary?: boolean;
-  /** The user can read this calendar but not write to it. */
   readOnly?: boolean;
 }
 

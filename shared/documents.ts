@@ -52,7 +52,6 @@ export interface DocumentQuery {
   space?: string;
   title?: string;
   tag?: string;
-  /** Only these documents. */
   ids?: readonly string[];
   limit?: number;
   /** Leaves the bodies empty: a list of titles doesn't need every text. */
@@ -110,17 +109,13 @@ export interface RemoteWrites {
   onRoundEnd(listener: () => void): () => void;
 }
 
-/** The document store as sync uses it. */
 export interface SyncableStore {
   list(query?: DocumentQuery): Document[];
   get(id: string): Document | undefined;
   create(input: DocumentInput): Document;
   update(id: string, patch: DocumentPatch): Document;
   delete(id: string): boolean;
-  /**
-   * Many writes as one commit: all of them or none. Changes are announced only after the outermost
-   * transaction has returned. Only sync gives an origin.
-   */
+  /** All writes or none, announced after the outermost transaction. Only sync gives an origin. */
   transaction<T>(work: () => T, origin?: ChangeOrigin): T;
   hasDataOutside(types: string[], field: string, values: string[]): boolean;
   /** Another id than before means that the file was lost: nobody has deleted what is missing. */

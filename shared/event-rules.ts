@@ -29,7 +29,6 @@ export const SERIES_FIELD = "seriesOf";
 export const OCC_SEP = "::occ::";
 /** How many occurrences of one series are looked at when it is listed. */
 const MAX_OCCURRENCES = 1000;
-/** Most rows an event listing gives. */
 export const MAX_LISTED_EVENTS = 500;
 /** How far a listing looks on the side that its range leaves open. */
 const OPEN_RANGE_MS = 366 * DAY_MS;
@@ -157,7 +156,6 @@ function without(data: DocumentData, fields: readonly string[]): DocumentData {
   return Object.fromEntries(Object.entries(data).filter(([field]) => !fields.includes(field)));
 }
 
-/** The numbers of deleted occurrences, ascending. */
 export function skippedOccurrences(data: DocumentData): number[] {
   if (!Array.isArray(data.recurSkip)) return [];
   const numbers = data.recurSkip.filter((n): n is number => Number.isInteger(n) && n >= 0);
@@ -228,10 +226,7 @@ export function isAllDayEvent(data: DocumentData): boolean {
   return data.allDay === true || (typeof data.start === "string" && isDateOnly(data.start));
 }
 
-/**
- * Gives an all-day event days as its start and end, even if it was stored with times. It ends at
- * least a day after it starts. Returns the same object when nothing had to change.
- */
+/** Gives an all-day event days as start and end. Returns the same object if nothing changes. */
 export function bareAllDayData<Data extends DocumentData>(data: Data): Data {
   const { start, end } = data as DocumentData;
   if (typeof start !== "string" || !isAllDayEvent(data)) return data;
@@ -321,7 +316,7 @@ export function endsBeforeItStarts({ start, end }: { start?: unknown; end?: unkn
   return isDateOnly(String(start)) ? endMs <= startMs : endMs < startMs;
 }
 
-/** When the event is over, with all its occurrences. */
+/** For a series, this is the end of its own first occurrence. */
 export function eventOverAt(data: DocumentData): number | undefined {
   const startMs = readMs(data.start);
   if (startMs === undefined) return undefined;
@@ -421,10 +416,7 @@ export function seriesMemberIds(documents: readonly Document[], seriesId: string
     .map(({ id }) => id);
 }
 
-/**
- * Every document, each followed by its later occurrences that start in the range or
- * still run as it begins. The documents themselves come whatever their dates.
- */
+/** Each document, followed by its later occurrences that start or still run in the range. */
 export function expandEventRecurrences(
   documents: readonly Document[],
   from: number | Date,
@@ -556,9 +548,8 @@ function nthWall(baseWall: number, rule: EventRule, n: number): number | undefin
 }
 
 /**
- * The events that are still running at `fromMs` or start later, and start before `toMs`. Each
- * occurrence has its series' id, and the series' own times beside it. Without a range, every stored
- * event comes once.
+ * The events that start or run between `fromMs` and `toMs`. Occurrences have their series' id, and
+ * the series' own times beside theirs. Without a range, every stored event comes once.
  */
 export function eventsInRange(
   documents: readonly Document[],
@@ -600,10 +591,7 @@ export function eventRuleSummary(rule: EventRule | undefined): DocumentData {
   };
 }
 
-/**
- * The times as people say them: an all-day event ends on its last day. For an occurrence that
- * eventsInRange made, the times of its series are added.
- */
+/** The times as people say them: an all-day event ends on its last day. */
 export function eventTimesSummary(event: DocumentData): DocumentData {
   const { start, end, seriesStart, seriesEnd } = bareAllDayData(event);
   const said = (time: unknown) =>

@@ -16,7 +16,6 @@ export type JobData = SkippedTime & {
   // What the job runs. If several are given, the first one listed here counts.
   /** Starts a new conversation with this text. */
   prompt?: string;
-  /** A saved script. */
   script?: { name: string; params?: Record<string, unknown> };
   /** A data plugin's timer hook. */
   hook?: { pluginId: string; hook: string };
@@ -30,10 +29,8 @@ export type JobData = SkippedTime & {
   effects?: JobEffect[];
   /** What to do if its time passed while the application was closed: by default it runs late. */
   missedPolicy?: (typeof MISSED_POLICIES)[number];
-  /** When the last run ended. */
   lastRun?: string;
   runs?: number;
-  /** Why the last run failed. */
   lastError?: string;
   /** It comes from a conversation with strangers' texts, and may delete no more than that one. */
   isFromStrangers?: boolean;

@@ -11,7 +11,6 @@ export type MemoryKind = (typeof MEMORY_TYPES)[number];
 
 /** Longest claim that the tools take, in UTF-16 units. */
 export const MEMORY_CLAIM_CAP = 200;
-/** Fields of earlier versions that nothing uses any more. */
 const RETIRED_MEMORY_FIELDS = ["links", "hook", "hooked", "detector", "aboutWhen"] as const;
 
 export type MemoryData = {
@@ -40,7 +39,6 @@ function titleFor(text: string): string {
   return line.length > 80 ? `${line.slice(0, 77)}...` : line;
 }
 
-/** Title, body and data of a memory document. */
 export function docFieldsFor(data: MemoryData): { title: string; body: string; data: MemoryData } {
   return { title: titleFor(data.claim), body: data.claim, data };
 }

@@ -17,10 +17,7 @@ const TABLE = new RegExp(`${HEAD.source.slice(0, -1)}(?:\\n[ \\t]*\\|.*\\|[ \\t]
 const cellsOf = (row: string): string[] => row.split(/(?<!\\)\|/).slice(1, -1);
 const widthOf = (table: string): number => cellsOf(table.split("\n", 1)[0]!).length;
 
-/**
- * Merges texts without their padding. Rows that come out unchanged get their padding back, from the
- * last text if several have them.
- */
+/** Merges texts without their padding, which unchanged rows get back. */
 export function mergeUnpadded<Texts extends string[]>(
   texts: Texts,
   merge: (...bare: Texts) => string,
@@ -64,15 +61,12 @@ function withNewColumns(texts: string[]): string[] {
 function widened(versions: string[], own: number): string {
   const table = versions[own]!;
   const [base, ...sides] = versions.map(columnsOf) as [string[], ...string[][]];
-  const [was, one, other] = [base, ...sides].map((columns) => keysOf(base, columns)) as [
-    string[],
-    string[],
-    string[],
-  ];
+  const keysOfAll = [base, ...sides].map((columns) => keysOf(base, columns));
+  const [was, one, other] = keysOfAll as [string[], string[], string[]];
   if (was.some((key) => one.includes(key) !== other.includes(key))) return table;
   const all = [...new Set([...one, ...other])].sort((a, b) => parseInt(a) - parseInt(b));
   if (all.length === was.length) return table;
-  const keys = [was, one, other][own]!;
+  const keys = keysOfAll[own]!;
   return table
     .split("\n")
     .map((row, at) => {

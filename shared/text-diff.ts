@@ -175,10 +175,7 @@ const WHOLES =
 /** How far around a difference the text is searched for such things. None is longer. */
 const NEARBY = 1000;
 
-/**
- * The ranges that differ between two texts. They are found word by word and then narrowed to single
- * letters, except in things that change only as a whole.
- */
+/** Found word by word, then narrowed to letters, except in things that change as a whole. */
 export function changedLetters(a: string, b: string): Hunk[] {
   const span = textSpan(a, b);
   if (!span) return [];

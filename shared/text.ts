@@ -1,7 +1,4 @@
-/**
- * A text shortened for a title or a summary: unchanged up to `max` characters, else its
- * first `keep` and an ellipsis. Never ends in half of an emoji.
- */
+/** Up to `max` characters unchanged, else the first `keep` and an ellipsis. Never half an emoji. */
 export function excerpt(text: string, max: number, keep = max, ellipsis = "…"): string {
   if (text.length <= max) return text;
   const last = text.charCodeAt(keep - 1);

@@ -111,7 +111,6 @@ export function localOffset(moment: Moment = Date.now()): string {
   return `${minutes < 0 ? "-" : "+"}${twoDigits(Math.floor(size / 60))}:${twoDigits(size % 60)}`;
 }
 
-/** The local calendar day of a moment. */
 export function localDateKey(moment: Moment = Date.now()): DayKey {
   const date = new Date(moment);
   return writeDayKey(date.getFullYear(), date.getMonth() + 1, date.getDate());

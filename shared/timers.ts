@@ -57,7 +57,6 @@ export function resumeTimer(data: TimerData, nowMs: number): TimerData {
   return { status: "running", ...runOf(data), endsAt };
 }
 
-/** Starts the timer again with its full time. */
 export function restartTimer(data: TimerData, nowMs: number): TimerData {
   return { status: "running", ...runOf(data), endsAt: isoTime(nowMs + data.durationMs) };
 }

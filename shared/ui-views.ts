@@ -26,7 +26,6 @@ export interface ManifestTool {
   outputSchema?: JsonSchema;
 }
 
-/** Colour accents that a panel may ask for. */
 export const UI_THEME_TOKENS = [
   "neutral",
   "blue",

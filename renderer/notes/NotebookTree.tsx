@@ -48,7 +48,6 @@ interface NotebookTreeProps {
 
 const ROW_HEIGHT = 30;
 
-/** Where a dragged item would be placed. */
 type DropTarget = { at: "root" } | { at: "into" | "before"; id: string };
 
 export function NotebookTree(props: NotebookTreeProps) {
@@ -132,7 +131,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         {isOpen ? (
           <DraftTitle draft={draft} />
         ) : (
-          <span className="notebook-title">{doc.title || UNTITLED}</span>
+          <span className="notebook-title ellipsis">{doc.title || UNTITLED}</span>
         )}
         <span className="notebook-time">{relative(doc.updatedAt, nowMs)}</span>
       </Row>
@@ -184,7 +183,10 @@ export function NotebookTree(props: NotebookTreeProps) {
           <Sign text={isOpen ? "▾" : "▸"} size={14} />
         </span>
         <NoteIcon name={isOpen ? "openFolder" : "folder"} />
-        <span className="notebook-title" onDoubleClick={() => !isReadOnly && setRenaming(doc.id)}>
+        <span
+          className="notebook-title ellipsis"
+          onDoubleClick={() => !isReadOnly && setRenaming(doc.id)}
+        >
           {doc.title}
         </span>
         {isReadOnly ? (
@@ -260,7 +262,7 @@ export function NotebookTree(props: NotebookTreeProps) {
         role="treeitem"
         aria-level={level + 1}
         aria-disabled={isReadOnly || undefined}
-        className="notebook-empty"
+        className="notebook-empty ellipsis"
         style={indent(level)}
         onClick={() => !isReadOnly && onCreate(doc.id)}
       >
@@ -406,7 +408,7 @@ function DraftTitle({ draft }: { draft: NoteDraft }) {
   const { title, dirty } = useStore(draft.state);
   return (
     <>
-      <span className="notebook-title">{title || UNTITLED}</span>
+      <span className="notebook-title ellipsis">{title || UNTITLED}</span>
       {dirty && <span className="notebook-dirty" role="img" aria-label="Unsaved changes" />}
     </>
   );

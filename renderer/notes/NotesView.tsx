@@ -27,7 +27,6 @@ import "./notes.css";
 interface NotesViewProps {
   /** The note to open first. When absent, it is the one that was edited last. */
   initialNoteId?: string | null;
-  /** Begins with a new note. */
   startsNew?: boolean;
 }
 

@@ -9,10 +9,7 @@ import { joinParts, LongAddresses, partsOfText } from "../../shared/long-address
 /** The names of the pictures in the note on the screen. */
 export const NoteAddresses = createContext(new LongAddresses());
 
-/**
- * The note in which text was selected last. On Linux, a middle click pastes that text as it is on
- * the screen, with the names of pictures instead of their letters.
- */
+/** Where text was selected last. On Linux, a middle click pastes it with the pictures' names. */
 let selectedIn: LongAddresses | undefined;
 
 export const addressesOfNote = (): LongAddresses =>

@@ -36,7 +36,6 @@ export function calloutDefaultTitle(type: string): string {
 }
 
 export interface CalloutHeader {
-  /** The type in lower case. */
   type: string;
   /** Empty if there is only the marker. */
   title: PhrasingContent[];

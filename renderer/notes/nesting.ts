@@ -1,7 +1,6 @@
-// Recognises texts that would freeze the window. Pages are processed level by level, so a note with
-// thousands of nested levels is too much, though nobody writes one by hand. The same is true of a
-// paragraph as long as a book, or one with many thousands of signs or lines, and of such a table,
-// since each of these is processed in one go. Counting them takes little time.
+// Recognises texts that would freeze the window, though nobody writes them by hand: thousands of
+// nested levels, a paragraph as long as a book, or one with many thousands of signs, lines or
+// cells. Counting these takes little time.
 
 const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;

@@ -190,7 +190,6 @@ export class NoteDraft {
     this.#editor = editor;
   };
 
-  /** Remembers the place before the editor is removed. */
   #keepPlace(): void {
     const body = this.readBody();
     try {
@@ -356,7 +355,6 @@ export class NoteDraft {
     this.#takeIn(stored, written);
   }
 
-  /** The differences from the stored note. */
   #edit(): DocumentEdit {
     const { title, body } = cleaned(this.state.getSnapshot());
     const base = this.#base;
@@ -419,7 +417,6 @@ export class NoteDraft {
     } else if (this.#editor.getMarkdown) this.bodyChanged();
   }
 
-  /** Call this when everything has been saved. */
   #settle(): void {
     unsaved.delete(this.id);
     this.#set({ dirty: false, error: null });

@@ -28,7 +28,6 @@ export function portionEnds(text: string, filled = 0): number[] {
   }
 }
 
-/** The text, split into portions. */
 export function inPortions(text: string, filled?: number): string[] {
   const ends = [...portionEnds(text, filled), text.length];
   return ends.map((end, index) => text.slice(ends[index - 1] ?? 0, end));

@@ -98,10 +98,7 @@ function insertBehind(block: Block): Transform {
   return (text, _start, end) => insertBlock(() => block)(text, end, end);
 }
 
-/**
- * The empty lines needed before or after a block. Text directly above "---" would become a heading,
- * and text directly below a table would become a row.
- */
+/** Text directly above "---" would become a heading, and text below a table a row. */
 function gapTo(text: string, side: "startsWith" | "endsWith"): string {
   if (!text || text[side]("\n\n")) return "";
   return text[side]("\n") ? "\n" : "\n\n";

@@ -1,7 +1,6 @@
 // Corrects the numbers of a list after undo and redo. When others add an item, all numbers below it
-// change, and the history takes these for words by others. Without this, a number would stay when
-// its item is removed, or an old number would appear beside the new one. The old number of an item
-// that others have deleted would also come back.
+// change, and the history takes these for words by others. Old numbers would then stay, come back
+// or appear beside the new ones.
 
 import { invertedEffects } from "@codemirror/commands";
 import {

@@ -324,10 +324,9 @@ const lineOf = (content: Node[]): Slice => new Slice(Fragment.from(paragraphOf(c
 /** For programs that accept only text. Several blocks are written as markdown. */
 export function copyAsText({ content, openStart }: Slice): string {
   let blocks = content;
-  while (blocks.childCount === 1 && blocks.firstChild!.isBlock && !blocks.firstChild!.isTextblock) {
-    if (openStart === 0) break;
-    blocks = blocks.firstChild!.content;
-  }
+  const isWrapper = ({ childCount, firstChild }: Fragment) =>
+    childCount === 1 && firstChild!.isBlock && !firstChild!.isTextblock;
+  while (openStart && isWrapper(blocks)) blocks = blocks.firstChild!.content;
   const only = blocks.childCount === 1 ? blocks.firstChild! : undefined;
   if (only?.isTextblock || blocks.firstChild?.isInline) {
     return blocks.textBetween(0, blocks.size, "\n", leafAsText);

@@ -268,7 +268,6 @@ function areTwoItems(was: Node, here: Node, there: Node): boolean {
 
 const textOf = (node: Node): string => node.textBetween(0, node.content.size, "\n", " ");
 
-/** The edits that merge a single block at `pos`. */
 function editsWithin(base: Node, mine: Node, theirs: Node, pos: number): Edit[] {
   const edits: Edit[] = [];
   if (theirs.type !== base.type && theirs.type !== mine.type) {

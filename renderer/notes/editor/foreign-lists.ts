@@ -15,7 +15,6 @@ const NUMBER = /^[\s(]*(?:(\d+)|[a-z]+)[.)]/i;
 /** A checkbox that was written as a character, and whether it is ticked. */
 export const BOX = /^\s*(?:☐|([☑☒])|\[(?: |(x))\](?=\s))\s*/i;
 
-/** Converts these paragraphs to real lists. */
 export function tidyLists(page: Document): void {
   page.querySelectorAll("ul > ul, ul > ol, ol > ul, ol > ol").forEach(liftFirstList);
   [...page.querySelectorAll("p:not(li *, table *) > br")].reverse().forEach(endBeforeBox);

@@ -135,10 +135,7 @@ export class NoteText {
     });
   }
 
-  /**
-   * Whether the two parts stay separate without an empty line. Below a line of text, an empty list
-   * item isn't recognised, and below a line with only a tag, everything belongs to the tag.
-   */
+  /** Whether they stay separate without an empty line, unlike a text and an empty item below it. */
   #staysApart(piece: Piece, next: Piece): boolean {
     const both = [piece.items?.at(-1) ?? piece, next.items?.[0] ?? next];
     const text = both.map(({ text }) => text).join("\n");

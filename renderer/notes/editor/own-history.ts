@@ -148,7 +148,6 @@ function isBeside(map: StepMap, places: readonly Range[]): boolean {
   );
 }
 
-/** The ranges that the last of these changes has left. */
 function placesOf(maps: readonly StepMap[]): Range[] {
   const last = maps.findLast((map) => rangesOf(map).length);
   return last ? rangesOf(last).map(({ newStart, newEnd }) => ({ from: newStart, to: newEnd })) : [];

@@ -17,7 +17,6 @@ interface Parsed {
   blocks: readonly Node[];
   /** The line of the passage in which it begins. */
   line: number;
-  /** The lines in which the items of a list begin. */
   itemLines?: number[];
 }
 

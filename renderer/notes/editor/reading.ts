@@ -2,10 +2,7 @@ import type { Node } from "prosemirror-model";
 import type { Passage } from "./passages.ts";
 import type { Piece } from "./pieces.ts";
 
-/**
- * Reads a text into a document, a few passages at a time. Each addition to the page causes a
- * layout, so more is read in advance than is added at once.
- */
+/** Reads a text a few passages at a time. Adding many at once saves layouts of the page. */
 export class Reading {
   readonly #passages: readonly Passage[];
   readonly #read: (passage: Passage) => Piece[];

@@ -1,7 +1,6 @@
-// What a note can contain in the live editor. Notes are stored as markdown, so there is nothing
-// here that markdown can't express. For example, a table cell is one line of text, and a list item
-// begins with a paragraph. Copy and paste use the same HTML, which is why elements without text
-// store all their data in attributes.
+// What a note can contain in the live editor: nothing that markdown can't express. So a table cell
+// is one line of text, and a list item begins with a paragraph. Copy and paste use the same HTML,
+// so elements without text store all their data in attributes.
 
 import {
   Schema,

@@ -6,7 +6,6 @@ import { openLink } from "./links.ts";
 /** The widths that the user has chosen for diagrams, by the text of the diagram. */
 const sizeCache = new Map<string, number>();
 
-/** Draws a diagram from its text. */
 export function Mermaid({ code }: { code: string }) {
   const epoch = useThemeEpoch();
   const [svg, setSvg] = useState(() => drawnDiagram(code));

@@ -11,10 +11,6 @@ import { NoteAddresses, showIn } from "../addresses.ts";
 // Only the beginning of a stored picture is checked, as it is millions of letters long.
 const ANIMATED = /^data:image\/(gif|apng|webp)|^(?!data:).*\.(gif|apng|webp)([?#].*)?$/is;
 
-function looksAnimated(source: unknown): boolean {
-  return typeof source === "string" && ANIMATED.test(source);
-}
-
 /** For people who prefer less motion, an animated image only moves when they want it to. */
 export function ReducedMotionImage(props: ComponentProps<"img">) {
   // A new address means a new image, which doesn't move at first.
@@ -23,7 +19,7 @@ export function ReducedMotionImage(props: ComponentProps<"img">) {
 
 function PausableImage({ src, alt, ...rest }: ComponentProps<"img">) {
   const [frozen, setFrozen] = useState(
-    () => looksAnimated(src) && matchMedia("(prefers-reduced-motion: reduce)").matches,
+    () => ANIMATED.test(src ?? "") && matchMedia("(prefers-reduced-motion: reduce)").matches,
   );
   if (!frozen) return <Picture {...rest} src={src} alt={alt} />;
 

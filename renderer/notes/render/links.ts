@@ -5,7 +5,6 @@ export function isOpenable(address: string): boolean {
   return OPENABLE.test(address.trim());
 }
 
-/** Opens the address in the user's own browser or mail program. */
 export function openLink(address: string): void {
   if (isOpenable(address)) window.open(address.trim(), "_blank", "noopener");
 }

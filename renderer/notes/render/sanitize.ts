@@ -42,7 +42,6 @@ const noteSanitizeSchema: Schema = {
   protocols: { ...defaultSchema.protocols, src: ["http", "https", "data"] },
 };
 
-/** Removes everything that isn't allowed from the tree. */
 export function sanitizeTree(tree: Root): Root {
   const clean = sanitize(tree, noteSanitizeSchema) as Root;
   // Ids get a prefix, and references inside a drawing need it too.

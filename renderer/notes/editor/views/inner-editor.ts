@@ -58,8 +58,6 @@ const innerTheme = CodeView.theme(
     ".cm-content": { padding: "12px 14px", caretColor: "var(--accent)" },
     ".cm-line": { padding: "0" },
     ".cm-cursor": { borderLeftColor: "var(--accent)" },
-    ".cm-gutters": { display: "none" },
-    ".cm-activeLine": { backgroundColor: "transparent" },
     "&.cm-focused .cm-selectionBackground, .cm-selectionBackground, ::selection": {
       backgroundColor: "color-mix(in srgb, var(--accent) 32%, transparent)",
     },

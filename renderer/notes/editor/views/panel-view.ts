@@ -66,7 +66,6 @@ export abstract class PanelView implements NodeView {
     this.dom.addEventListener("focusout", this.#onFocusOut);
   }
 
-  /** The title of the panel. */
   protected abstract readonly kind: string;
   protected abstract sourceOf(node: Node): string;
   /** Draws the node as readers see it. */
