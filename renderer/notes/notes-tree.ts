@@ -4,6 +4,7 @@ import type { DocumentHead } from "../../shared/documents.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import {
   compareSiblings,
+  FOLDER_TYPE,
   parentIdOf,
   sortKeyOf,
   standingParent,
@@ -16,10 +17,10 @@ export type NotesTreeNode =
   | { kind: "folder"; doc: DocumentHead; children: NotesTreeNode[]; noteCount: number };
 
 /** The documents, each with the folder in which it is shown. */
-export function placed(
-  docs: readonly DocumentHead[],
-  folders: ReadonlyMap<string, DocumentHead>,
-): DocumentHead[] {
+export function placed(docs: readonly DocumentHead[]): DocumentHead[] {
+  const folders = new Map(
+    docs.filter(({ type }) => type === FOLDER_TYPE).map((folder) => [folder.id, folder]),
+  );
   return docs.map((doc) => {
     const parentId = standingParent(doc, (id) => folders.get(id));
     if (parentId === parentIdOf(doc)) return doc;
@@ -31,12 +32,11 @@ export function buildNotesTree(
   notes: readonly DocumentHead[],
   folders: readonly DocumentHead[],
 ): NotesTreeNode[] {
-  const byId = new Map(folders.map((folder) => [folder.id, folder]));
-  const children = Map.groupBy(placed([...notes, ...folders], byId), parentIdOf);
+  const children = Map.groupBy(placed([...notes, ...folders]), parentIdOf);
 
   const nodesUnder = (parent: string | undefined): NotesTreeNode[] =>
     (children.get(parent) ?? []).sort(compareSiblings).map((doc) => {
-      if (!byId.has(doc.id)) return { kind: "note", doc };
+      if (doc.type !== FOLDER_TYPE) return { kind: "note", doc };
       const inside = nodesUnder(doc.id);
       return { kind: "folder", doc, children: inside, noteCount: countNotes(inside) };
     });

@@ -2,10 +2,9 @@
 // rules, and the tree is then drawn from what is stored.
 
 import { useMemo, useState } from "react";
-import type { Document, DocumentHead, DocumentInput } from "../../shared/documents.ts";
+import type { DocumentHead, DocumentInput } from "../../shared/documents.ts";
 import { parseJson } from "../../shared/json.ts";
 import { FOLDER_TYPE, NOTE_TYPE, parentIdOf } from "../../shared/notes-order.ts";
-import type { SharePerson } from "../../shared/sharing.ts";
 import {
   hasShareIndicator,
   isViewOnly,
@@ -19,53 +18,23 @@ import { errorText } from "../lib/error-text.ts";
 import { createStore, useStore } from "../lib/store.ts";
 import { readStored, writeStored } from "../lib/stored.ts";
 import { useDocHeads } from "../lib/use-docs.ts";
-import { readDraft, type NoteDraft } from "./note-draft.ts";
+import { readDraft } from "./note-draft.ts";
 import { isUnderFolder, placed, sortKeysBefore, type NoteDragPayload } from "./notes-tree.ts";
 
 const TYPES = [NOTE_TYPE, FOLDER_TYPE];
 const STAYS_SHARED =
   "Somebody shares this with you, so it stays in their folder. To have it elsewhere, copy its text into a new note of your own.";
 
-export interface Notebook {
-  /** The note that was edited last comes first. */
-  notes: DocumentHead[];
-  folders: ReadonlyMap<string, DocumentHead>;
-  loaded: boolean;
-  error: string | null;
-  collapsed: ReadonlySet<string>;
-  setOpen: (folderId: string, open: boolean) => void;
-  /** Opens a note with its text, which the list doesn't contain. */
-  open: (id: string) => Promise<NoteDraft | undefined>;
-  /** Returns undefined if it failed; the error then says why. */
-  createNote: (note: DocumentInput, parentId: string | undefined) => Promise<Document | undefined>;
-  createFolder: (title: string, parentId: string | undefined) => Promise<boolean>;
-  renameFolder: (id: string, title: string) => Promise<boolean>;
-  deleteFolder: (id: string) => Promise<boolean>;
-  /** Moves an item into a folder or to the top level: before another item, or to the end. */
-  move: (payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) => void;
-  refresh: () => void;
-  fail: (failure: unknown) => void;
-  isShared: (doc: DocumentHead) => boolean;
-  sharePeople: (doc: DocumentHead) => SharePerson[];
-  /** Whether the document is in a folder that somebody else shares. */
-  liesInReceived: (doc: DocumentHead | undefined) => boolean;
-  /** The share's id if the folder is shared by somebody else. */
-  receivedAs: (doc: DocumentHead) => string | null;
-  /** Whether the document is shared with this account for reading only. */
-  isReadOnly: (doc: DocumentHead | undefined) => boolean;
-}
+export type Notebook = ReturnType<typeof useNotebook>;
 
-export function useNotebook(): Notebook {
+export function useNotebook() {
   const { docs: stored, loaded, error: readError, refresh } = useDocHeads(TYPES);
   const [actionError, setActionError] = useState<string | null>(null);
   const { collapsed, setOpen } = useCollapsed();
   const sharedWithMe = useSharedWithMe();
   const ownEmail = useOwnEmail();
 
-  const docs = useMemo(() => {
-    const found = stored.filter(({ type }) => type === FOLDER_TYPE);
-    return placed(stored, new Map(found.map((folder) => [folder.id, folder])));
-  }, [stored]);
+  const docs = useMemo(() => placed(stored), [stored]);
   const notes = useMemo(() => docs.filter(({ type }) => type === NOTE_TYPE), [docs]);
   const folders = useMemo(
     () => new Map(docs.filter(({ type }) => type === FOLDER_TYPE).map((doc) => [doc.id, doc])),
@@ -88,9 +57,10 @@ export function useNotebook(): Notebook {
     return doc;
   }
 
+  /** Whether the document is shared with this account for reading only. */
   const isReadOnly = (doc: DocumentHead | undefined) =>
     doc !== undefined && isViewOnly(doc, folders, sharedWithMe);
-
+  /** Whether the document is in a folder that somebody else shares. */
   const isReceived = (doc: DocumentHead | undefined) =>
     doc !== undefined && liesInReceived(doc, folders, sharedWithMe);
   /**
@@ -102,6 +72,7 @@ export function useNotebook(): Notebook {
     receivedAs(doc, sharedWithMe) === null &&
     !sharedWithMe.some(({ takenOutIds }) => takenOutIds?.includes(doc.id));
 
+  /** Moves an item into a folder or to the top level: before another item, or to the end. */
   function move(payload: NoteDragPayload, folderId: string | undefined, beforeId?: string) {
     if (payload.kind === "folder") {
       if (payload.id === folderId) return;
@@ -129,25 +100,29 @@ export function useNotebook(): Notebook {
   }
 
   return {
+    /** The note that was edited last comes first. */
     notes,
     folders,
     loaded,
     error: readError ?? actionError,
     collapsed,
     setOpen,
-    open: (id) => attempt(() => readDraft(id)),
+    /** Opens a note with its text, which the list doesn't contain. */
+    open: (id: string) => attempt(() => readDraft(id)),
     createNote: create,
-    createFolder: async (title, parentId) =>
+    createFolder: async (title: string, parentId: string | undefined) =>
       !!(await create({ type: FOLDER_TYPE, title, body: "" }, parentId)),
-    renameFolder: async (id, title) => !!(await attempt(() => assistant.docsUpdate(id, { title }))),
-    deleteFolder: async (id) => !!(await attempt(() => assistant.notesFolderDelete(id))),
+    renameFolder: async (id: string, title: string) =>
+      !!(await attempt(() => assistant.docsUpdate(id, { title }))),
+    deleteFolder: async (id: string) => !!(await attempt(() => assistant.notesFolderDelete(id))),
     move,
     refresh,
-    fail: (failure) => setActionError(errorText(failure)),
-    isShared: (doc) => hasShareIndicator(doc, folders, sharedWithMe, ownEmail),
-    sharePeople: (doc) => ownerSharePeople(doc, ownEmail),
+    fail: (failure: unknown) => setActionError(errorText(failure)),
+    isShared: (doc: DocumentHead) => hasShareIndicator(doc, folders, sharedWithMe, ownEmail),
+    sharePeople: (doc: DocumentHead) => ownerSharePeople(doc, ownEmail),
     liesInReceived: isReceived,
-    receivedAs: (doc) => receivedAs(doc, sharedWithMe),
+    /** The share's id if the folder is shared by somebody else. */
+    receivedAs: (doc: DocumentHead) => receivedAs(doc, sharedWithMe),
     isReadOnly,
   };
 }
