@@ -258,6 +258,17 @@ function useKeepDraft(draft: NoteDraft, onGone: () => void): void {
   }, [draft]);
 }
 
+/** Tells the user that only the owner can add notes to this folder. */
+function OnlyYours({ docId }: { docId: string }) {
+  const { answer } = useHostAnswer(() => assistant.shareCovers(docId), ["docs-changed"]);
+  if (answer !== false) return null;
+  return (
+    <p className="note-hint">
+      Only you can see this note. New notes in a folder that somebody shares with you stay yours.
+    </p>
+  );
+}
+
 interface PageProps {
   text: string;
   onOpenWikiLink: (target: string) => void;
@@ -287,17 +298,6 @@ interface PreviewProps extends PageProps {
   /** Counts the movements of the cursor in the text beside the preview. */
   moves: number;
   placeOf: () => Place | undefined;
-}
-
-/** Tells the user that only the owner can add notes to this folder. */
-function OnlyYours({ docId }: { docId: string }) {
-  const { answer } = useHostAnswer(() => assistant.shareCovers(docId), ["docs-changed"]);
-  if (answer !== false) return null;
-  return (
-    <p className="note-hint">
-      Only you can see this note. New notes in a folder that somebody shares with you stay yours.
-    </p>
-  );
 }
 
 /** Follows the cursor with a delay, because drawing the page takes longer than typing. */

@@ -44,7 +44,7 @@ declare module "mdast-util-to-markdown" {
 }
 
 /** `writeParagraph` writes everything except the dollar signs. */
-export function noteMathToMarkdown(writeParagraph: Handle = defaultHandlers.paragraph): Options {
+export function noteMathToMarkdown(writeParagraph: Handle): Options {
   const { handlers, unsafe } = mathToMarkdown();
   const inlineMath: Handle = (node: InlineMath, parent, state, info) => {
     const value = node.value.trim();

@@ -487,7 +487,7 @@ function endsAddress(link: Link, parent: Parents | undefined, { after }: Info): 
 const [writeParagraph] = (gfmToMarkdown().extensions ?? []).flatMap(
   ({ handlers }) => handlers?.["paragraph"] ?? [],
 );
-const noteMath = noteMathToMarkdown(withLoneStars(writeParagraph ?? defaultHandlers.paragraph));
+const noteMath = noteMathToMarkdown(withLoneStars(writeParagraph!));
 
 /** "3 * 4" needs no backslash. Backslashes in code and tags may be the user's own. */
 function withLoneStars(write: Handle): Handle {
