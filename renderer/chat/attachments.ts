@@ -1,4 +1,5 @@
 import type { Attachment } from "../../shared/agent.ts";
+import { toBase64 } from "../lib/base64.ts";
 
 const SUPPORTED_IMAGE_TYPES = ["image/jpeg", "image/png", "image/gif", "image/webp"];
 const MAX_BYTES = 3 * 1024 * 1024;
@@ -33,13 +34,4 @@ export async function encodeAttachment(file: File): Promise<NamedAttachment> {
   }
   const data = toBase64(new Uint8Array(await file.arrayBuffer()));
   return { mediaType, data, ...(file.name && { name: file.name }) };
-}
-
-function toBase64(bytes: Uint8Array): string {
-  let binary = "";
-  // In several calls, as one call takes only a limited number of arguments.
-  for (let at = 0; at < bytes.length; at += 0x8000) {
-    binary += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
-  }
-  return btoa(binary);
 }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { toBase64 } from "../../bridge/codec.ts";
+import { toBase64 } from "../lib/base64.ts";
 import { addressesOfNote, addressOfFile } from "./addresses.ts";
 
 test("a picture file that is read in several parts has all its bytes in the address", async () => {

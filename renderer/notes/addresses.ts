@@ -3,7 +3,7 @@
 // anywhere.
 
 import { createContext, useCallback, type RefCallback } from "react";
-import { fromBase64, toBase64 } from "../../bridge/codec.ts";
+import { fromBase64, toBase64 } from "../lib/base64.ts";
 import { joinParts, LongAddresses, partsOfText } from "../../shared/long-addresses.ts";
 
 /** The names of the pictures in the note on the screen. */
