@@ -4,7 +4,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { envelope } from "../bridge/envelope.ts";
 import { BrowserShell } from "../main/shell/browser/browser-shell.ts";
 import type { BrowserWindow } from "../main/shell/browser/browser-window.ts";
 import { findBrowser } from "../main/shell/browser/find-browser.ts";
@@ -32,7 +31,7 @@ export default async function measureBridge(): Promise<Measured[]> {
     }),
     launchCommand: { program: "true", args: [] },
   });
-  shell.handle("docs:create", ([input]) => envelope(() => input));
+  shell.handle("docs:create", ([input]) => input);
   const window = (await shell.openWindow({
     width: 800,
     height: 600,

@@ -1,5 +1,4 @@
-// Makes the desktop shell around the browser that is starting, gives it to the host and waits
-// for the end.
+// Creates the desktop shell for the browser that is starting, and runs the host in it.
 
 import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -26,9 +25,9 @@ export async function runDesktop(desktop: Desktop): Promise<void> {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => void shell.quit());
   }
-  // A failure that nobody waited for is worth a line, not the user's open work.
+  // A failure in the background must not end the application.
   process.on("unhandledRejection", (error) => console.error("[main] unheard failure:", error));
-  // The first window reports what goes wrong here.
+  // If this fails, opening the first window fails too and reports it.
   shell.start().catch(() => {});
   try {
     const { startHost } = await import("./host/start.ts");
@@ -50,7 +49,7 @@ function createShell({ folder, manifest, claim, launch, launched }: Desktop): Br
     ...launch,
     launched,
     claim,
-    app: { name: "Velmora", version, packaged, folder, resources: join(folder, "resources") },
+    app: { version, packaged, folder, resources: join(folder, "resources") },
     pageFolder: join(folder, "build/renderer"),
     pageScript: join(folder, "build/page-script.js"),
     secrets: systemSecretBox(profile),
@@ -65,7 +64,7 @@ function createShell({ folder, manifest, claim, launch, launched }: Desktop): Br
   });
 }
 
-/** Updates replace the link that leads to the running version's folder: what was started. */
+/** The link or folder from which the application was started. Updates replace it. */
 function installedAt(folder: string): string {
   const started = dirname(dirname(process.argv[1] ?? ""));
   try {
@@ -76,7 +75,7 @@ function installedAt(folder: string): string {
 }
 
 function startCommand(folder: string, place: string, packaged: boolean): Command {
-  // From the sources, an account server may have to start first: `scripts/launch.ts` says how.
+  // When running from the sources, an account server may have to start first (scripts/launch.ts).
   const { ASSISTANT_START: start } = process.env;
   if (!packaged && start) {
     const [program = "", ...args] = JSON.parse(start) as string[];

@@ -12,7 +12,6 @@ function keychain(machine: string, available = true): SecretBox {
   const mark = `${machine}:`;
   return {
     available: () => available,
-    backend: () => (available ? "keychain" : "none"),
     seal: (text) => Buffer.from(mark + text).reverse(),
     unseal(sealed) {
       const text = Buffer.from(sealed).reverse().toString();

@@ -102,7 +102,7 @@ export class KeychainCredentialStore extends CredentialFile<SealedEntry> {
   }
 
   encryptsAtRest(): boolean {
-    return this.#secrets.available() && this.#secrets.backend() !== "none";
+    return this.#secrets.available();
   }
 
   protected seal(secret: string): SealedEntry {

@@ -2,7 +2,6 @@
 // looked up for each request. If there is none, the request fails with a sentence for the user.
 
 import { IPC_CHANNELS, type BridgeCalls, type BridgeKey } from "../../bridge/channels.ts";
-import { envelope } from "../../bridge/envelope.ts";
 import type { SignOutOutcome } from "../../shared/account.ts";
 import type { AccountManager } from "../account/account-manager.ts";
 import { SyncPendingError } from "../account/sign-out.ts";
@@ -49,7 +48,7 @@ export function registerIpc(
 ): void {
   for (const [key, handler] of Object.entries(handlersFor(shell, targets))) {
     const answer = handler as (...args: unknown[]) => unknown;
-    shell.handle(IPC_CHANNELS[key as BridgeKey], (args) => envelope(() => answer(...args)));
+    shell.handle(IPC_CHANNELS[key as BridgeKey], (args) => answer(...args));
   }
 }
 

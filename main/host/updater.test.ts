@@ -18,7 +18,7 @@ function anUpdater(options: Partial<UpdaterOptions> & { packaged?: boolean } = {
   let loads = 0;
   const { packaged = true, ...rest } = options;
   const updater = createUpdater((status) => emitted.push(status), {
-    app: { name: "Velmora", version: "1.0.0", packaged, folder, resources: folder },
+    app: { version: "1.0.0", packaged, folder, resources: folder },
     loadEngine: () => {
       loads++;
       return engine;

@@ -8,7 +8,7 @@ import { readIfThere, writeFileAtomic } from "../lib/files.ts";
 import type { SecretBox } from "./types.ts";
 
 /** One entry in the system's keychain. Both functions throw if there is no keychain. */
-export interface KeychainEntry {
+interface KeychainEntry {
   read(): string | null;
   write(secret: string): void;
 }
@@ -18,10 +18,7 @@ const VERSION = 1;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-export function createSecretBox(
-  backend: ReturnType<SecretBox["backend"]>,
-  entry: KeychainEntry,
-): SecretBox {
+export function createSecretBox(entry: KeychainEntry): SecretBox {
   let key: Buffer | undefined;
   let failure: Error | undefined;
 
@@ -53,17 +50,15 @@ export function createSecretBox(
     return fresh;
   };
 
-  const available = () => {
-    try {
-      return readKey().length > 0;
-    } catch {
-      return false;
-    }
-  };
-
   return {
-    available,
-    backend: () => (available() ? backend : "none"),
+    available() {
+      try {
+        readKey();
+        return true;
+      } catch {
+        return false;
+      }
+    },
     seal(text) {
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv("aes-256-gcm", readKey(), nonce);
@@ -112,12 +107,6 @@ export function profileEntry(
 }
 
 export function systemSecretBox(profile: string): SecretBox {
-  const backend =
-    process.platform === "darwin"
-      ? "keychain"
-      : process.platform === "win32"
-        ? "credential-manager"
-        : "secret-service";
   const entryOf = (name: string): KeychainEntry => {
     // Most starts don't need the keychain, so it is loaded only here.
     const { Entry, findCredentials } = createRequire(import.meta.url)(
@@ -127,13 +116,13 @@ export function systemSecretBox(profile: string): SecretBox {
     return {
       read() {
         const secret = entry.getPassword();
-        // The entry is also null if the keychain is locked. Then this search fails, so that no new
-        // key replaces the old one.
-        if (secret === null && backend === "secret-service") findCredentials(SERVICE);
+        // On Linux, the entry is also null if the keychain is locked. Then this search fails, so that
+        // no new key replaces the old one.
+        if (secret === null && process.platform === "linux") findCredentials(SERVICE);
         return secret;
       },
       write: (secret) => entry.setPassword(secret),
     };
   };
-  return createSecretBox(backend, profileEntry(profile, entryOf));
+  return createSecretBox(profileEntry(profile, entryOf));
 }

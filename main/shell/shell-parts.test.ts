@@ -117,11 +117,11 @@ test("what is sealed opens with the same keychain only", () => {
     return { read: () => secret, write: (text: string) => void (secret = text) };
   };
   const mine = keychain();
-  const sealed = createSecretBox("memory", mine).seal("tøken");
+  const sealed = createSecretBox(mine).seal("tøken");
   expect(Buffer.from(sealed).toString("latin1")).not.toContain("ken");
   // The next run finds the key that the first one stored.
-  expect(createSecretBox("memory", mine).unseal(sealed)).toBe("tøken");
-  expect(() => createSecretBox("memory", keychain()).unseal(sealed)).toThrow();
+  expect(createSecretBox(mine).unseal(sealed)).toBe("tøken");
+  expect(() => createSecretBox(keychain()).unseal(sealed)).toThrow();
 });
 
 test("a machine without a keychain, or with one that forgets, says so", () => {
@@ -129,8 +129,8 @@ test("a machine without a keychain, or with one that forgets, says so", () => {
     throw new Error("no service");
   };
   for (const write of [broken, () => {}]) {
-    const box = createSecretBox("secret-service", { read: () => null, write });
-    expect([box.available(), box.backend()]).toEqual([false, "none"]);
+    const box = createSecretBox({ read: () => null, write });
+    expect(box.available()).toBe(false);
     expect(() => box.seal("x")).toThrow("No keychain is available.");
   }
 });

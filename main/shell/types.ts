@@ -12,7 +12,7 @@ export interface DesktopShell {
   windows(): ShellWindow[];
   openWindow(options: WindowOptions): Promise<ShellWindow>;
 
-  /** Handles one kind of request of the page. Wrap the work in `envelope`, so that it can't throw. */
+  /** Handles one kind of request of the page. If the handler throws, the page gets the message. */
   handle(channel: string, handler: ChannelHandler): void;
 
   readonly dialogs: Dialogs;
@@ -51,7 +51,6 @@ export interface DesktopShell {
 }
 
 export interface AppInfo {
-  name: string;
   version: string;
   /** False if it runs from the sources. */
   packaged: boolean;
@@ -61,7 +60,7 @@ export interface AppInfo {
   resources: string;
 }
 
-export type ChannelHandler = (args: unknown[], window: ShellWindow) => unknown;
+export type ChannelHandler = (args: unknown[]) => unknown;
 
 export interface ShellEvents {
   /** Somebody has launched the application again, with these arguments. */
@@ -118,7 +117,7 @@ export interface Dialogs {
   ask(options: QuestionOptions): Promise<number>;
 }
 
-export interface FileFilter {
+interface FileFilter {
   name: string;
   /** File extensions without the dot; "*" for any. */
   extensions: string[];
@@ -158,8 +157,6 @@ export interface MenuItem {
 /** Encrypts texts with a key from the system's keychain. */
 export interface SecretBox {
   available(): boolean;
-  /** The keychain that is used; "none" if there isn't any. */
-  backend(): "keychain" | "credential-manager" | "secret-service" | "memory" | "none";
   /** Throws if there is no keychain. */
   seal(text: string): Uint8Array;
   /** Throws if the text wasn't encrypted with this machine's key. */

@@ -4,7 +4,6 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { envelope } from "../../bridge/envelope.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { BrowserShell } from "../../main/shell/browser/browser-shell.ts";
 import type { BrowserWindow } from "../../main/shell/browser/browser-window.ts";
@@ -100,12 +99,12 @@ async function memoryDesk(): Promise<Desk> {
 async function browserDesk(): Promise<Desk & { shell: BrowserShell }> {
   const opened: string[] = [];
   const shell = new BrowserShell({
-    app: { name: "Velmora", version: "1", packaged: false, folder, resources: folder },
+    app: { version: "1", packaged: false, folder, resources: folder },
     browser: findBrowser() as string,
     profile: mkdtempSync(join(folder, "profile-")),
     pageFolder: join(folder, "page"),
     pageScript: join(import.meta.dirname, "../../build/page-script.js"),
-    secrets: createSecretBox("memory", { read: () => null, write: () => {} }),
+    secrets: createSecretBox({ read: () => null, write: () => {} }),
     updates: Object.assign(new MemoryUpdateEngine(), {
       onQuitRequest: () => {},
       installWaiting: async () => {},
@@ -195,13 +194,11 @@ describe.each([
   beforeAll(async () => {
     desk = await open();
     desk.shell.handle("docs:get", () => undefined);
-    desk.shell.handle("docs:create", ([input]) => envelope(() => input));
-    desk.shell.handle("docs:delete", () =>
-      envelope(() => {
-        throw Object.assign(new Error("It is gone."), { code: 7 });
-      }),
-    );
-    desk.shell.handle("docs:update", () => envelope(() => 10n));
+    desk.shell.handle("docs:create", ([input]) => input);
+    desk.shell.handle("docs:delete", () => {
+      throw Object.assign(new Error("It is gone."), { code: 7 });
+    });
+    desk.shell.handle("docs:update", () => 10n);
     window = await desk.shell.openWindow({
       ...windowOptions,
       onNavigate(url, newWindow) {
@@ -214,8 +211,7 @@ describe.each([
   afterAll(() => desk.stop());
 
   test("the page reaches the host's handlers, and only their messages come back", async () => {
-    const bytes = Uint8Array.of(0, 255, 7);
-    expect(await desk.call(window, "docsCreate", bytes)).toEqual(bytes);
+    expect(await desk.call(window, "docsCreate", [undefined, "ü"])).toEqual([undefined, "ü"]);
     expect(await desk.call(window, "docsCreate", undefined)).toBeUndefined();
     expect(await desk.call(window, "docsCreate", null)).toBeNull();
     await expect(desk.call(window, "docsDelete", "a")).rejects.toThrow(/^It is gone\.$/);
@@ -316,7 +312,7 @@ describe("a real window", () => {
 
   test("stays open after a link to itself and an answer too large for the browser", async () => {
     const desk = await browserDesk();
-    desk.shell.handle("docs:list", () => envelope(() => "x".repeat(101 * 1024 * 1024)));
+    desk.shell.handle("docs:list", () => "x".repeat(101 * 1024 * 1024));
     const window = await desk.shell.openWindow(windowOptions);
     await new Promise<void>((resolve) => window.on("load", resolve));
     try {
@@ -332,8 +328,8 @@ describe("a real window", () => {
   test("long answers arrive whole, and nothing sent later overtakes them", async () => {
     const desk = await browserDesk();
     const long = "é\u0000😀".repeat(500_000);
-    desk.shell.handle("docs:list", () => envelope(() => [long, undefined]));
-    desk.shell.handle("docs:delete", () => envelope(() => true));
+    desk.shell.handle("docs:list", () => [long, undefined]);
+    desk.shell.handle("docs:delete", () => true);
     const window = await desk.shell.openWindow(windowOptions);
     await new Promise<void>((resolve) => window.on("load", resolve));
     try {
@@ -358,8 +354,8 @@ describe("a real window", () => {
     const here = `Here: ![](data:image/png;base64,${letters("A")}) é`;
     const there = `There: ![](data:image/png;base64,${letters("B")})`;
     const heard: unknown[] = [];
-    desk.shell.handle("docs:list", () => envelope(() => [there]));
-    desk.shell.handle("docs:delete", ([text]) => envelope(() => heard.push(text) > 0));
+    desk.shell.handle("docs:list", () => [there]);
+    desk.shell.handle("docs:delete", ([text]) => heard.push(text) > 0);
     const window = await desk.shell.openWindow(windowOptions);
     await new Promise<void>((resolve) => window.on("load", resolve));
     let crossed = 0;
@@ -401,9 +397,7 @@ describe("a real window", () => {
   test("a picture on its way holds nothing else up, and arrives first when the page goes", async () => {
     const desk = await browserDesk();
     const heard: string[] = [];
-    desk.shell.handle("docs:delete", ([text]) =>
-      envelope(() => heard.push((text as string).slice(-6)) > 0),
-    );
+    desk.shell.handle("docs:delete", ([text]) => heard.push((text as string).slice(-6)) > 0);
     const window = await desk.shell.openWindow(windowOptions);
     await new Promise<void>((resolve) => window.on("load", resolve));
     const send = (letter: string) => `Promise.all([

@@ -99,7 +99,6 @@ const { startHost } = await import("../../main/host/start.ts");
 flushCompileCache();
 
 const secrets = createSecretBox(
-  "memory",
   profileEntry(profile, (name) => {
     const keychain = keychainIn(profile, name);
     return {

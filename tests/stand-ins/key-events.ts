@@ -252,7 +252,7 @@ export function testKeyEvents(events: KeyEvent[]): void {
 /** Checks that no disk contains an unencrypted key, and that the server has no readable text. */
 function expectNoSecrets(house: House, computer: string): void {
   const profile = house.profile(computer);
-  const box = createSecretBox("memory", {
+  const box = createSecretBox({
     read: () => readFileSync(keychainIn(profile, profile), "utf8"),
     write: () => {},
   });

@@ -3,10 +3,9 @@
 
 import { createBridgeApi, type AssistantBridge } from "../../bridge/api.ts";
 import { decodeBridge, encodeBridge } from "../../bridge/codec.ts";
-import type { IpcEnvelope } from "../../bridge/envelope.ts";
+import { envelope, type IpcEnvelope } from "../../bridge/envelope.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { askInBox } from "../../main/host/backend-options.ts";
-import { errorText } from "../../main/lib/errors.ts";
 import { Emitter } from "../../main/shell/emitter.ts";
 import { isExternalLink } from "../../main/shell/platform.ts";
 import { createSecretBox } from "../../main/shell/secret-box.ts";
@@ -30,7 +29,6 @@ import type {
 
 export class MemoryShell implements DesktopShell {
   app: AppInfo = {
-    name: "Velmora",
     version: "1.0.0",
     packaged: false,
     folder: "/application",
@@ -73,7 +71,7 @@ export class MemoryShell implements DesktopShell {
 
   constructor(options: { keychain?: boolean } = {}) {
     let secret: string | null = null;
-    this.secrets = createSecretBox("memory", {
+    this.secrets = createSecretBox({
       read: () => secret,
       write(text) {
         if (options.keychain === false) throw new Error("There is no keychain.");
@@ -193,13 +191,12 @@ export class MemoryWindow implements ShellWindow {
       // Converted to text and back as in a real window, so that a test notices what would be lost.
       request: async (channel, args) => {
         const sent = decodeBridge(encodeBridge(args)) as unknown[];
-        try {
+        const reply = await envelope(() => {
           const handler = handlerFor(channel);
           if (!handler) throw new Error(`Nothing serves "${channel}".`);
-          return decodeBridge(encodeBridge(await handler(sent, this))) as IpcEnvelope;
-        } catch (error) {
-          return { ok: false, error: errorText(error) };
-        }
+          return handler(sent);
+        });
+        return decodeBridge(encodeBridge(reply)) as IpcEnvelope;
       },
       onEvent: (deliver) => (this.#deliver = deliver),
       setZoomFactor: () => {},

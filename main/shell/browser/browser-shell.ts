@@ -55,7 +55,7 @@ import {
 import { readPageFile, type PageFile } from "./page-files.ts";
 import { deleteIfForgotten, forgetWhenClosed, PAGE_ORIGIN, rootFlags } from "./profile.ts";
 
-export interface BrowserShellOptions extends BrowserLaunch {
+interface BrowserShellOptions extends BrowserLaunch {
   app: AppInfo;
   /** A browser that was started before this object was created. */
   launched?: LaunchedBrowser;
@@ -80,8 +80,8 @@ interface Target {
 
 interface Opening {
   window: WindowOptions;
-  /** False for question boxes, which can't reach the host. */
-  bridged: boolean;
+  /** Whether it is a question box, which can't reach the host. */
+  isBox: boolean;
   resolve: (window: BrowserWindow) => void;
 }
 
@@ -106,9 +106,8 @@ export class BrowserShell implements DesktopShell {
   #started: Promise<DevTools> | undefined;
   #events = new Emitter<ShellEvents>();
   #handlers = new Map<string, ChannelHandler>();
-  #windows = new Map<string, BrowserWindow>();
-  #boxes = new Map<string, BrowserWindow>();
-  #ready = new Map<string, Promise<unknown>>();
+  /** All windows and question boxes, by their session. */
+  #open = new Map<string, BrowserWindow>();
   /** Only one window opens at a time, so that it isn't confused with one that nobody asked for. */
   #openings = new SerialQueue();
   #opening: Opening | undefined;
@@ -152,13 +151,11 @@ export class BrowserShell implements DesktopShell {
   }
 
   windows(): ShellWindow[] {
-    return [...this.#windows.values()];
+    return [...this.#open.values()].filter(({ isBox }) => !isBox);
   }
 
-  async openWindow(options: WindowOptions): Promise<ShellWindow> {
-    const window = await this.#open(options.pageUrl ?? `${PAGE_ORIGIN}/`, options, true);
-    this.#windows.set(window.sessionId, window);
-    return window;
+  openWindow(options: WindowOptions): Promise<ShellWindow> {
+    return this.#openPage(options.pageUrl ?? `${PAGE_ORIGIN}/`, options);
   }
 
   handle(channel: string, handler: ChannelHandler): void {
@@ -167,7 +164,7 @@ export class BrowserShell implements DesktopShell {
   }
 
   notificationsSupported(): boolean {
-    return this.#windows.size > 0 || process.platform !== "linux" || isInstalled("notify-send");
+    return this.windows().length > 0 || process.platform !== "linux" || isInstalled("notify-send");
   }
 
   notify(title: string, body: string, id = ""): void {
@@ -206,8 +203,8 @@ export class BrowserShell implements DesktopShell {
 
   setTheme(source: ThemeSource): void {
     this.#theme = source;
-    for (const window of [...this.#windows.values(), ...this.#boxes.values()]) {
-      this.#devTools?.tell("Emulation.setEmulatedMedia", this.#emulatedMedia(), window.sessionId);
+    for (const sessionId of this.#open.keys()) {
+      this.#devTools?.tell("Emulation.setEmulatedMedia", this.#emulatedMedia(), sessionId);
     }
   }
 
@@ -285,9 +282,7 @@ export class BrowserShell implements DesktopShell {
     if (!this.#quitting) {
       console.error(`[shell] the browser has ended (${code ?? "killed"}); Velmora closes too`);
     }
-    for (const sessionId of [...this.#windows.keys(), ...this.#boxes.keys()]) {
-      this.#forget(sessionId);
-    }
+    for (const sessionId of this.#open.keys()) this.#forget(sessionId);
     void this.quit();
   }
 
@@ -330,11 +325,11 @@ export class BrowserShell implements DesktopShell {
     this.#wakeTimer.unref();
   }
 
-  #open(url: string, options: WindowOptions, bridged: boolean): Promise<BrowserWindow> {
+  #openPage(url: string, window: WindowOptions, isBox = false): Promise<BrowserWindow> {
     return this.#openings.run(async () => {
       const devTools = await this.start();
       const opened = new Promise<BrowserWindow>((resolve) => {
-        this.#opening = { window: options, bridged, resolve };
+        this.#opening = { window, isBox, resolve };
       });
       const ahead = this.#ahead;
       this.#ahead = undefined;
@@ -345,11 +340,11 @@ export class BrowserShell implements DesktopShell {
       const inTime = await settledWithin(limit, ANSWER_LIMIT_MS);
       this.#opening = undefined;
       if (!inTime) throw new Error("The browser opened no window.");
-      const window = await limit;
-      if (!(window instanceof BrowserWindow)) throw new Error("The browser has ended.");
-      await this.#ready.get(window.targetId);
+      const page = await limit;
+      if (!(page instanceof BrowserWindow)) throw new Error("The browser has ended.");
+      await page.ready;
       debug("shell", () => `a window is open for ${url}`);
-      return window;
+      return page;
     });
   }
 
@@ -372,7 +367,7 @@ export class BrowserShell implements DesktopShell {
     } else if (method === "Fetch.requestPaused") {
       void this.#answerRequest(params as unknown as PausedRequest);
     } else if (sessionId) {
-      (this.#windows.get(sessionId) ?? this.#boxes.get(sessionId))?.hear(method, params);
+      this.#open.get(sessionId)?.hear(method, params);
     }
   }
 
@@ -392,29 +387,30 @@ export class BrowserShell implements DesktopShell {
   /** Uses this new window of the browser as the one that was asked for. */
   #adopt({ sessionId, targetId }: Target, url?: string): void {
     const devTools = this.#devTools as DevTools;
-    const opening = this.#opening as Opening;
+    const { isBox, window: options, resolve } = this.#opening as Opening;
     this.#opening = undefined;
-    const { pageUrl, backgroundColor } = opening.window;
+    const { pageUrl, backgroundColor } = options;
     const origin = pageUrl ? new URL(pageUrl).origin : PAGE_ORIGIN;
     const window = new BrowserWindow({
       devTools,
       sessionId,
       targetId,
-      window: opening.window,
+      isBox,
+      window: options,
       origin,
       key: this.#key,
       handlerFor: (channel) => this.#handlers.get(channel),
       serveOnce: (text) => this.#serveOnce(text),
       onAccelerator: (accelerator) => this.#accelerators.get(accelerator)?.(),
     });
-    (opening.bridged ? this.#windows : this.#boxes).set(sessionId, window);
+    this.#open.set(sessionId, window);
 
     const send = (method: string, params?: Params) => devTools.send(method, params, sessionId);
     const ready = Promise.all([
       send("Page.enable"),
       send("Runtime.enable"),
-      opening.bridged && send("Runtime.addBinding", { name: this.#key }),
-      opening.bridged &&
+      !isBox && send("Runtime.addBinding", { name: this.#key }),
+      !isBox &&
         send("Page.addScriptToEvaluateOnNewDocument", {
           source: this.#pageScript(origin),
           runImmediately: true,
@@ -428,13 +424,12 @@ export class BrowserShell implements DesktopShell {
     // line numbers.
     devTools.tell("Runtime.setMaxCallStackSizeToCapture", { size: 0 }, sessionId);
     // If the window was closed at once, that is no failure.
-    this.#ready.set(
-      targetId,
-      ready.catch((error: unknown) => debug("shell", () => `window: ${String(error)}`)),
+    window.ready = ready.catch((error: unknown) =>
+      debug("shell", () => `window: ${String(error)}`),
     );
     // The first window has been waiting at an address that never answers.
     if (url) devTools.tell("Page.navigate", { url }, sessionId);
-    opening.resolve(window);
+    resolve(window);
   }
 
   /** Otherwise the window would have the size of an earlier one. */
@@ -450,15 +445,12 @@ export class BrowserShell implements DesktopShell {
 
   #forget(sessionId: string): void {
     if (this.#ahead?.target?.sessionId === sessionId) this.#ahead = undefined;
-    const box = this.#boxes.get(sessionId);
-    this.#boxes.delete(sessionId);
-    box?.markClosed();
-    const window = this.#windows.get(sessionId);
+    const window = this.#open.get(sessionId);
     if (!window) return;
-    this.#windows.delete(sessionId);
-    this.#ready.delete(window.targetId);
+    this.#open.delete(sessionId);
     window.markClosed();
-    if (!this.#windows.size && !this.#quitting) void this.#events.emit("all-closed", undefined);
+    if (window.isBox || this.#quitting || this.windows().length) return;
+    void this.#events.emit("all-closed", undefined);
   }
 
   #serveOnce(text: string): string {
@@ -478,8 +470,10 @@ export class BrowserShell implements DesktopShell {
     if (this.#ahead?.target?.targetId === frameId) return;
 
     // The page must not load before its connection to the host is ready.
-    if (resourceType === "Document") await Promise.all(this.#ready.values());
-    const window = [...this.#windows.values()].find((open) => open.targetId === frameId);
+    if (resourceType === "Document") {
+      await Promise.all([...this.#open.values()].map(({ ready }) => ready));
+    }
+    const window = [...this.#open.values()].find((open) => open.targetId === frameId);
     if (window && resourceType === "Document" && !this.#files.has(url.pathname)) {
       const page = new URL(window.options.pageUrl ?? `${PAGE_ORIGIN}/`);
       const isPage = url.origin === page.origin && url.pathname === page.pathname;
@@ -487,7 +481,7 @@ export class BrowserShell implements DesktopShell {
     }
     if (url.origin !== PAGE_ORIGIN) {
       // In development, the page and its frames come from a server. Other frames may load nothing.
-      const isOurs = [...this.#windows.values()].some((open) => open.origin === url.origin);
+      const isOurs = [...this.#open.values()].some((open) => open.origin === url.origin);
       if (resourceType === "Document" && !window && !isOurs) return refuse();
       return devTools.tell("Fetch.continueRequest", { requestId });
     }
@@ -513,7 +507,7 @@ export class BrowserShell implements DesktopShell {
         backgroundColor: "#16181d",
         onNavigate: () => "refuse",
       };
-      const box = await this.#open(PAGE_ORIGIN + path, options, false);
+      const box = await this.#openPage(PAGE_ORIGIN + path, options, true);
       const loaded = new Promise<void>((resolve) => {
         box.on("load", resolve);
         box.on("closed", resolve);

@@ -21,10 +21,12 @@ const TOO_LONG_FOR_A_FILE = 25_000_000;
 
 type AboutData = Extract<PageMessage, { data: string } | { wants: string } | { forget: string }>;
 
-export interface BrowserWindowOptions {
+interface BrowserWindowOptions {
   devTools: DevTools;
   sessionId: string;
   targetId: string;
+  /** Whether it is a question box. */
+  isBox: boolean;
   window: WindowOptions;
   /** The origin of the page that may talk to the host. */
   origin: string;
@@ -38,8 +40,11 @@ export interface BrowserWindowOptions {
 export class BrowserWindow implements ShellWindow {
   readonly targetId: string;
   readonly sessionId: string;
+  readonly isBox: boolean;
   readonly options: WindowOptions;
   readonly origin: string;
+  /** Resolves when the page may load. */
+  ready: Promise<unknown> = Promise.resolve();
   #devTools: DevTools;
   #key: string;
   #handlerFor: BrowserWindowOptions["handlerFor"];
@@ -56,6 +61,7 @@ export class BrowserWindow implements ShellWindow {
   constructor(options: BrowserWindowOptions) {
     this.targetId = options.targetId;
     this.sessionId = options.sessionId;
+    this.isBox = options.isBox;
     this.options = options.window;
     this.#devTools = options.devTools;
     this.origin = options.origin;
@@ -173,15 +179,12 @@ export class BrowserWindow implements ShellWindow {
     if ("tell" in message) return this.#told(message);
     if (!("channel" in message)) return this.#exchange(context, message);
 
-    const handler = this.#handlerFor(message.channel);
-    const reply = handler
-      ? await Promise.resolve()
-          .then(() => handler(message.args, this))
-          .catch((error: unknown) => ({ ok: false, error: errorText(error) }))
-      : await envelope(() => {
-          throw new Error(`Nothing serves "${message.channel}".`);
-        });
-    const { id } = message;
+    const { id, channel, args } = message;
+    const reply = await envelope(() => {
+      const handler = this.#handlerFor(channel);
+      if (!handler) throw new Error(`Nothing serves "${channel}".`);
+      return handler(args);
+    });
     this.#deliver(context, { id, reply })
       // Without an answer the page would wait for ever.
       .catch((error: unknown) =>
