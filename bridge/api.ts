@@ -27,7 +27,7 @@ export interface AssistantBridge extends RequestMethods {
   onEvent(listener: (event: BackendEvent) => void): () => void;
 }
 
-export interface BridgeTransport {
+interface BridgeTransport {
   request(channel: Channel, args: unknown[]): Promise<IpcEnvelope>;
   /** Must be called exactly once. Earlier events are lost. */
   onEvent(deliver: (event: BackendEvent) => void): void;

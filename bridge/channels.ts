@@ -209,8 +209,8 @@ export interface BridgeCalls {
   todoSetDone(id: string, isDone: boolean): DocumentStep[];
   todoDelete(id: string, scope: RepeatScope): DocumentStep[];
   /**
-   * For a to-do that is done and whose repeat was changed: makes the next one anew. If somebody has
-   * already edited the next one, it stays and only gets the new repeat.
+   * For a to-do that is done and whose repeat was changed. This creates the next one again. If
+   * somebody has already edited that, it stays and only gets the new repeat.
    */
   todoRenewNext(id: string, nextId: string | null): DocumentStep[];
   /** The id is that of a row on screen, which can be one occurrence of a series. */
@@ -238,8 +238,8 @@ export interface BridgeCalls {
   workspaceCreate(input: WorkspaceCreateInput): WorkspaceOpenResult;
   workspaceSwitch(id: string): WorkspaceOpenResult;
   /**
-   * Puts aside the files here, whose password nobody knows any more, and gets the workspace anew
-   * from the account.
+   * For files whose old password is forgotten. They are set aside, and the other devices send the
+   * workspace again.
    */
   workspaceFetchAnew(id: string): WorkspaceState;
   workspaceNewsRead(text: string): void;

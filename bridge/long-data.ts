@@ -53,8 +53,8 @@ export class LongData {
   }
 
   /**
-   * If all pictures together have more than `most` letters, the oldest lose their names, which this
-   * returns.
+   * Takes their names from the oldest pictures, if all together have more than `most` letters.
+   * Returns these names.
    */
   leaveOut(most: number): string[] {
     let letters = 0;

@@ -1,5 +1,5 @@
-// The application's first moments: claims the profile and sends the browser on its way. What
-// else there is loads while it starts, so this file imports little.
+// Locks the profile and starts the browser. Everything else loads in the meantime, so this file
+// imports little.
 
 import { accessSync, constants, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -14,13 +14,13 @@ import { claimInstance } from "./shell/single-instance.ts";
 
 export interface Manifest {
   version: string;
-  /** A release says so in its manifest. */
+  /** True in a release. */
   packaged?: boolean;
-  /** PEM of the key that signs its updates. */
+  /** The public key for the signature of updates, as PEM. */
   updateKey?: string;
 }
 
-/** @param folder holds the application's code, its built interface and its resources */
+/** `folder` contains the application's code, its built interface and its resources. */
 export async function runApplication(folder: string): Promise<void> {
   const browser = findBrowser();
   if (!browser) return fail(missingBrowserMessage());
@@ -30,13 +30,13 @@ export async function runApplication(folder: string): Promise<void> {
   const profile = profileFolder(packaged);
   const argv = process.argv.slice(2);
   try {
-    // In a folder it cannot write to, the browser would end without a word.
+    // If the browser can't write there, it ends without a message.
     makePrivateFolder(profile);
     accessSync(profile, constants.W_OK);
-    // One process for each profile: two would write over each other's files.
+    // Two processes would overwrite each other's files.
     const claim = await claimInstance(profile, argv);
     if (!claim) return;
-    // How the tests look inside; a release takes no flags from outside.
+    // Tests use these flags to look inside. A release accepts none.
     const flags = packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean);
     const launching: BrowserLaunch = { browser, profile, flags };
     const pageUrl = developmentPage({ packaged }) ?? `${PAGE_ORIGIN}/`;
@@ -51,7 +51,7 @@ export async function runApplication(folder: string): Promise<void> {
 
 function fail(message: string): void {
   console.error(message);
-  // Started from a menu or by a link, it has no terminal where anybody would read that.
+  // When it was started from a menu or by a link, there is no terminal.
   if (!process.stderr.isTTY) launch(notifyCommand("Velmora", message));
   process.exitCode = 1;
 }

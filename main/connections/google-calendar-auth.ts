@@ -25,7 +25,7 @@ const RECONNECT =
 /** Google no longer accepts the sign-in. The user has to sign in again. */
 export class GrantEnded extends PluginError {}
 
-export interface GoogleTokenSet {
+interface GoogleTokenSet {
   access_token: string;
   refresh_token?: string;
   scope: string;
@@ -41,7 +41,7 @@ export interface GoogleCalendarOAuth extends GoogleClient {
   fetch?: typeof fetch;
 }
 
-export interface GoogleCalendarOAuthOptions {
+interface GoogleCalendarOAuthOptions {
   host: ConsentHost;
   authUrl?: string;
   fetch?: typeof fetch;
@@ -119,7 +119,7 @@ export interface GoogleTokens {
   invalidate?(): void;
 }
 
-export interface TokenSourceOptions {
+interface TokenSourceOptions {
   client: GoogleClient;
   refreshToken: string;
   store: CredentialStore;

@@ -10,21 +10,21 @@ import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
 
 const GOOGLE_IDENTITY_SCOPES = "openid email profile";
 
-export interface IdentityGrant {
+interface IdentityGrant {
   idToken: string;
   email?: string;
 }
 
 export type GoogleSignIn = () => Promise<IdentityGrant>;
 
-export interface GoogleIdentityOptions {
+interface GoogleIdentityOptions {
   host: ConsentHost;
   /** The address of another provider with the same protocol, such as the local account server. */
   authUrl?: string;
   tokenUrl?: string;
 }
 
-export type IdentityClient = GoogleClient & { redirectUri: string };
+type IdentityClient = GoogleClient & { redirectUri: string };
 
 export function createGoogleIdentitySignIn(
   clientId: string,

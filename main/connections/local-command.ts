@@ -2,7 +2,7 @@
 // short PATH, without the folders of package managers, so these are added here.
 
 import { execFileSync } from "node:child_process";
-import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import {
@@ -11,6 +11,7 @@ import {
 } from "@modelcontextprotocol/sdk/client/stdio.js";
 import type { McpServerConfig } from "../../shared/connections.ts";
 import { settledWithin } from "../lib/async.ts";
+import { isProgram } from "../shell/platform.ts";
 import { MESSAGE_LIMIT_BYTES } from "./own-server-fetch.ts";
 
 export interface FileProbe {
@@ -22,14 +23,7 @@ export interface FileProbe {
 
 const realProbe: FileProbe = {
   exists: existsSync,
-  isExecutableFile(path) {
-    try {
-      accessSync(path, constants.X_OK);
-      return statSync(path).isFile();
-    } catch {
-      return false;
-    }
-  },
+  isExecutableFile: isProgram,
   list(path) {
     try {
       return readdirSync(path);
@@ -39,7 +33,7 @@ const realProbe: FileProbe = {
   },
 };
 
-export interface PathOptions {
+interface PathOptions {
   probe?: FileProbe;
   home?: string;
 }
@@ -75,7 +69,7 @@ function candidateDirs(home: string, probe: FileProbe): string[] {
   return [...usual, ...nodeVersions].filter((folder) => probe.exists(folder));
 }
 
-export interface LookupOptions {
+interface LookupOptions {
   probe?: FileProbe;
   /** On Windows, the list of extensions that can be run. */
   pathExt?: string;
@@ -115,7 +109,7 @@ export function missingCommandMessage(command: string): string {
     .join("");
 }
 
-export interface StdioTransportRequest {
+interface StdioTransportRequest {
   config: Extract<McpServerConfig["transport"], { type: "stdio" }>;
   /** The connection's API key, which goes into the variable `secretEnvVar`. */
   secret?: string;

@@ -41,7 +41,7 @@ export interface ConnectionAuth {
   oauthProvider?: RemoteOAuthProvider;
 }
 
-export interface ConnectionOptions {
+interface ConnectionOptions {
   fetch?: FetchLike;
   onStatus?: () => void;
 }

@@ -8,14 +8,14 @@ import { McpConnection, type ConnectionAuth } from "./mcp-connection.ts";
 import type { OAuthProviderFactory } from "./remote-oauth.ts";
 import type { Connections, McpConnectionLike, McpToolInfo } from "./types.ts";
 
-export interface McpHostOptions {
+interface McpHostOptions {
   credentials?: CredentialStore;
   oauthProvider?: OAuthProviderFactory;
   fetch?: FetchLike;
   onStatus?: () => void;
 }
 
-export interface ServerTool extends McpToolInfo {
+interface ServerTool extends McpToolInfo {
   serverId: string;
   /** The name that the server uses. The model uses `name`. */
   originalName: string;

@@ -10,7 +10,7 @@ import { listenForRedirect } from "./redirect-listener.ts";
 const CONSENT_TIMEOUT_MS = 10 * 60_000;
 export const CONSENT_EXPIRED = "Google sign-in wasn't finished in the browser in time. Try again.";
 
-export interface ConsentFlow<Result> {
+interface ConsentFlow<Result> {
   /** What the sign-in is for, as screens show it. */
   title: string;
   authUrl: (redirectUri: string, state: string) => string;
@@ -23,7 +23,7 @@ export interface ConsentHost {
   returnToApp(): void;
 }
 
-export interface ConsentOptions {
+interface ConsentOptions {
   host: ConsentHost;
   timeoutMs?: number;
 }

@@ -7,7 +7,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { CONSENT_PAGES, sendPage, type LandingPage } from "./landing-page.ts";
 
-export interface RedirectListener {
+interface RedirectListener {
   port: number;
   /** The sign-in has to send this back. */
   state: string;

@@ -37,7 +37,7 @@ export interface RemoteOAuthProvider extends OAuthClientProvider {
   secrets(): string[];
 }
 
-export interface RemoteOAuthOptions {
+interface RemoteOAuthOptions {
   openBrowser: (url: string) => void;
   /** If false, only a stored sign-in is used. */
   interactive: boolean;

@@ -6,7 +6,7 @@ import { execFileSync } from "node:child_process";
 const MARKER = "__ASSISTANT_PATH__";
 const TIME_LIMIT_MS = 3000;
 
-export interface LoginShellOptions {
+interface LoginShellOptions {
   platform?: NodeJS.Platform;
   shell?: string;
   /** Runs a program and returns what it printed. */

@@ -35,7 +35,7 @@ function noModelMessage(): string {
   return `There is no language model yet that could answer. Open Settings → Model, press “+ Add server”, and enter the address of a model server, for example http://127.0.0.1:11434. Or run a model on this computer: choose “On device” there, and put the file it names into ${modelDir()}.`;
 }
 
-export interface RunHandlers {
+interface RunHandlers {
   /** Aborts when the user stops the run. */
   signal?: AbortSignal;
   onDelta?: OnPiece;
@@ -43,7 +43,7 @@ export interface RunHandlers {
   onRetry?: (notice: RetryNotice) => void;
 }
 
-export interface ModelAccess {
+interface ModelAccess {
   client: ModelClient;
   listModels(): Promise<ModelInfo[]>;
   /** The model that will answer if a conversation wants this one, which may be gone. */

@@ -17,7 +17,6 @@ import {
 } from "../documents/document-store.ts";
 import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
-import { type Clock, systemClock } from "../lib/clock.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
@@ -52,15 +51,15 @@ export interface AuditLog {
   record(entry: Omit<AuditEntry, "at">): void;
 }
 
-export function createAuditLog(now: Clock = systemClock): AuditLog {
+export function createAuditLog(): AuditLog {
   const entries: AuditEntry[] = [];
   return {
     entries,
-    record: (entry) => void entries.push({ at: new Date(now()).toISOString(), ...entry }),
+    record: (entry) => void entries.push({ at: new Date().toISOString(), ...entry }),
   };
 }
 
-export interface CapabilityOptions {
+interface CapabilityOptions {
   grant: CapabilityGrant;
   audit?: AuditLog;
   store?: ScriptStore;

@@ -149,7 +149,7 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
     }
   }
 
-  // What JSON can't say would arrive as null, and be written as 0, or as the year 1970.
+  // In JSON these would become null, which is formatted as 0 or as the year 1970.
   const plain = (given) => {
     const value = given instanceof Date ? given.getTime() : given;
     return [undefined, NaN, Infinity, -Infinity].includes(value) ? String(value) : value;
@@ -160,7 +160,7 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
       const made = new.target ? this : Object.create(Intl[name].prototype);
       for (const method of methods) {
         made[method] = (...args) => {
-          // Without a time it means now, and a text is none.
+          // Without an argument, the present time is formatted.
           const given = name === "DateTimeFormat" && method.startsWith("format") && args[0] === undefined ? [Date.now()] : args;
           return ask("intl", name, method, setup, given.map(plain));
         };
@@ -173,8 +173,8 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
       return Number.isNaN(this.getTime()) ? "Invalid Date" : ask("locale", method, this.getTime(), setup);
     };
   }
-  // The engine takes a local time's offset from the UTC time that reads the same, which is an
-  // hour off near a clock change. Asking is slow, so the host is asked on those days alone.
+  // Near a clock change, the engine's local times may be an hour off. Asking the host is slow, so
+  // it is only asked for those days.
   const EngineDate = Date;
   const offsetOn = (day) => new EngineDate(day * 864e5).getTimezoneOffset();
   const nearChange = new Map();
@@ -209,8 +209,8 @@ export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
   Number.prototype.toLocaleString = function (...setup) {
     return ask("intl", "NumberFormat", "format", setup, [plain(Number(this))]);
   };
-  // The engine's own puts "Zoo" before "apple". To ask about each pair of thousands of texts
-  // takes too long, and most of them part at a plain letter or digit.
+  // The engine would sort "Zoo" before "apple". Asking the host about each pair is slow, and most
+  // texts differ first in a plain letter or digit.
   const isPlain = (sign) => (sign >= "a" && sign <= "z") || (sign >= "0" && sign <= "9");
   String.prototype.localeCompare = function (other, ...setup) {
     const one = String(this), two = String(other);

@@ -13,7 +13,7 @@ import type { IsOwnVersion } from "./versioned.ts";
 
 const KEPT_MARKS = 100;
 
-export interface ExtensionTrustOptions {
+interface ExtensionTrustOptions {
   /** The file with the user's answers. */
   file: string;
   isShared: () => boolean;

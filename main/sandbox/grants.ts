@@ -22,7 +22,7 @@ export const RUN_HERE = "run on this device";
 export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;
 
 /** A grant as the model writes it. */
-export interface GrantInput {
+interface GrantInput {
   tools?: string[];
   doc_types?: string[];
   spaces?: string[];

@@ -155,7 +155,7 @@ function isJobOf(wanted: PluginTimer, { hook, ...job }: JobData): boolean {
   );
 }
 
-export interface TakeOver {
+interface TakeOver {
   here: TimersOn;
   /** Returns the devices that have been removed from the account. */
   gone: (devices: string[]) => Promise<ReadonlySet<string>>;

@@ -52,7 +52,7 @@ export interface TimersOn {
   from?: string;
 }
 
-export interface PluginVersion extends Version {
+interface PluginVersion extends Version {
   manifest: PluginManifest;
   impls: Record<string, { source: string }>;
   hooks?: PluginHooks;

@@ -41,14 +41,14 @@ const CHANGE_PARAMS_SCHEMA: JsonSchema = {
   required: ["id", "kind"],
 };
 
-export interface PluginCandidate {
+interface PluginCandidate {
   manifest: PluginManifest;
   impls: Record<string, { source: string }>;
   hooks?: PluginHooks;
   grant: CapabilityGrant;
 }
 
-export interface PluginValidation {
+interface PluginValidation {
   problems: string[];
   warnings: string[];
   impls: Record<string, Code>;
@@ -56,7 +56,7 @@ export interface PluginValidation {
 
 export type ValidatePlugin = (candidate: PluginCandidate) => Promise<PluginValidation>;
 
-export interface PluginValidatorOptions {
+interface PluginValidatorOptions {
   validateScript: ValidateScript;
   isToolNameTaken: (name: string, pluginId: string) => boolean;
   reservedDocTypes: () => readonly string[];

@@ -34,7 +34,7 @@ import {
   withVersion,
 } from "./versioned.ts";
 
-export interface PluginsPluginOptions {
+interface PluginsPluginOptions {
   validate: ValidatePlugin;
   confirmGrant: ConfirmGrant;
   isTrusted: IsTrusted;
@@ -360,7 +360,7 @@ export function switchOffTimer(store: DocumentStore, { hook }: JobData): void {
   setPluginCapabilityDisabled(store, hook.pluginId, off);
 }
 
-export interface CapabilitySwitch {
+interface CapabilitySwitch {
   kind: string;
   name: string;
   disabled: boolean;

@@ -40,7 +40,7 @@ export function buildPrelude(
     );
   };
 
-  // Returned or stored, a Map or a Set would be {}. The script's own JSON still sees them as they are.
+  // In JSON, a Map or a Set would be {}. Only when it leaves the engine, it becomes a list.
   let isLeaving = false;
   for (const { prototype } of [Map, Set]) {
     const value = function () { return isLeaving ? [...this] : this; };
@@ -55,8 +55,8 @@ export function buildPrelude(
     }
   };
 
-  // The engine tells nobody of a failure that was never waited for. But whoever waits for a
-  // promise, by await or by then, asks it for its constructor first.
+  // The engine doesn't report failures for which nobody waits. But whoever waits for a promise
+  // first reads its constructor.
   const awaited = new WeakSet();
   const asked = { get() { awaited.add(this); return PromiseClass; }, configurable: true };
   const failedGroups = new Set();
@@ -150,7 +150,7 @@ export function buildPrelude(
     describe: (error) => stringify(thrown(error)),
     checkUnheard: () => {
       for (const failures of failedGroups) {
-        // A script that has caught one of several failures need not wait for the others.
+        // A script that has caught one of several failures doesn't have to wait for the others.
         if (!failures.some(({ work }) => awaited.has(work))) failures.forEach(({ error }) => hear(error));
       }
       if (unheard) throw unheard.error;

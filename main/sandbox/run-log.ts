@@ -7,7 +7,7 @@ import { errorText } from "../lib/errors.ts";
 
 const WRITE_AFTER_MS = 1_000;
 
-export interface RunLogOptions {
+interface RunLogOptions {
   store: DocumentStore;
   now?: Clock;
   timers?: Timers;

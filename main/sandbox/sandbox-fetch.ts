@@ -11,7 +11,7 @@ const FETCH_TIMEOUT_MS = 30_000;
 /** The limit for each host, for all scripts of a workspace together. */
 export const SANDBOX_FETCH_PER_MINUTE = 30;
 
-export interface FetchRequest {
+interface FetchRequest {
   url: string;
   method?: string;
   headers?: Record<string, string>;
@@ -20,7 +20,7 @@ export interface FetchRequest {
   isNamed?: boolean;
 }
 
-export interface FetchResponse {
+interface FetchResponse {
   status: number;
   /** The names are in lower case. */
   headers: Record<string, string>;

@@ -25,7 +25,7 @@ import {
 /** Together with the prefix for tools, a longer name would be too long for a tool. */
 export const SCRIPT_NAME_RE = /^[a-zA-Z0-9_-]{1,56}$/;
 
-export interface ScriptVersion extends Version {
+interface ScriptVersion extends Version {
   /** Very old versions don't have these two fields. */
   description?: string;
   paramsSchema?: JsonSchema;

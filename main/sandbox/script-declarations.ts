@@ -14,7 +14,7 @@ export type LookupTool = (
   name: string,
 ) => Pick<ToolDefinition, "inputSchema" | "outputSchema"> | undefined;
 
-export interface DeclaredScript {
+interface DeclaredScript {
   paramsSchema: JsonSchema;
   grant: CapabilityGrant;
 }

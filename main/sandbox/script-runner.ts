@@ -32,7 +32,7 @@ interface Run {
   readings: Readings;
 }
 
-export interface ScriptRunnerOptions {
+interface ScriptRunnerOptions {
   engine: Pick<QuickJsSandbox, "run">;
   store?: ScriptStore;
   executeTool?: (name: string, input: unknown, runId: string) => Promise<unknown>;
@@ -41,7 +41,7 @@ export interface ScriptRunnerOptions {
   onAudit?: (name: string, entries: AuditEntry[]) => void;
 }
 
-export interface ScriptRunOutcome {
+interface ScriptRunOutcome {
   result: SandboxResult;
   audit: AuditEntry[];
 }

@@ -17,7 +17,7 @@ const DRY_RUN_LIMITS: Partial<SandboxLimits> = {
   hostCallTimeoutMs: 100,
 };
 
-export interface ScriptDraft {
+interface ScriptDraft {
   name: string;
   description: string;
   paramsSchema: JsonSchema;
@@ -25,7 +25,7 @@ export interface ScriptDraft {
   grant: CapabilityGrant;
 }
 
-export interface ScriptValidation {
+interface ScriptValidation {
   /** Empty if the script is good. */
   problems: string[];
   warnings: string[];
@@ -35,7 +35,7 @@ export interface ScriptValidation {
 
 export type ValidateScript = (draft: ScriptDraft) => Promise<ScriptValidation>;
 
-export interface ScriptValidatorOptions {
+interface ScriptValidatorOptions {
   engine: Pick<QuickJsSandbox, "run">;
   check: CheckScript;
   lookupTool: LookupTool;

@@ -41,7 +41,7 @@ import {
   withVersion,
 } from "./versioned.ts";
 
-export interface ScriptsPluginOptions {
+interface ScriptsPluginOptions {
   runner: Pick<ScriptRunner, "run">;
   validate: ValidateScript;
   confirmGrant: ConfirmGrant;

@@ -51,7 +51,7 @@ export interface ConsoleLine {
   text: string;
 }
 
-export interface RunStats {
+interface RunStats {
   wallMs: number;
   cpuMs: number;
   hostCalls: number;

@@ -2,7 +2,7 @@
 // never started through a shell, because links and texts come from outside.
 
 import { spawn, spawnSync } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { accessSync, chmodSync, constants, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 
@@ -16,9 +16,9 @@ export function isExternalLink(url: string): boolean {
   return /^(https?|mailto):/i.test(url);
 }
 
-export function openCommand(url: string, platform = process.platform): Command {
-  if (platform === "darwin") return { program: "open", args: [url] };
-  if (platform === "win32") {
+export function openCommand(url: string): Command {
+  if (process.platform === "darwin") return { program: "open", args: [url] };
+  if (process.platform === "win32") {
     return { program: "rundll32", args: ["url.dll,FileProtocolHandler", url] };
   }
   return { program: "xdg-open", args: [url] };
@@ -45,21 +45,21 @@ export function notifyCommand(title: string, body: string, platform = process.pl
   return { program: "notify-send", args: ["--app-name=Velmora", "--", title, body] };
 }
 
-export function beepCommand(platform = process.platform): Command {
-  if (platform === "darwin") return { program: "osascript", args: ["-e", "beep"] };
-  if (platform === "win32") {
+export function beepCommand(): Command {
+  if (process.platform === "darwin") return { program: "osascript", args: ["-e", "beep"] };
+  if (process.platform === "win32") {
     return { program: "powershell", args: ["-NoProfile", "-Command", "[console]::beep()"] };
   }
   return { program: "canberra-gtk-play", args: ["--id=bell"] };
 }
 
-export function systemIsDark(platform = process.platform): boolean {
+export function systemIsDark(): boolean {
   const answerOf = (program: string, ...args: string[]) =>
     spawnSync(program, args, { encoding: "utf8" }).stdout ?? "";
-  if (platform === "darwin") {
+  if (process.platform === "darwin") {
     return answerOf("defaults", "read", "-g", "AppleInterfaceStyle").includes("Dark");
   }
-  if (platform === "win32") {
+  if (process.platform === "win32") {
     const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize";
     return /\b0x0\b/.test(answerOf("reg", "query", key, "/v", "AppsUseLightTheme"));
   }
@@ -78,7 +78,16 @@ export function launch(command: Command, onFailure: () => void = () => {}): void
 
 export function isInstalled(program: string): boolean {
   const path = process.env.PATH ?? "";
-  return path.split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
+  return path.split(delimiter).some((folder) => folder && isProgram(join(folder, program)));
+}
+
+export function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
 }
 
 /** Makes the command open links with these schemes. On macOS only an installed application can. */

@@ -35,7 +35,7 @@ export interface InstallingUpdateEngine extends UpdateEngine {
   installWaiting(): Promise<void>;
 }
 
-export interface FeedUpdateOptions {
+interface FeedUpdateOptions {
   currentVersion: string;
   /** For the signature of releases (Ed25519, PEM). Without it, no update is accepted. */
   publicKey?: string;

@@ -36,7 +36,7 @@ import type { OpenBackend, WorkspaceRequests } from "./types.ts";
 import { rekeyFolder, SETTINGS_FILE } from "./workspace-files.ts";
 import { createLock, keyFits, sameLock, settingsCipher, unlock } from "./workspace-lock.ts";
 
-export interface LifecycleOptions<Backend extends OpenBackend> {
+interface LifecycleOptions<Backend extends OpenBackend> {
   profile: string;
   accountServerUrl: string;
   account: Pick<

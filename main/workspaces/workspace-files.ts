@@ -63,7 +63,7 @@ function notedLocks(folder: string): (WorkspaceLock | undefined)[] {
   });
 }
 
-export interface Rekeying {
+interface Rekeying {
   /** Absent if the files aren't encrypted. */
   oldKey?: Uint8Array;
   newKey?: Uint8Array;

@@ -6,7 +6,7 @@ import { spawn, type ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 
 export type Params = Record<string, unknown>;
-export type DevToolsListener = (method: string, params: Params, sessionId?: string) => void;
+type DevToolsListener = (method: string, params: Params, sessionId?: string) => void;
 
 interface Waiting {
   method: string;
