@@ -193,17 +193,6 @@ export async function startHost(options: HostOptions): Promise<void> {
         workspaceCredentials(to, shell.secrets),
         servers,
       ),
-    async share(id) {
-      const shared = accountManager.sharedWorkspaces();
-      if (!shared) throw new Error("Sign in to share workspaces.");
-      await shared.share(id);
-    },
-    async endSharing(id) {
-      const shared = accountManager.sharedWorkspaces();
-      if (!shared) throw new Error("Sign in first.");
-      const isOwner = workspaces.list().find((known) => known.id === id)?.shared?.role === "owner";
-      await (isOwner ? shared.unshare(id) : shared.leave(id));
-    },
     saveUnsent: () => sendUnsavedText(shell.windows()),
   });
   shell.on("before-quit", async () => {

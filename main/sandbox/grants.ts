@@ -21,15 +21,7 @@ export const RUN_HERE = "run on this device";
 
 export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;
 
-/** A grant as the model writes it. */
-interface GrantInput {
-  tools?: string[];
-  doc_types?: string[];
-  spaces?: string[];
-  network?: string[];
-  effects?: string[];
-}
-
+/** Converts a grant as the model writes it. */
 export function toGrant(input: unknown): CapabilityGrant {
   const given = (input ?? {}) as Record<string, unknown>;
   const effects = (textsOf(given.effects) ?? []).map((text): EffectKind => {
@@ -54,9 +46,8 @@ function hostOf(text: string): string {
 }
 
 /** A stored grant as input, to save an earlier version again. */
-export function grantInputOf({ tools, docTypes, spaces, network, effects }: CapabilityGrant) {
-  const input: GrantInput = { tools, doc_types: docTypes, network };
-  return { ...input, ...(spaces && { spaces }), ...(effects && { effects }) };
+export function grantInputOf({ docTypes, ...grant }: CapabilityGrant) {
+  return { ...grant, doc_types: docTypes };
 }
 
 /**

@@ -15,7 +15,6 @@ import {
   type HostFunction,
   type RunOrder,
   type SandboxLimits,
-  type SandboxErrorKind,
   type SandboxRequest,
   type SandboxResult,
   type ToEngine,
@@ -173,7 +172,11 @@ class EngineThread {
     return new Promise<EngineEnd>((resolve, reject) => {
       const { wallMs } = order.limits;
       const stuck = setTimeout(
-        () => resolve(endOf("wall-limit", `wall-clock limit exceeded (${wallMs}ms)`, wallMs)),
+        () => {
+          const message = `wall-clock limit exceeded (${wallMs}ms)`;
+          const stats = { wallMs, cpuMs: wallMs, hostCalls: 0 };
+          resolve({ error: { kind: "wall-limit", message, permanent: true }, console: [], stats });
+        },
         Math.max(0, order.remainingMs) + STUCK_AFTER_MS,
       );
       this.#onEnd = (error) => {
@@ -289,9 +292,4 @@ function resultOf({ console, stats, error, valueText }: EngineEnd): SandboxResul
   if (error) return { ok: false, error, console, stats };
   if (valueText === undefined) return { ok: true, console, stats };
   return { ok: true, value: JSON.parse(valueText) as unknown, console, stats };
-}
-
-function endOf(kind: SandboxErrorKind, message: string, wallMs: number): EngineEnd {
-  const stats = { wallMs, cpuMs: wallMs, hostCalls: 0 };
-  return { error: { kind, message, permanent: true }, console: [], stats };
 }

@@ -91,18 +91,18 @@ async function start() {
       hasNewWords: async (id) => newWordsIn.includes(id),
       unsentIn: () => 3,
       seenOf: async () => ({ upTo: 7, by: "laptop", at: nowMs }),
-      sharedWorkspaces: () => undefined,
+      sharedWorkspaces: () => ({
+        share: () => Promise.reject(new Error("offline")),
+        unshare: endSharing,
+        leave: endSharing,
+        noteReturned: () => {},
+      }),
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},
       syncWorkspaceRegistry: () => firstSync(),
     },
     createBackend,
     emit: (event) => events.push(event),
-    share: () => Promise.reject(new Error("offline")),
-    endSharing: async (id) => {
-      if (isOffline) throw new Error("Cannot reach the server");
-      scope.workspaceRegistry.setShared(id);
-    },
     now: () => nowMs,
     timers: {
       ...systemTimers,
@@ -114,6 +114,11 @@ async function start() {
   });
   await workspaces.syncOpenAccount();
   return workspaces;
+}
+
+async function endSharing(id: string) {
+  if (isOffline) throw new Error("Cannot reach the server");
+  scope.workspaceRegistry.setShared(id);
 }
 
 async function createBackend({ id, dataDir, key }: WorkspaceToOpen) {

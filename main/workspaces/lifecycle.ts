@@ -21,6 +21,7 @@ import { runAgainIfAsked, SerialQueue, settledWithin } from "../lib/async.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
+import type { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { openStore } from "../store/sqlite.ts";
 import { FormDraftStore } from "./form-drafts.ts";
 import { Openings, type NewLock, type Opening } from "./openings.ts";
@@ -49,13 +50,15 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     | "mayOpenFirst"
     | "releaseWorkspace"
     | "seenOf"
-    | "sharedWorkspaces"
     | "sendOpenWorkspace"
     | "status"
     | "syncWorkspaceRegistry"
     | "unsentIn"
     | "usedLast"
-  >;
+  > & {
+    sharedWorkspaces():
+      Pick<SharedWorkspaces, "leave" | "noteReturned" | "share" | "unshare"> | undefined;
+  };
   /** Accounts whose files have to be deleted from this device. */
   forgotten?: Pick<ForgottenAccounts, "deleteFiles" | "readyToDelete">;
   /** For the keys of workspaces that open without their password. */
@@ -64,8 +67,6 @@ interface LifecycleOptions<Backend extends OpenBackend> {
   emit: (event: BackendEvent) => void;
   /** Copies the keys for these servers from one workspace's folder to another. */
   copyModelKeys: (from: string, to: string, servers: ModelServer[]) => Promise<void>;
-  share: (id: string) => Promise<void>;
-  endSharing: (id: string) => Promise<void>;
   /** Makes the window send what it hasn't saved yet. */
   saveUnsent?: () => Promise<unknown>;
   now?: Clock;
@@ -385,7 +386,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   async #endSharing({ id, shared }: WorkspaceMeta): Promise<void> {
     if (!shared || shared.status === "unshared") return;
     try {
-      await this.#options.endSharing(id);
+      const sharing = this.#options.account.sharedWorkspaces();
+      if (!sharing) throw new Error("Sign in first.");
+      await (shared.role === "owner" ? sharing.unshare(id) : sharing.leave(id));
     } catch (error) {
       throw new Error(`It is shared, and the sharing has to end first. ${errorText(error)}`, {
         cause: error,
@@ -486,7 +489,9 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
   /** Returns why the workspace could not be shared; undefined if it is. */
   async #share(id: string): Promise<string | undefined> {
     try {
-      await this.#options.share(id);
+      const sharing = this.#options.account.sharedWorkspaces();
+      if (!sharing) throw new Error("Sign in to share workspaces.");
+      await sharing.share(id);
       return undefined;
     } catch (error) {
       console.error(`[shared-workspaces] share on create failed: ${errorText(error)}`);
