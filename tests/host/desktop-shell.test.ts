@@ -116,19 +116,14 @@ async function browserDesk(): Promise<Desk & { shell: BrowserShell }> {
   return {
     shell,
     call: async (window, method, ...args) => {
-      // The bytes are written as code, because the arguments of a script can't contain them.
-      const literal = args.map((arg) =>
-        arg instanceof Uint8Array
-          ? `new Uint8Array(${JSON.stringify([...arg])})`
-          : (JSON.stringify(arg) ?? "undefined"),
-      );
-      const outcome = await window.run<{ value?: unknown; error?: string; bytes?: number[] }>(
+      const literal = args.map((arg) => JSON.stringify(arg) ?? "undefined");
+      const outcome = await window.run<{ value?: unknown; error?: string }>(
         `assistant.${method}(${literal.join(",")}).then(
-          (value) => value instanceof Uint8Array ? { bytes: [...value] } : { value },
+          (value) => ({ value }),
           (error) => ({ error: error.message }))`,
       );
       if (outcome.error !== undefined) throw new Error(outcome.error);
-      return outcome.bytes ? Uint8Array.from(outcome.bytes) : outcome.value;
+      return outcome.value;
     },
     received: (window) => window.run("received"),
     async followLink(window, url, newWindow) {
@@ -211,7 +206,7 @@ describe.each([
   afterAll(() => desk.stop());
 
   test("the page reaches the host's handlers, and only their messages come back", async () => {
-    expect(await desk.call(window, "docsCreate", [undefined, "ü"])).toEqual([undefined, "ü"]);
+    expect(await desk.call(window, "docsCreate", { title: "ü" })).toEqual({ title: "ü" });
     expect(await desk.call(window, "docsCreate", undefined)).toBeUndefined();
     expect(await desk.call(window, "docsCreate", null)).toBeNull();
     await expect(desk.call(window, "docsDelete", "a")).rejects.toThrow(/^It is gone\.$/);
