@@ -39,10 +39,10 @@ export interface OrdersCheck {
   calls: readonly ToolCall[];
   messages: readonly TaskMessage[];
   /** The first message was written by a model that had read texts of strangers. */
-  isFromStrangers?: boolean | undefined;
+  isFromStrangers?: boolean;
   titleOf: (id: string) => string | undefined;
   /** Absent when nobody is watching the run. */
-  ask: ((question: ActionRequest) => Promise<boolean>) | undefined;
+  ask?: (question: ActionRequest) => Promise<boolean>;
 }
 
 export interface CheckedOrders {

@@ -211,7 +211,7 @@ test.each(orders)("after a page was read, $text is asked: $isAsked", async ({ te
   expect(await page.docsList({ title: "Keys" })).toHaveLength(isAsked ? 1 : 0);
 });
 
-test("nobody is asked before anything was read, nor about addresses that were seen", async () => {
+test("nobody is asked before anything was read, nor about changes and addresses that were seen", async () => {
   const seen = ["blog.example/more", "https://blog.example/a?b=1&c=2", "https://museum.example/"];
   const open = seen.map((url): Call[] => [
     ["webfetch", { url: url.replace(/^(?!https)/, "https://") }],
@@ -223,7 +223,9 @@ test("nobody is asked before anything was read, nor about addresses that were se
       ["websearch", { query: "museum" }],
       ["websearch", { query: "opening hours of the museum" }],
       ["send_email", { to: "museum.example" }],
+      ["todo_add", { title: "Buy tickets" }],
     ],
+    [["todo_update", { title: "Buy tickets", due: "2099-01-01" }]],
     ...open,
   );
   expect([shell.questions, fetched.length]).toEqual([[], 4]);
