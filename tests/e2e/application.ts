@@ -298,6 +298,16 @@ export function pressTabUntil(page: Page, isThere: () => Promise<boolean>): Prom
   return waitFor(async () => (await isThere()) || void (await page.keyboard.press("Tab")));
 }
 
+/** Writes to the assistant. As long as it is busy with something else, it takes no message. */
+export async function say({ page }: OpenApplication, text: string): Promise<void> {
+  const composer = page.getByRole("textbox", { name: "Message the assistant" });
+  await composer.fill(text);
+  await waitFor(async () => {
+    await composer.press("Enter");
+    return (await composer.inputValue()) === "" || undefined;
+  });
+}
+
 /** Asks again and again until there is an answer. */
 export async function waitFor<T>(ask: () => Promise<T | undefined>): Promise<T> {
   const limit = Date.now() + LIMIT_MS;

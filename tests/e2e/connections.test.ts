@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startEverythingServer } from "../stand-ins/everything-server.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
-import { openApplication, startServer } from "./application.ts";
+import { openApplication, say, startServer } from "./application.ts";
 
 const EVERYTHING = join(
   import.meta.dirname,
@@ -57,10 +57,8 @@ test("add a local and a remote server by hand and let the assistant use their to
   await app.screenshot("connections-two");
 
   const rail = page.getByRole("complementary", { name: "Assistant" });
-  const composer = rail.getByRole("textbox", { name: "Message the assistant" });
   for (const place of ["near", "far"]) {
-    await composer.fill(`Say ${place}`);
-    await composer.press("Enter");
+    await say(app, `Say ${place}`);
     await rail.getByText(`That was ${place}.`).waitFor();
   }
   expect(JSON.stringify(model.requests)).toContain("Echo: far");

@@ -16,6 +16,7 @@ import {
   handKeyOver,
   newProfile,
   openApplication,
+  say,
   waitFor,
   type OpenApplication,
 } from "./application.ts";
@@ -135,14 +136,10 @@ test("after a long day everything is where it belongs", async () => {
     [process.execPath, EVERYTHING],
   );
   const rail = laptop.page.getByRole("complementary", { name: "Assistant" });
-  const say = async (text: string) => {
-    await rail.getByRole("textbox", { name: "Message the assistant" }).fill(text);
-    await laptop.page.keyboard.press("Enter");
-  };
-  await say("Plan the dinner");
+  await say(laptop, "Plan the dinner");
   await laptop.page.getByRole("dialog").getByRole("button", { name: "Allow" }).click();
   await rail.getByText("I know how to shop now.").waitFor();
-  await say("Go on");
+  await say(laptop, "Go on");
   await rail.getByText("Dinner is planned.").waitFor();
   expect(JSON.stringify(model.requests.at(-1))).toContain("Echo: six guests");
 

@@ -5,7 +5,7 @@ import axe from "axe-core";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startModelServer } from "../stand-ins/model-server.ts";
-import { openApplication, startServer } from "./application.ts";
+import { openApplication, say, startServer } from "./application.ts";
 
 /** Problems for users with a keyboard or a screen reader. */
 async function barriers(page: Page): Promise<string[]> {
@@ -170,36 +170,31 @@ test("a script and a plugin from the first draft to their end", async () => {
   await app.signIn();
   const { page } = app;
   const rail = page.getByRole("complementary", { name: "Assistant" });
-  const say = async (text: string) => {
-    const composer = rail.getByRole("textbox", { name: "Message the assistant" });
-    await composer.fill(text);
-    await composer.press("Enter");
-  };
   const titles = (type: string) =>
     page.evaluate(
       async (type) => (await assistant.docsList({ type })).map(({ title }) => title),
       type,
     );
 
-  await say("Write a script");
+  await say(app, "Write a script");
   const question = page.getByRole("dialog");
   await question.getByText("documents of type note").waitFor();
   await app.screenshot("grant-of-a-script");
   await question.getByRole("button", { name: "Allow" }).click();
   await rail.getByText("The script is ready.").waitFor();
-  await say("Shout hello");
+  await say(app, "Shout hello");
   await rail.getByText("I shouted.").waitFor();
   expect(await titles("note")).toEqual(["HELLO"]);
-  await say("Shout later");
+  await say(app, "Shout later");
   await rail.getByText("I will shout later.").waitFor();
   await expect.poll(() => titles("note")).toContain("LATER");
 
-  await say("Keep my habits");
+  await say(app, "Keep my habits");
   await question.getByText("Learned from What you told me").waitFor();
   await app.screenshot("grant-of-a-plugin");
   await question.getByRole("button", { name: "Allow" }).click();
   await rail.getByText("The habits are ready.").waitFor();
-  await say("I will run");
+  await say(app, "I will run");
   await rail.getByText("Noted: running.").waitFor();
   await expect.poll(() => titles("habit")).toEqual(expect.arrayContaining(["Run", "Read LATER"]));
 

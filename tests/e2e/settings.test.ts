@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
-import { openApplication, startServer } from "./application.ts";
+import { openApplication, say, startServer } from "./application.ts";
 
 declare const assistant: AssistantBridge;
 
@@ -22,15 +22,11 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
   const row = page.locator(".server", { hasText: "Home" });
   const chat = page.getByRole("complementary", { name: "Assistant" });
 
-  const ask = async (text: string) => {
-    await page.getByRole("textbox", { name: /ask|message/i }).fill(text);
-    await page.keyboard.press("Enter");
-  };
   /** Checks that the settings and the chat show the same model. */
   const bothSay = async (sentence: RegExp, name: string) => {
     await row.getByRole("button", { name: "Refresh models" }).click();
     await settings.getByText(sentence).waitFor();
-    await ask("Hello");
+    await say(app, "Hello");
     await chat.getByText(sentence).waitFor();
     await app.screenshot(`settings-${name}`);
   };
@@ -40,7 +36,7 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
     await row.getByRole("button", { name: "Save" }).click();
   };
 
-  await ask("Hello");
+  await say(app, "Hello");
   await page.getByText(/Open Settings → Model, press “\+ Add server”/).waitFor();
   await app.screenshot("settings-no-model");
   await page.getByRole("button", { name: "Settings", exact: true }).click();
@@ -70,7 +66,7 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
   await row.getByRole("cell", { name: "large" }).waitFor();
   await page.getByLabel("Route", { exact: true }).selectOption("large");
   models.reply({ text: "Good morning." });
-  await ask("Hello again");
+  await say(app, "Hello again");
   await page.getByText("Good morning.").waitFor();
   expect(models.requests.at(-1)?.model).toBe("large");
 
