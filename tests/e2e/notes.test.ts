@@ -120,12 +120,16 @@ test("one goes on where one was after a change of editor or note, and sees it in
     await mode(name);
     const isWriting = () => app.page.evaluate("document.activeElement.isContentEditable");
     await expect.poll(isWriting).toBe(true);
+    // This editor draws a long note in steps. Who writes before its end may have to look for the place.
+    if (name === "Live") await text.getByText("399 Words").waitFor({ state: "attached" });
     await app.page.keyboard.type(` ${word}`);
     await expect.poll(() => isInSight(word), { message: name }).toBe(true);
   }
   const heightOf = async (words: string) =>
     Math.round((await text.getByText(words).boundingBox())?.y ?? 0);
-  const height = await heightOf("one two three four");
+  let height = 0;
+  const isAtRest = async () => height === (height = await heightOf("one two three four"));
+  await expect.poll(isAtRest, { interval: 250 }).toBe(true);
   await row("Short 1").first().click();
   await expect.poll(() => title.inputValue()).toBe("Short 1");
   await addNote(app, "Above all", "new");
