@@ -136,9 +136,6 @@ function keepDraft(name: string, chat: ChatSession): () => void {
   return chat.subscribe(() => putDraft(name, chat.getSnapshot().draft || undefined));
 }
 
-/** The document type of installed plugins. */
-const PLUGIN_TYPE = "plugin";
-
 function useDeclaredViews() {
   const [views, setViews] = useState<HostedUiView[]>([]);
   const [viewError, setViewError] = useState<string | null>(null);
@@ -162,8 +159,7 @@ function useDeclaredViews() {
     read();
     const stop = onBridgeEvent(["docs-changed"], ({ changed }) => {
       // When the user allows an extension, no document changes, so `changed` has no types.
-      const types = changed?.types ?? [];
-      if (types.length === 0 || types.includes(PLUGIN_TYPE)) read();
+      if (!changed?.types.length || changed.types.includes("plugin")) read();
     });
     return () => {
       stop();

@@ -13,13 +13,11 @@ export function useRoomRef(): RefCallback<HTMLElement> {
   const lastRoom = useRef("wide");
   return useCallback((element: HTMLElement | null) => {
     if (!element) return;
-    const measure = (width: number) => {
-      lastRoom.current = width < TIGHT_ROOM ? "tight" : width < NARROW_ROOM ? "narrow" : "wide";
-      element.dataset.room = lastRoom.current;
-    };
     element.dataset.room = lastRoom.current;
     const observer = new ResizeObserver(([entry]) => {
-      if (entry) measure(entry.contentRect.width);
+      const { width } = entry!.contentRect;
+      lastRoom.current = width < TIGHT_ROOM ? "tight" : width < NARROW_ROOM ? "narrow" : "wide";
+      element.dataset.room = lastRoom.current;
     });
     observer.observe(element);
     return () => observer.disconnect();

@@ -37,18 +37,22 @@ export function CatalogueCard(props: CatalogueCardProps) {
     setSecret("");
     onKeyOpen(false);
   };
-  const actions = {
-    signIn: { label: "Connect", run: () => void run(() => assistant.mcpOAuthConnect(key)) },
-    manual: { label: "Set up manually", run: props.onSetUp },
-    connect: { label: isBusy ? "Working…" : "Connect", run: () => void add() },
-    askKey: { label: "Add", run: () => onKeyOpen(true) },
-    // Adding this connection runs a program on this computer, so the user is shown which one.
-    add: {
+  const nextStep = (): { label: string; run: () => void } => {
+    if (entry.oauthFlow) {
+      return { label: "Connect", run: () => void run(() => assistant.mcpOAuthConnect(key)) };
+    }
+    if (!template) return { label: "Set up manually", run: props.onSetUp };
+    if (template.auth?.kind === "oauth") {
+      return { label: isBusy ? "Working…" : "Connect", run: () => void add() };
+    }
+    if (entry.needsApiKey && !isKeyOpen) return { label: "Add", run: () => onKeyOpen(true) };
+    return {
       label: isBusy ? "Working…" : "Add",
+      // Adding this connection runs a program on this computer, so the user is shown which one.
       run: () => (command ? setAsking(true) : void add()),
-    },
+    };
   };
-  const action = actions[nextStep(entry, isKeyOpen)];
+  const action = nextStep();
 
   return (
     <article className="card catalogue-card">
@@ -102,13 +106,6 @@ export function CatalogueCard(props: CatalogueCardProps) {
       )}
     </article>
   );
-}
-
-function nextStep({ oauthFlow, template, needsApiKey }: McpCatalogEntry, isKeyOpen: boolean) {
-  if (oauthFlow) return "signIn";
-  if (!template) return "manual";
-  if (template.auth?.kind === "oauth") return "connect";
-  return needsApiKey && !isKeyOpen ? "askKey" : "add";
 }
 
 /** The logo of the service, or its first letter. */
