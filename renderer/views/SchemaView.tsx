@@ -52,7 +52,10 @@ export function SchemaView({ view }: { view: HostedUiView }) {
         {form && (
           <SchemaForm
             key={editing?.id ?? ""}
-            {...{ form, docType, noun, editing }}
+            form={form}
+            docType={docType}
+            noun={noun}
+            editing={editing}
             open={formOpen || editing !== undefined}
             viewId={id}
             onDone={() => {

@@ -89,7 +89,10 @@ function ListView({ component, context }: ComponentProps<UiList>) {
           {shown.map((doc) => (
             <ListRow
               key={doc.id}
-              {...{ doc, component, context, nowMs }}
+              doc={doc}
+              component={component}
+              context={context}
+              nowMs={nowMs}
               open={doc.id === openId}
               onOpen={() => setOpenId(doc.id === openId ? null : doc.id)}
             />

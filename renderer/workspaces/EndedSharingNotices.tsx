@@ -3,10 +3,11 @@
 import { syncFailureText, type AccountStatus } from "../../shared/account.ts";
 import type { EndedShare } from "../../shared/sharing.ts";
 import type { EndedSharing, PublicWorkspace } from "../../shared/workspaces.ts";
+import { AccountBar } from "../account/AccountBar.tsx";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useAction } from "../lib/use-action.ts";
 import { Button } from "../parts/Button.tsx";
-import { Failure, Notice } from "../parts/Notice.tsx";
+import { Notice } from "../parts/Notice.tsx";
 
 interface EndedSharingNoticesProps {
   workspaces: readonly PublicWorkspace[];
@@ -75,14 +76,9 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
     });
 
   return (
-    <Notice
+    <AccountBar
       tone="warn"
-      text={
-        <>
-          {text}
-          <Failure text={error} />
-        </>
-      }
+      error={error}
       actions={
         people ? (
           <>
@@ -99,7 +95,9 @@ function EndedNotice({ text, people, onShareAgain, onRead }: EndedNoticeProps) {
           </Button>
         )
       }
-    />
+    >
+      {text}
+    </AccountBar>
   );
 }
 

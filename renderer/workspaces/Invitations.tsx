@@ -3,6 +3,7 @@ import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.t
 import { errorText } from "../lib/error-text.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
+import { MenuLine } from "../parts/Menu.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { Failure } from "../parts/Notice.tsx";
 
@@ -66,7 +67,7 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
         ))}
         <Failure text={error} />
       </section>
-      <div className="menu-line" role="separator" />
+      <MenuLine />
     </>
   );
 }

@@ -6,6 +6,7 @@ import {
 } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { IconButton } from "../parts/Button.tsx";
+import { MenuLine } from "../parts/Menu.tsx";
 import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { IconGrid } from "./icons.tsx";
 import { Invitations } from "./Invitations.tsx";
@@ -102,7 +103,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
           ),
         )}
       </div>
-      {listed.length > 0 && <div className="menu-line" role="separator" />}
+      {listed.length > 0 && <MenuLine />}
       <Entry onClick={then(props.onNew)}>
         <WidePlus /> New workspace
       </Entry>
