@@ -13,10 +13,7 @@ import { quotedNames } from "./account-texts.ts";
 import { useIsOnAccountScreen } from "./full-copy.tsx";
 import { useAccountStatus } from "./use-account-status.ts";
 
-/**
- * The request for the other key. It is kept here, so that it goes on when the user leaves the
- * screen.
- */
+/** The request for the other key. It goes on when the user leaves the screen. */
 type Asking = "asking" | { error: string } | null;
 const asking = createStore<Asking>(null);
 

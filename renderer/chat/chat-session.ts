@@ -58,9 +58,7 @@ export interface ChatState {
   error: ChatError | null;
   /** A message or a retry from this view is in progress. */
   busy: boolean;
-  /**
-   * The run was started elsewhere: by the other view, by a job, or before the page was reloaded.
-   */
+  /** The run was started by the other view, by a job, or before the page was reloaded. */
   following: boolean;
   stopping: boolean;
 

@@ -128,9 +128,7 @@ export function endsWithoutAnswer(messages: readonly TaskMessage[], at: number):
   return isEmptyReply(message) && !message.ending && !wordsBefore(messages, at);
 }
 
-/**
- * Models often write their answer together with their last tool call and add nothing afterwards.
- */
+/** Models often write their answer together with their last tool call and add nothing later. */
 function wordsBefore(messages: readonly TaskMessage[], at: number): string {
   const question = messages.findLastIndex(({ role }, index) => role === "user" && index < at);
   const replies = messages.slice(question + 1, at).filter(({ role }) => role === "assistant");

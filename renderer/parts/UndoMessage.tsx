@@ -6,9 +6,7 @@ import { Button } from "./Button.tsx";
 
 const SHOWN_MS = 8_000;
 
-/**
- * Shows for a while what was last done or taken back. The undo key applies to the kinds in `of`.
- */
+/** Shows what was last done or taken back. The undo key applies to the kinds in `of`. */
 export function UndoMessage({ of }: { of: readonly DeedKind[] }) {
   const news = useStore(undoNews);
   // Actions from before this screen was opened aren't shown.

@@ -41,10 +41,7 @@ export function useIsNarrower(roomPx: number): boolean {
 
 let knownWidth: number | undefined;
 
-/**
- * The width in pixels of the chosen text size. React asks for it often, and reading it causes a
- * layout.
- */
+/** In pixels of the chosen text size. It is kept, because reading it causes a layout. */
 function windowWidth(): number {
   return (knownWidth ??= window.innerWidth / (document.body.currentCSSZoom || 1));
 }
