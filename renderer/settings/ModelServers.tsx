@@ -21,18 +21,18 @@ const NO_FORM = { name: "", url: "", key: "" };
 
 export function ModelServers({ settings, patch, follow }: ModelTabProps) {
   const { servers, activeModel } = settings;
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
-  const [refreshing, setRefreshing] = useState<ReadonlySet<string>>(new Set());
+  const [expanded, setExpanded] = useState<Record<string, boolean>>({});
+  const [refreshing, setRefreshing] = useState<Record<string, boolean>>({});
   const [draft, setDraft] = useState<ServerDraft | null>(null);
   const [addForm, setAddForm] = useState<typeof NO_FORM | null>(null);
   const keys = useServerKeys(follow);
 
   const refresh = async (id: string) => {
-    setRefreshing((known) => new Set([...known, id]));
+    setRefreshing((known) => ({ ...known, [id]: true }));
     await follow(assistant.serverModelsRefresh(id));
-    setRefreshing((known) => without(known, id));
+    setRefreshing((known) => ({ ...known, [id]: false }));
     // Opens the server's details, which show its models or why they couldn't be loaded.
-    setExpanded((known) => new Set([...known, id]));
+    setExpanded((known) => ({ ...known, [id]: true }));
   };
   /** Saves a key. If the host refuses it, the form appears again with what was typed. */
   const saveKey = async (server: ModelServer, key: string) => {
@@ -83,18 +83,17 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
             <ServerRow
               key={id}
               server={server}
-              isOpen={isEdited || expanded.has(id)}
+              isOpen={isEdited || expanded[id] === true}
               draft={isEdited ? draft : null}
               hasKey={keys.ids.includes(id)}
-              isRefreshing={refreshing.has(id)}
+              isRefreshing={refreshing[id] === true}
               onToggle={() => {
-                if (isEdited) return;
-                setExpanded(expanded.has(id) ? without(expanded, id) : new Set([...expanded, id]));
+                if (!isEdited) setExpanded({ ...expanded, [id]: !expanded[id] });
               }}
               onRefresh={() => void refresh(id)}
               onEdit={() => {
                 setDraft(draftOf(server));
-                setExpanded(new Set([...expanded, id]));
+                setExpanded({ ...expanded, [id]: true });
               }}
               onRemove={servers.length > 1 ? () => remove(id) : undefined}
               onRemoveKey={() => void keys.set(id, "")}
@@ -112,20 +111,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
             add();
           }}
         >
-          <TextField
-            autoFocus
-            label="Name"
-            placeholder="e.g. Home GPU rig"
-            value={addForm.name}
-            onChange={(event) => setAddForm({ ...addForm, name: event.target.value })}
-          />
-          <TextField
-            label="Base URL"
-            placeholder="http://localhost:8420"
-            value={addForm.url}
-            onChange={(event) => setAddForm({ ...addForm, url: event.target.value })}
-          />
-          <KeyField value={addForm.key} onChange={(key) => setAddForm({ ...addForm, key })} />
+          <AddressFields fields={addForm} onChange={setAddForm} />
           <div className="form-buttons">
             <Button onClick={() => setAddForm(null)}>Cancel</Button>
             <Button look="primary" type="submit">
@@ -160,36 +146,52 @@ function useServerKeys(follow: FollowSettings) {
   };
 }
 
-interface KeyFieldProps {
-  value: string;
-  onChange: (key: string) => void;
+interface AddressFieldsProps<Fields> {
+  fields: Fields;
+  onChange: (fields: Fields) => void;
   /** Given if there is already a key. */
-  onRemove?: (() => void) | undefined;
+  onRemoveKey?: (() => void) | undefined;
 }
 
-function KeyField({ value, onChange, onRemove }: KeyFieldProps) {
+function AddressFields<Fields extends typeof NO_FORM>(props: AddressFieldsProps<Fields>) {
+  const { fields, onChange, onRemoveKey } = props;
   return (
-    <TextField
-      type="password"
-      // With another value, the browser would offer to save the key.
-      autoComplete="new-password"
-      label="Key"
-      placeholder={onRemove ? "••••••••" : ""}
-      hint={
-        onRemove ? (
-          <>
-            A key is saved for this address and is never shown. Type a new one to replace it.{" "}
-            <Button small look="quiet" onClick={onRemove}>
-              Remove key
-            </Button>
-          </>
-        ) : (
-          "Only if the server asks for one."
-        )
-      }
-      value={value}
-      onChange={(event) => onChange(event.target.value)}
-    />
+    <>
+      <TextField
+        autoFocus
+        label="Name"
+        placeholder="e.g. Home GPU rig"
+        value={fields.name}
+        onChange={(event) => onChange({ ...fields, name: event.target.value })}
+      />
+      <TextField
+        label="Base URL"
+        placeholder="http://localhost:8420"
+        value={fields.url}
+        onChange={(event) => onChange({ ...fields, url: event.target.value })}
+      />
+      <TextField
+        type="password"
+        // With another value, the browser would offer to save the key.
+        autoComplete="new-password"
+        label="Key"
+        placeholder={onRemoveKey ? "••••••••" : ""}
+        hint={
+          onRemoveKey ? (
+            <>
+              A key is saved for this address and is never shown. Type a new one to replace it.{" "}
+              <Button small look="quiet" onClick={onRemoveKey}>
+                Remove key
+              </Button>
+            </>
+          ) : (
+            "Only if the server asks for one."
+          )
+        }
+        value={fields.key}
+        onChange={(event) => onChange({ ...fields, key: event.target.value })}
+      />
+    </>
   );
 }
 
@@ -316,21 +318,10 @@ function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
         onSave();
       }}
     >
-      <TextField
-        autoFocus
-        label="Name"
-        value={draft.name}
-        onChange={(event) => onDraft({ ...draft, name: event.target.value })}
-      />
-      <TextField
-        label="Base URL"
-        value={draft.url}
-        onChange={(event) => onDraft({ ...draft, url: event.target.value })}
-      />
-      <KeyField
-        value={draft.key}
-        onChange={(key) => onDraft({ ...draft, key })}
-        onRemove={hasKey ? onRemoveKey : undefined}
+      <AddressFields
+        fields={draft}
+        onChange={onDraft}
+        onRemoveKey={hasKey ? onRemoveKey : undefined}
       />
       <h3 className="field-label">{title}s</h3>
       <p className="field-hint">
@@ -432,8 +423,4 @@ function ContextField({ value, onChange }: ContextFieldProps) {
       }}
     />
   );
-}
-
-function without(known: ReadonlySet<string>, id: string): ReadonlySet<string> {
-  return new Set([...known].filter((other) => other !== id));
 }
