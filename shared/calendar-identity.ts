@@ -3,8 +3,9 @@
 // calendars the user may write to. Host and screens must pick the same copy.
 
 import type { CalendarHome, CalendarTarget } from "./calendar.ts";
-import type { Document, DocumentData } from "./documents.ts";
+import type { Document } from "./documents.ts";
 import { EVENT_TYPE } from "./events.ts";
+import { filled } from "./json.ts";
 import { isDateOnly, timeMs } from "./time.ts";
 
 /** Stands for all calendars of a server that couldn't list them. */
@@ -67,11 +68,11 @@ export function answeredInFull(answer: readonly CalendarTarget[]): boolean {
 /** Mirrored documents with the same key are copies of one event. */
 function calendarIdentityKey(document: Document): string {
   const { title, data } = document;
-  const start = instantKey(textOf(data, "start"));
-  const iCalUID = textOf(data, "iCalUID");
+  const start = instantKey(filled(data.start));
+  const iCalUID = filled(data.iCalUID);
   // The occurrences of a series share the id and differ in their start.
   if (iCalUID) return `ical:${iCalUID.toLowerCase()}|${start}`;
-  return `fp:${title.trim().toLowerCase()}|${start}|${instantKey(textOf(data, "end"))}`;
+  return `fp:${title.trim().toLowerCase()}|${start}|${instantKey(filled(data.end))}`;
 }
 
 function instantKey(value: string | undefined): string {
@@ -83,8 +84,8 @@ function instantKey(value: string | undefined): string {
 /** How much the user would rather see this copy than another; the highest wins. */
 function preferenceScore(document: Document, preference: CalendarPreference): number {
   const { defaultHome, writableTargets } = preference;
-  const serverId = textOf(document.data, "serverId");
-  const calendarId = textOf(document.data, "calendarId");
+  const serverId = filled(document.data.serverId);
+  const calendarId = filled(document.data.calendarId);
   const writable =
     writableTargets !== undefined && canWriteCalendarEvent(writableTargets, document.data);
   const score = writable ? 50 : 0;
@@ -110,7 +111,7 @@ export function dedupeCalendarDocs(
       const copies = document.type === EVENT_TYPE ? [document] : copiesOf.get(document);
       if (!copies) return [];
       const event = preferredCopy(copies, preference);
-      const startMs = timeMs(textOf(event.data, "start") ?? "");
+      const startMs = timeMs(filled(event.data.start) ?? "");
       return [{ event, startMs: Number.isNaN(startMs) ? Infinity : startMs }];
     })
     .sort((a, b) => (a.startMs === b.startMs ? 0 : a.startMs - b.startMs))
@@ -125,12 +126,7 @@ function preferredCopy(copies: Document[], preference: CalendarPreference): Dedu
 }
 
 function aliasOf({ id, data }: Document): EventAlias {
-  const serverId = textOf(data, "serverId");
-  const calendarId = textOf(data, "calendarId");
+  const serverId = filled(data.serverId);
+  const calendarId = filled(data.calendarId);
   return { id, ...(serverId && { serverId }), ...(calendarId && { calendarId }) };
-}
-
-function textOf(data: DocumentData, field: string): string | undefined {
-  const value = data[field];
-  return typeof value === "string" && value ? value : undefined;
 }

@@ -25,6 +25,7 @@ import {
   type EachEntry,
   type EventChanges,
 } from "../../shared/events.ts";
+import { filled } from "../../shared/json.ts";
 import { localDateKey, timeMs } from "../../shared/time.ts";
 import type { Settings } from "../../shared/settings.ts";
 import type { Connections } from "../connections/types.ts";
@@ -201,8 +202,8 @@ export class CalendarFacade {
     const data = editedEventData(row.data, input);
     // The server doesn't keep the length of the event, so the end has to be moved too.
     const entries: EachEntry<string> = {
-      start: start && asString(data.start),
-      end: start || end ? asString(data.end) : undefined,
+      start: start && filled(data.start),
+      end: start || end ? filled(data.end) : undefined,
       location: input.location,
     };
     const changes = { ...entries, title: title || undefined };
@@ -330,9 +331,9 @@ export class CalendarFacade {
 // ---- Finding and describing events
 
 function remoteRef({ data }: Document): RemoteEventRef {
-  const [serverId, eventId] = [asString(data.serverId), asString(data.uid)];
+  const [serverId, eventId] = [filled(data.serverId), filled(data.uid)];
   if (!serverId || !eventId) throw new PluginError("mirrored event is missing serverId/uid");
-  return { serverId, eventId, calendarId: asString(data.calendarId) ?? "primary" };
+  return { serverId, eventId, calendarId: filled(data.calendarId) ?? "primary" };
 }
 
 /**
@@ -360,7 +361,7 @@ export async function deleteConnectedEvent(
         data.serverId === event.serverId &&
         isMeant(data) &&
         isFrom(data.sourceKey, sourceKey) &&
-        (asString(data.calendarId) ?? "primary") === event.calendarId,
+        (filled(data.calendarId) ?? "primary") === event.calendarId,
     );
   for (const { id } of copies) store.delete(id);
 }
@@ -372,12 +373,12 @@ function summarizeEvent(
   const isMirrored = event.type === CALENDAR_TYPE;
   const times = eventTimesSummary(data);
   const texts = (names: readonly string[]) =>
-    Object.fromEntries(names.flatMap((name) => (asString(data[name]) ? [[name, data[name]]] : [])));
+    Object.fromEntries(names.flatMap((name) => (filled(data[name]) ? [[name, data[name]]] : [])));
   return {
     id,
     title,
     ...times,
-    start: asString(times.start) ?? "",
+    start: filled(times.start) ?? "",
     source: isMirrored ? "mcp" : "local",
     ...(!isMirrored && eventRuleSummary(eventRuleOf(data))),
     ...texts(EVENT_ENTRIES),
@@ -412,11 +413,4 @@ export function clearDefaultHomeIfServer(settings: HomeSettings, serverId: strin
   if (home.kind === "mcp" && home.serverId === serverId) {
     settings.update({ defaultCalendarHome: { kind: "local" } });
   }
-}
-
-// ---- Values
-
-/** The text; undefined if it is empty or no text. */
-export function asString(value: unknown): string | undefined {
-  return typeof value === "string" && value !== "" ? value : undefined;
 }

@@ -175,9 +175,8 @@ export class CalendarMirror {
     const here = identity();
     const sourceKey = calendarSourceKey(calendars, connection.config, here);
     const source = this.#source(this.#keeperOf(serverId, sourceKey), sourceKey);
-    const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
     publishCalendarSource(store, { ...here, serverId, sourceKey, calendars }, { isKeeper: false });
-    const shown = tagged({ ...event, title, start }, named);
+    const shown = tagged({ ...event, title, start }, calendars);
     mirrorNewEvents(store, source, this.#withoutNotes(source, [shown]));
   }
 
@@ -240,11 +239,10 @@ export class CalendarMirror {
     );
     const lists = answers.map(parseCalendarEvents);
     if (!lists.every((list) => list !== undefined)) return undefined;
-    const named = new Map(calendars.map((calendar) => [calendar.id, calendar]));
     const isWhole = tool === "list_events";
     return {
       calendars,
-      events: eachOnce(lists.flat(), named).map((event) => tagged(event, named)),
+      events: eachOnce(lists.flat(), calendars).map((event) => tagged(event, calendars)),
       unread: new Set(answers.flatMap(unreadCalendars)),
       // A day begins earlier here than in some other time zones, so a day is left out at each end.
       fromMs: isWhole ? -Infinity : nowMs - WINDOW_BEHIND_MS + DAY_MS,
@@ -282,14 +280,9 @@ export class CalendarMirror {
       if (isOutdated()) return true;
     }
 
-    return store.transaction(() => {
-      const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, {
-        prune,
-        unread,
-        covers,
-      });
-      return hasNew || written + removed + adopted > 0;
-    });
+    const listing = { prune, unread, covers };
+    const { written, removed, adopted } = mirrorCalendarEvents(store, source, events, listing);
+    return hasNew || written + removed + adopted > 0;
   }
 
   #isFresh(serverId: string, uid: unknown): boolean {
@@ -333,11 +326,11 @@ function listingArguments(
  */
 function eachOnce(
   events: readonly NormalizedEvent[],
-  calendars: ReadonlyMap<string, RemoteCalendar>,
+  calendars: readonly RemoteCalendar[],
 ): NormalizedEvent[] {
   const rank = ({ calendarId = "" }: NormalizedEvent) => {
-    const { readOnly = false, primary = false } = calendars.get(calendarId) ?? {};
-    return `${readOnly ? 1 : 0}${primary ? 0 : 1}${calendarId}`;
+    const calendar = calendars.find(({ id }) => id === calendarId);
+    return `${calendar?.readOnly ? 1 : 0}${calendar?.primary ? 0 : 1}${calendarId}`;
   };
   const chosen = new Map<string, NormalizedEvent>();
   for (const event of events) {
@@ -347,11 +340,9 @@ function eachOnce(
   return [...chosen.values()];
 }
 
-function tagged(
-  event: NormalizedEvent,
-  calendars: ReadonlyMap<string, RemoteCalendar>,
-): NormalizedEvent {
-  const calendar = event.calendarId === undefined ? undefined : calendars.get(event.calendarId);
+/** The event with the name and colour of its calendar. */
+function tagged(event: NormalizedEvent, calendars: readonly RemoteCalendar[]): NormalizedEvent {
+  const calendar = calendars.find(({ id }) => id === event.calendarId);
   if (!calendar) return event;
   const { name, color } = calendar;
   return { ...event, calendarName: name, ...(color !== undefined && { color }) };

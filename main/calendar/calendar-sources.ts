@@ -112,6 +112,12 @@ function connectionsOf({ data }: Document): Connection[] {
   });
 }
 
+/** The accounts that have the calendar connected, or else the one that announced it. */
+function ownersOf(source: SourceDocument): string[] {
+  const accounts = connectionsOf(source).map(({ accountId }) => accountId);
+  return accounts.length ? accounts : [source.data.accountId];
+}
+
 /** The other devices of this account that have a calendar connected. */
 export function connectedDevices(store: SyncableStore, here: ConnectedHere): string[] {
   return sources(store)
@@ -155,13 +161,7 @@ export function leaveCalendarSources(store: SyncableStore, connection: Connectio
  * anything themselves.
  */
 export function leaveWithDevices(store: SyncableStore, gone: ReadonlySet<string>): void {
-  store.transaction(() => {
-    for (const source of sources(store)) {
-      const connections = connectionsOf(source);
-      const kept = connections.filter(({ deviceId }) => !gone.has(deviceId));
-      if (kept.length < connections.length) keepConnections(store, source, kept);
-    }
-  });
+  removeConnections(store, ({ deviceId }) => gone.has(deviceId));
 }
 
 /**
@@ -175,16 +175,26 @@ export function leaveLostConnections(
   leadsTo: (serverId: string, sourceKey: string) => boolean,
 ): void {
   const prefix = fieldOf({ installId, serverId: "" });
-  for (const source of sources(store)) {
-    const isLost = (connection: Connection) =>
+  removeConnections(
+    store,
+    (connection, source) =>
       connection.installId === installId &&
       connection.accountId === accountId &&
-      !leadsTo(connection.field.slice(prefix.length), source.data.sourceKey);
-    const connections = connectionsOf(source);
-    if (!connections.some(isLost)) continue;
-    const kept = connections.filter((connection) => !isLost(connection));
-    store.transaction(() => keepConnections(store, source, kept));
-  }
+      !leadsTo(connection.field.slice(prefix.length), source.data.sourceKey),
+  );
+}
+
+function removeConnections(
+  store: SyncableStore,
+  isGone: (connection: Connection, source: SourceDocument) => boolean,
+): void {
+  store.transaction(() => {
+    for (const source of sources(store)) {
+      const connections = connectionsOf(source);
+      const kept = connections.filter((connection) => !isGone(connection, source));
+      if (kept.length < connections.length) keepConnections(store, source, kept);
+    }
+  });
 }
 
 function keepConnections(store: SyncableStore, source: SourceDocument, kept: Connection[]): void {
@@ -205,14 +215,8 @@ function keepConnections(store: SyncableStore, source: SourceDocument, kept: Con
  */
 export function clearEndedSources(store: SyncableStore): void {
   const ended = sources(store).filter(hasEnded);
-  if (ended.length === 0) return;
-  deleteAll(
-    store,
-    copiesFrom(
-      store,
-      ended.map(({ data }) => data.sourceKey),
-    ),
-  );
+  const keys = ended.map(({ data }) => data.sourceKey);
+  if (keys.length) deleteAll(store, copiesFrom(store, keys));
 }
 
 /** The ids of the events and leases of these sources. */
@@ -236,17 +240,12 @@ export function unconnectedCalendarSources(
     connectedServerIds.includes(serverId) &&
     !all.some(({ data }) => Object.hasOwn(data, fieldOf({ installId, serverId })));
   return all
-    .filter((source) => {
-      const connections = connectionsOf(source);
-      const accounts = connections.length
-        ? connections.map((each) => each.accountId)
-        : [source.data.accountId];
-      return (
-        accounts.includes(accountId) &&
-        !connections.some((each) => each.installId === installId) &&
-        !isSilent(source.data.serverId)
-      );
-    })
+    .filter(
+      (source) =>
+        ownersOf(source).includes(accountId) &&
+        !connectionsOf(source).some((each) => each.installId === installId) &&
+        !isSilent(source.data.serverId),
+    )
     .map(({ data }) => data);
 }
 
@@ -268,21 +267,13 @@ export function clearCalendarsOutside(store: SyncableStore, accounts: readonly s
 function clearCalendars(store: SyncableStore, whose: (accountId: string) => boolean): void {
   store.transaction(() => {
     deleteAll(store, calendarDocsOf(store, whose));
-    for (const source of sources(store)) {
-      const connections = connectionsOf(source);
-      const kept = connections.filter(({ accountId }) => !whose(accountId));
-      if (kept.length < connections.length) keepConnections(store, source, kept);
-    }
+    removeConnections(store, ({ accountId }) => whose(accountId));
   });
 }
 
 /** The ids of all calendar documents that belong only to these accounts. */
 function calendarDocsOf(store: SyncableStore, whose: (accountId: string) => boolean): string[] {
   const isTheirs = (value: unknown) => isAccount(value) && whose(value);
-  const ownersOf = (source: SourceDocument) => {
-    const accounts = connectionsOf(source).map(({ accountId }) => accountId);
-    return accounts.length ? accounts : [source.data.accountId];
-  };
   const all = sources(store);
   const theirs = all.filter((source) => ownersOf(source).every(isTheirs));
   const theirKeys = new Set(theirs.map(({ data }) => data.sourceKey));

@@ -1,10 +1,12 @@
 // Makes the data that is sent to Google for an event from the model's input. All of this happens
 // before any request, so if something throws here, nothing has been changed.
 
+import { addDaysKey } from "../../../shared/day-keys.ts";
+import { filled } from "../../../shared/json.ts";
 import { hasZone, HOUR_MS, isDateOnly, timeMs } from "../../../shared/time.ts";
-import { filled, stringList, type Query } from "./google-api.ts";
+import { stringList, type Query } from "./google-api.ts";
 import type { GoogleAttendee, GoogleEvent, GoogleTime, ToolInput } from "./types.ts";
-import { addDays, instantMs, naiveMs, utcText, wallText } from "./zones.ts";
+import { instantMs, naiveMs, utcText, wallText } from "./zones.ts";
 
 export type EventBody = GoogleEvent & Record<string, unknown>;
 
@@ -74,7 +76,7 @@ function timeFromJson(text: string, zone: string): GoogleTime {
  */
 function defaultEnd(start: string): string {
   const text = start.trim();
-  if (isDateOnly(text)) return addDays(text, 1);
+  if (isDateOnly(text)) return addDaysKey(text, 1);
   if (text.startsWith("{")) return text;
   if (!hasZone(text) && !Number.isNaN(naiveMs(text))) return wallText(naiveMs(text) + HOUR_MS);
   const ms = timeMs(text);
@@ -213,7 +215,7 @@ export function endKeepingDuration(
   const isSameKind = Boolean(start.date) === Boolean(event.start?.date);
   if (start.date) {
     const days = isSameKind && lengthMs > 0 ? Math.round(lengthMs / (24 * HOUR_MS)) : 1;
-    return { date: addDays(start.date, days) };
+    return { date: addDaysKey(start.date, days) };
   }
   const startMs = instantMs(start, zone);
   if (Number.isNaN(startMs)) throw new Error(`"${start.dateTime}" is not a time`);

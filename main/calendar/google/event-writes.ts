@@ -1,5 +1,6 @@
 // The tools that write to Google Calendar.
 
+import { filled } from "../../../shared/json.ts";
 import { DAY_MS, deviceTimeZone, hasZone, isDateOnly, timeMs } from "../../../shared/time.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
 import { errorText, PluginError } from "../../lib/errors.ts";
@@ -18,7 +19,6 @@ import {
   decorate,
   eventPath,
   eventsPath,
-  filled,
   GoogleRefusal,
   invalid,
   requireEventId,

@@ -5,6 +5,7 @@
 import { textsOf } from "../../tools/arguments.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
 import { errorText, isPermanent, networkErrorText, PluginError } from "../../lib/errors.ts";
+import { filled } from "../../../shared/json.ts";
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
 import { GOOGLE_CALENDAR_API } from "./config.ts";
@@ -219,11 +220,6 @@ export function decorate(
     ...(startDayOfWeek && { startDayOfWeek }),
     ...(endDayOfWeek && { endDayOfWeek }),
   };
-}
-
-/** The text; undefined if it is empty or no text. */
-export function filled(value: unknown): string | undefined {
-  return typeof value === "string" && value ? value : undefined;
 }
 
 /**

@@ -1,6 +1,7 @@
 // Makes Google Calendar look like a connection to a tool server. So the host lists it, the agent
 // calls its tools and the mirror reads its events as with any other calendar.
 
+import { filled } from "../../../shared/json.ts";
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { ConnectionInfo, McpServerConfig } from "../../../shared/connections.ts";
 import { GrantEnded, type GoogleTokens } from "../../connections/google-calendar-auth.ts";
@@ -13,7 +14,6 @@ import {
   decorate,
   eventPath,
   eventsPath,
-  filled,
   GoogleApi,
   GoogleRefusal,
   invalid,

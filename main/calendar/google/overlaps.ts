@@ -1,9 +1,10 @@
 // Tells the model about likely duplicates and overlapping events before it creates an event. This
 // is only advice, except that an almost certain duplicate is refused.
 
+import { filled } from "../../../shared/json.ts";
 import { deviceTimeZone, localDateKey, MINUTE_MS } from "../../../shared/time.ts";
 import { errorText, PluginError } from "../../lib/errors.ts";
-import { eventsPath, filled, GoogleRefusal, invalid, type GoogleApi } from "./google-api.ts";
+import { eventsPath, GoogleRefusal, invalid, type GoogleApi } from "./google-api.ts";
 import type { GoogleEvent, ToolInput } from "./types.ts";
 import { boundIn, instantMs, utcText } from "./zones.ts";
 
@@ -41,15 +42,13 @@ export interface CheckOptions {
   zone: string;
 }
 
-const emptyReport = (): ConflictReport => ({ conflicts: [], duplicates: [], warnings: [] });
-
 export async function checkConflicts(
   api: GoogleApi,
   proposed: GoogleEvent,
   calendarIds: readonly string[],
   options: CheckOptions,
 ): Promise<ConflictReport> {
-  const report = emptyReport();
+  const report: ConflictReport = { conflicts: [], duplicates: [], warnings: [] };
   const [startMs, endMs] = [proposed.start, proposed.end].map((time) =>
     instantMs(time, options.zone),
   );
@@ -68,9 +67,7 @@ export async function checkConflicts(
           maxResults: CHECKED_EVENTS,
         },
       );
-      const found = analyze(proposed, items, calendarId, options);
-      report.conflicts.push(...found.conflicts);
-      report.duplicates.push(...found.duplicates);
+      for (const event of items) compare(report, proposed, event, calendarId, options);
     } catch (error) {
       // This account may not read the calendar, so it is skipped.
       if (error instanceof GoogleRefusal && [403, 404].includes(error.status)) continue;
@@ -82,43 +79,39 @@ export async function checkConflicts(
   return report;
 }
 
-function analyze(
+/** Adds an event of a calendar to the report if it is a likely duplicate or overlaps. */
+function compare(
+  report: ConflictReport,
   proposed: GoogleEvent,
-  existing: readonly GoogleEvent[],
+  event: GoogleEvent,
   calendarId: string,
   { duplicates, threshold = DEFAULT_DUPLICATE_THRESHOLD, zone }: CheckOptions,
-): ConflictReport {
-  const report = emptyReport();
-  if (isAllDay(proposed)) return report;
-  for (const event of existing) {
-    if ((event.id && event.id === proposed.id) || event.status === "cancelled") continue;
+): void {
+  if ((event.id && event.id === proposed.id) || event.status === "cancelled") return;
 
-    const score = duplicates ? similarity(proposed, event, zone) : 0;
-    if (duplicates && score >= threshold) {
-      report.duplicates.push({
-        event: { ...briefOf(event), similarity: Math.round(score * 100) / 100 },
-        calendarId,
-        suggestion:
-          score >= BLOCKING_SIMILARITY
-            ? "This appears to be a duplicate. Consider updating the existing event instead."
-            : "This event is very similar to an existing one. Is this intentional?",
-      });
-    }
-
-    const overlapMs = overlapOf(proposed, event, zone);
-    if (overlapMs > 0) {
-      const lengthMs = instantMs(proposed.end, zone) - instantMs(proposed.start, zone);
-      report.conflicts.push({
-        event: briefOf(event),
-        calendar: calendarId,
-        overlap: {
-          duration: formatDuration(overlapMs),
-          percentage: `${Math.round((overlapMs / lengthMs) * 100)}%`,
-        },
-      });
-    }
+  const score = duplicates ? similarity(proposed, event, zone) : 0;
+  if (duplicates && score >= threshold) {
+    report.duplicates.push({
+      event: { ...briefOf(event), similarity: Math.round(score * 100) / 100 },
+      calendarId,
+      suggestion:
+        score >= BLOCKING_SIMILARITY
+          ? "This appears to be a duplicate. Consider updating the existing event instead."
+          : "This event is very similar to an existing one. Is this intentional?",
+    });
   }
-  return report;
+
+  const overlapMs = overlapOf(proposed, event, zone);
+  if (!(overlapMs > 0)) return;
+  const lengthMs = instantMs(proposed.end, zone) - instantMs(proposed.start, zone);
+  report.conflicts.push({
+    event: briefOf(event),
+    calendar: calendarId,
+    overlap: {
+      duration: formatDuration(overlapMs),
+      percentage: `${Math.round((overlapMs / lengthMs) * 100)}%`,
+    },
+  });
 }
 
 function isAllDay({ start }: GoogleEvent): boolean {

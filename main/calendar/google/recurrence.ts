@@ -1,11 +1,12 @@
 // The repeat rules of a series that is cut in two or moved to other days. A series repeats in its
 // own time zone. There, "one day earlier" isn't always 24 hours, because the clocks may change.
 
+import { addDaysKey } from "../../../shared/day-keys.ts";
 import { DAY_MS } from "../../../shared/time.ts";
 import { wallClockMs } from "../../../shared/wall-clock.ts";
 import { PluginError } from "../../lib/errors.ts";
 import type { GoogleTime } from "./types.ts";
-import { addDays, instantMs, naiveMs, utcText, wallText, zonedInstant } from "./zones.ts";
+import { instantMs, naiveMs, utcText, wallText, zonedInstant } from "./zones.ts";
 
 const RULE = "RRULE:";
 const WEEKDAYS = ["SU", "MO", "TU", "WE", "TH", "FR", "SA"];
@@ -41,7 +42,7 @@ export function truncateRecurrence(rules: readonly string[], from: GoogleTime, z
   return rules.map((rule) => {
     if (!rule.startsWith(RULE)) return rule;
     const until = from.date
-      ? addDays(from.date, -1).replaceAll("-", "")
+      ? addDaysKey(from.date, -1).replaceAll("-", "")
       : basicUtc(lastBefore(rule, from, zone));
     return withEnd(rule, `UNTIL=${until}`);
   });

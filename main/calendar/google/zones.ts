@@ -1,13 +1,6 @@
 // Converts local times of any time zone to the forms that Google reads.
 
-import {
-  DAY_MS,
-  deviceTimeZone,
-  hasZone,
-  isDateOnly,
-  timeMs,
-  toLocalIso,
-} from "../../../shared/time.ts";
+import { deviceTimeZone, hasZone, isDateOnly, timeMs, toLocalIso } from "../../../shared/time.ts";
 import { wallClockMs } from "../../../shared/wall-clock.ts";
 import type { GoogleTime } from "./types.ts";
 
@@ -120,8 +113,4 @@ export function currentTime(zone = deviceTimeZone(), now = Date.now()) {
     isDST: january !== july && offsetMinutes(now, zone) === Math.max(january!, july!),
     dayOfWeek: weekday(now, zone),
   };
-}
-
-export function addDays(day: string, days: number): string {
-  return new Date(Date.parse(`${day}T00:00:00Z`) + days * DAY_MS).toISOString().slice(0, 10);
 }

@@ -2,9 +2,9 @@
 // only the application's own events.
 
 import { eventRuleSummary } from "../../../shared/event-rules.ts";
-import { isRecord, parseJson, recordOf } from "../../../shared/json.ts";
+import { filled, isRecord, parseJson, recordOf } from "../../../shared/json.ts";
 import { DAY_MS, localDateKey, readMs } from "../../../shared/time.ts";
-import { asString, type CalendarFacade, type NewEvent } from "../../calendar/calendar-facade.ts";
+import type { CalendarFacade, NewEvent } from "../../calendar/calendar-facade.ts";
 import { PluginError } from "../../lib/errors.ts";
 import { entriesArg, eventRuleArg } from "../../plugins/events.ts";
 import {
@@ -115,7 +115,7 @@ function textsIn<Name extends string>(
 function calendarIn(value: unknown): Pick<NewEvent, "calendar"> {
   const given = typeof value === "string" ? (parseJson(value) ?? value) : value;
   const { kind, serverId, calendarId } = recordOf(given);
-  const [server, calendar] = [asString(serverId), asString(calendarId)];
+  const [server, calendar] = [filled(serverId), filled(calendarId)];
   if (server) return { calendar: { serverId: server, ...(calendar && { calendarId: calendar }) } };
 
   const name = filledText(isRecord(given) ? (kind ?? calendarId) : given)?.toLowerCase();
