@@ -375,9 +375,8 @@ export const notesPlugin = definePlugin(
       run(input, { store }, call) {
         const note = findNote(store, referenceOf(input));
         const text = withPictureNames(note.body);
-        // A long text, or one with pictures, couldn't be written down again.
-        if (text.length > MOST_SHOWN || text !== note.body) {
-          const start = `"${note.title}" could not be brought back. It begins:\n${excerpt(text, 300)}`;
+        if (text) {
+          const start = `"${note.title}" would be gone for good. It begins:\n${excerpt(text, 300)}`;
           askBeforeLoss(call, `${start}\nIf the user means this note`);
         }
         store.delete(note.id);

@@ -129,12 +129,12 @@ const askedAnyway: { name: string; calls: Call[]; question: string }[] = [
     question: "Remove much of “Travels”",
   },
   {
-    name: "deletes a long note, and insists",
+    name: "deletes a note that the user has not named, and insists",
     calls: [
-      ["note_delete", { title: "Travels" }],
-      ["note_delete", { title: "Travels" }],
+      ["note_delete", { title: "Wifi" }],
+      ["note_delete", { title: "Wifi" }],
     ],
-    question: "Delete “Travels”",
+    question: "Delete “Wifi”",
   },
   {
     name: "deletes an alarm of each week, and insists",
