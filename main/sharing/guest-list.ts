@@ -30,19 +30,21 @@ export class GuestList {
     this.#note(invitation(email, collectionId) + inviteId, [removal(email, collectionId)]);
   }
 
-  /** This person was taken out or has left. No invite of before lets them in again. */
+  /** This person was taken out or has left. No invite lets them in until the next one is noted. */
   removed(email: string, collectionId?: string): void {
-    const invitations = Object.keys(this.#notes).filter((note) =>
-      note.startsWith(invitation(email, collectionId)),
-    );
-    this.#note(removal(email, collectionId), invitations);
+    this.#note(removal(email, collectionId), this.#invitations(email, collectionId));
   }
 
-  /** Whether the invite lets anybody in. Undefined when no device of the account has sent it. */
-  has({ id, targetEmail }: SentInvite, collectionId?: string): boolean | undefined {
-    const invitedAt = this.#at(invitation(targetEmail, collectionId) + id);
-    const removedAt = this.#at(removal(targetEmail, collectionId));
-    return invitedAt === removedAt ? undefined : invitedAt > removedAt;
+  /**
+   * Whether the invite lets anybody in. Undefined when no device of the account has sent it. Whoever
+   * is invited again can also come by an earlier invite: a server that was put back from a backup may
+   * know no other.
+   */
+  has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
+    const invitations = this.#invitations(email, collectionId);
+    const removedAt = this.#at(removal(email, collectionId));
+    if (removedAt > Math.max(0, ...invitations.map((note) => this.#at(note)))) return false;
+    return invitations.includes(invitation(email, collectionId) + id) || undefined;
   }
 
   /** To be called before a member gets the keys. From then on, only this key stands for them. */
@@ -93,6 +95,11 @@ export class GuestList {
 
   get #notes(): Record<string, number> {
     return this.#registry.get(this.#workspaceId)?.guests ?? {};
+  }
+
+  #invitations(email: string, collectionId?: string): string[] {
+    const beginning = invitation(email, collectionId);
+    return Object.keys(this.#notes).filter((note) => note.startsWith(beginning));
   }
 
   #isMember(key: string): boolean {

@@ -180,7 +180,7 @@ export class SharedWorkspaces {
       if (createdAt > (newest.get(targetEmail) ?? "")) newest.set(targetEmail, createdAt);
     }
     return Array.from(newest, ([email, sentAt]) => ({ email, sentAt })).sort((one, other) =>
-      one.sentAt < other.sentAt ? 1 : one.sentAt > other.sentAt ? -1 : 0,
+      other.sentAt.localeCompare(one.sentAt),
     );
   }
 

@@ -736,7 +736,7 @@ export class SharingManager {
         (other) => other.granteeAccount === grant?.granteeAccount && other.status === "active",
       );
       if (!isBack) {
-        if (invite) this.#options.guests.removed(invite.targetEmail, collectionId);
+        if (invite && hasLeft) this.#options.guests.removed(invite.targetEmail, collectionId);
         await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);
       }
       this.#edit(share, inviteId, GONE);

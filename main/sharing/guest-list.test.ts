@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { GuestList } from "./guest-list.ts";
+import type { SyncedWorkspace } from "./workspace-partitions.ts";
+
+const BEN = "ben@home.example";
+
+function guestList(): GuestList {
+  const guests: Record<string, number> = {};
+  const get = () => ({ guests }) as unknown as SyncedWorkspace;
+  return new GuestList({ get, noteGuest: (_, note, at) => void (guests[note] = at) }, "default");
+}
+
+const cases = [
+  { name: "an invite that no device of the account sent lets nobody in", has: undefined },
+  { name: "an invite lets its guest in", steps: ["first"], has: true },
+  { name: "another one doesn't", steps: ["second"], has: undefined },
+  { name: "it ends when they are taken out", steps: ["first", "out"], has: false },
+  {
+    name: "it counts again once they are invited anew",
+    steps: ["first", "out", "second"],
+    has: true,
+  },
+];
+
+for (const { name, steps = [], has } of cases) {
+  test(name, () => {
+    const guests = guestList();
+    for (const step of steps) {
+      if (step === "out") guests.removed(BEN);
+      else guests.invited(BEN, step);
+    }
+    expect(guests.has({ id: "first", targetEmail: " Ben@Home.example" })).toBe(has);
+  });
+}
+
+test("only those who got the newest key are members", () => {
+  const guests = guestList();
+  const [ada, ben] = [new Uint8Array([1]), new Uint8Array([2])];
+  for (const key of [ada, ben]) guests.letIn(key);
+  guests.onlyIn([ada]);
+  expect([ada, ben].map((key) => guests.isIn(key))).toEqual([true, false]);
+  guests.letIn(ben);
+  expect(guests.isIn(ben)).toBe(true);
+});
