@@ -26,8 +26,8 @@ test("a picture that was used long ago is let go of, and can be named again", ()
   const { name: second } = nameOf("second");
   expect(nameOf("first")).toEqual({ name: first, isNew: false });
 
-  expect(pictures.leaveOut(6)).toEqual([second]);
-  expect(pictures.leaveOut(6)).toEqual([]);
+  expect(pictures.retireOldest(6)).toEqual([second]);
+  expect(pictures.retireOldest(6)).toEqual([]);
   // The page named this picture before it heard that the host had forgotten it.
   expect(pictures.dataOf(second)).toBe("second");
   const again = nameOf("second");

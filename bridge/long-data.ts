@@ -1,13 +1,14 @@
 // A note with a picture crosses the bridge with every typed word, but the picture's millions of
 // letters cross only once. Then both ends store them, and messages only contain a name. The letters
 // cross in parts, with other messages in between.
-// Only the page decides when a picture is forgotten. It still needs it until the host has confirmed
-// that, because messages with its name may be on their way.
+// Only the page decides when a picture is forgotten. The page keeps it until the host has confirmed
+// that, because messages with the picture's name may be on their way.
 
 import { partsOfText } from "../shared/long-addresses.ts";
 
 export interface DataPart {
-  data: string;
+  /** The picture's name. */
+  name: string;
   letters: string;
   isLast: boolean;
 }
@@ -53,10 +54,10 @@ export class LongData {
   }
 
   /**
-   * Takes their names from the oldest pictures, if all together have more than `most` letters.
-   * Returns these names.
+   * Stops naming the pictures that were used longest ago, so that the others have at most `most`
+   * letters. Returns the names. They stay valid until `forget`.
    */
-  leaveOut(most: number): string[] {
+  retireOldest(most: number): string[] {
     let letters = 0;
     const isLeft = ({ data }: { data: string }) => (letters += data.length) > most;
     const left = this.#named.toReversed().filter(isLeft);
@@ -70,11 +71,11 @@ export function partOf(name: string, data: string, from: number): DataPart {
   for (const part of partsOfText(data)) {
     if (from < start + part.length) {
       const letters = part.slice(from - start, from - start + PART);
-      return { data: name, letters, isLast: from + letters.length === data.length };
+      return { name, letters, isLast: from + letters.length === data.length };
     }
     start += part.length;
   }
-  return { data: name, letters: "", isLast: true };
+  return { name, letters: "", isLast: true };
 }
 
 export function* partsOf(name: string, data: string): Generator<DataPart> {

@@ -30,10 +30,12 @@ export interface ConnectionInfo {
   auth: "none" | "apiKey" | "oauth";
   status: "connecting" | "connected" | "error" | "disconnected";
   error: string | null;
+  /** The model calls a tool by its `wireName`, which also names the connection. */
   tools: { wireName: string; originalName: string; description: string }[];
   hasSecret: boolean;
 }
 
+/** A calendar that this account has connected on another device but not here. */
 export interface PendingCalendar {
   sourceKey: string;
   provider: string;

@@ -6,7 +6,7 @@ export function excerpt(text: string, max: number, keep = max, ellipsis = "…")
   return text.slice(0, endsInHalf ? keep - 1 : keep) + ellipsis;
 }
 
-/** For sorting, letter by letter. Times as ISO texts sort by time. */
+/** Sorts by character codes, so ISO times are sorted by time. */
 export function compareTexts(a: string, b: string): number {
   return a < b ? -1 : Number(a > b);
 }

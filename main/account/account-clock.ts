@@ -16,7 +16,7 @@ export class AccountClock {
     this.#account = account;
   }
 
-  /** How far this computer's clock is ahead; known from earlier runs while there is no line. */
+  /** How far this computer's clock is ahead. While offline, this comes from an earlier run. */
   get aheadMs(): number {
     return this.#account.session?.clockAheadMs ?? 0;
   }
@@ -28,8 +28,8 @@ export class AccountClock {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Measures with the `Date` of an answer, whose request left at `sentMs`. */
-  heard(date: string | null, sentMs: number): void {
+  /** Compares the clocks by the `Date` header of an answer. Its request was sent at `sentMs`. */
+  compare(date: string | null, sentMs: number): void {
     const { session, now } = this.#account;
     const [serverMs, ownMs] = [Date.parse(date ?? ""), now()];
     const tookMs = ownMs - sentMs;

@@ -133,7 +133,7 @@ export class AccountManager {
       ...(this.#account.isForgotten && { forgotten: true }),
       ...(this.#account.isKeyReplaced && { keyReplaced: true }),
       ...(pairing && { pairing }),
-      ...otherKeys.names,
+      ...otherKeys.status,
     };
   }
 

@@ -118,7 +118,7 @@ export class Account extends AccountContext {
       // A pair whose saving failed earlier is saved before it is spent: the server knows
       // only the last two.
       beforeRefresh: () => this.persistSession(),
-      onAnswer: (date, sentMs) => this.clock.heard(date, sentMs),
+      onAnswer: (date, sentMs) => this.clock.compare(date, sentMs),
       now: this.now,
       onEnded: () => {
         if (this.sessionEnded || this.session !== session) return;

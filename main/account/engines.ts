@@ -38,7 +38,7 @@ interface BackgroundEngine extends WorkspaceEngine {
   store: ClosableStore;
 }
 
-interface Foundation extends AccountContext {
+interface AccountParts extends AccountContext {
   readonly plans: PartitionPlans;
   readonly parked: ParkedWorkspaces;
   readonly timerRelay: TimerRelay;
@@ -46,7 +46,7 @@ interface Foundation extends AccountContext {
 }
 
 export class PartitionEngines {
-  readonly #account: Foundation;
+  readonly #account: AccountParts;
   readonly #background = new Map<string, BackgroundEngine>();
   #open: WorkspaceEngine | undefined;
   /** Also set while the open workspace waits to be let in, and has no engine. */
@@ -55,7 +55,7 @@ export class PartitionEngines {
   #registry: RunningEngine | undefined;
   #placesChanged = false;
 
-  constructor(account: Foundation) {
+  constructor(account: AccountParts) {
     this.#account = account;
   }
 

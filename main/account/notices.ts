@@ -15,7 +15,7 @@ import { backfillSharingKey } from "./vault.ts";
 /** Changes that end a share. */
 const ENDS = ["removed", "left", "unshared", "revoked"];
 
-interface Foundation extends AccountContext {
+interface AccountParts extends AccountContext {
   readonly devices: KnownDevices;
   readonly engines: PartitionEngines;
   readonly otherKeys: OtherKeys;
@@ -24,10 +24,10 @@ interface Foundation extends AccountContext {
 }
 
 export class Notices {
-  readonly #account: Foundation;
+  readonly #account: AccountParts;
   #socket: SyncSocketClient | undefined;
 
-  constructor(account: Foundation) {
+  constructor(account: AccountParts) {
     this.#account = account;
   }
 

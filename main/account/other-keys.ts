@@ -6,23 +6,23 @@ import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 import { backfillSharingKey } from "./vault.ts";
 
-type Names = Pick<AccountStatus, "otherKeyDevices">;
+type OtherKeysStatus = Pick<AccountStatus, "otherKeyDevices">;
 
-interface Foundation extends AccountContext {
+interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
 }
 
 export class OtherKeys {
-  readonly #account: Foundation;
-  #names: Names = {};
+  readonly #account: AccountParts;
+  #status: OtherKeysStatus = {};
 
-  constructor(account: Foundation) {
+  constructor(account: AccountParts) {
     this.#account = account;
   }
 
-  /** The names of these devices. Absent when there are none. */
-  get names(): Names {
-    return this.#names;
+  /** The names of these devices, as part of the account's status. */
+  get status(): OtherKeysStatus {
+    return this.#status;
   }
 
   /** Whether the device seals what it writes under another key. */
@@ -33,7 +33,7 @@ export class OtherKeys {
   /** Never fails. Called whenever an engine or the list of devices may have changed. */
   async refresh(): Promise<void> {
     const { transport, onError } = this.#account;
-    const names: Names = {};
+    const status: OtherKeysStatus = {};
     try {
       if (transport && this.#deviceIds().size > 0) {
         const devices = await transport.listDevices();
@@ -42,16 +42,16 @@ export class OtherKeys {
         const found = devices.filter(
           (device) => ids.has(device.id) && !device.current && device.refreshExpiresAt,
         );
-        if (found.length) names.otherKeyDevices = found.map(({ name }) => name);
+        if (found.length) status.otherKeyDevices = found.map(({ name }) => name);
       }
     } catch (error) {
-      // This is asked again after the next round.
+      // This is asked again after the next sync.
       return onError("devices with another key", error);
     }
-    if (JSON.stringify(names) === JSON.stringify(this.#names)) return;
-    this.#names = names;
+    if (JSON.stringify(status) === JSON.stringify(this.#status)) return;
+    this.#status = status;
     this.#account.changed();
-    // The other device may have decided which of the two keys the account goes by.
+    // The user may have chosen on the other device which of the two keys is now the account's.
     void backfillSharingKey(this.#account);
   }
 

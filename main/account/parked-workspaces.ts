@@ -15,12 +15,12 @@ import {
 } from "./snapshots-in-waiting.ts";
 import { stampOf, type PartitionPlan, type PartitionPlans } from "./partition-plan.ts";
 
-interface Foundation extends AccountContext {
+interface AccountParts extends AccountContext {
   readonly plans: PartitionPlans;
 }
 
 export class ParkedWorkspaces {
-  readonly #account: Foundation;
+  readonly #account: AccountParts;
   /** Workspaces whose log has lost changes that this device never read. */
   readonly stranded = new Set<string>();
   /** Open stores by workspace, kept from one round to the next. */
@@ -28,7 +28,7 @@ export class ParkedWorkspaces {
   /** By workspace: how many edits had not reached the server when it closed. */
   readonly #unsent = new Map<string, number>();
 
-  constructor(account: Foundation) {
+  constructor(account: AccountParts) {
     this.#account = account;
   }
 

@@ -13,7 +13,7 @@ const PUSH_DELAY_MS = 150;
 const NOTICE_DELAY_MS = 150;
 const CATCH_UP_DELAY_MS = 2_000;
 
-interface Foundation extends AccountContext {
+interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
   readonly parked: ParkedWorkspaces;
 }
@@ -21,7 +21,7 @@ interface Foundation extends AccountContext {
 export class SyncRounds {
   /** Brings the shared workspaces in line with the server; true when that changed anything. */
   readonly reconcileShared: () => Promise<boolean>;
-  readonly #account: Foundation;
+  readonly #account: AccountParts;
   readonly #push;
   readonly #pull;
   readonly #catchUp;
@@ -31,7 +31,7 @@ export class SyncRounds {
   /** A full round has begun since the line came back. */
   #isCaughtUp = false;
 
-  constructor(account: Foundation) {
+  constructor(account: AccountParts) {
     this.#account = account;
     const { timers } = account;
     this.#push = runSoon(PUSH_DELAY_MS, () => void this.syncAll(), timers);

@@ -11,12 +11,12 @@ import { parseWorkspaceSharing } from "../sharing/workspace-registry-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 
-interface Foundation extends AccountContext {
+interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
 }
 
 /** Sharing of single items in the open workspace. */
-export function sharingOf(account: Foundation): SharingManager {
+export function sharingOf(account: AccountParts): SharingManager {
   const { binding, engines, session, transport } = account;
   const running = engines.open;
   const registry = account.registry();
@@ -38,7 +38,7 @@ export function sharingOf(account: Foundation): SharingManager {
 }
 
 /** Sharing of whole workspaces. Undefined without the account's key or its list of workspaces. */
-export function sharedWorkspacesOf(account: Foundation): SharedWorkspaces | undefined {
+export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | undefined {
   const { session, transport, engines, onError } = account;
   const registry = account.registry();
   const memos = engines.registry?.engine;

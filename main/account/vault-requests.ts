@@ -4,15 +4,15 @@
 // each user says whether the other device is theirs.
 //
 // The code follows from a public key of each. So that nobody in between can look for keys that give
-// the same code on both, the asking device first sends only a promise of its key, then gets the
+// the same code on both, the asking device first sends only a hash of its key, then gets the
 // sender's, and shows its own last, as a second request.
 
 import { KEY_CHANGE_CANCELLED, type VaultKeyRequestHandle } from "../../shared/account.ts";
 import {
   confirmationCode,
   generatePairingKeyPair,
-  isPromise,
-  promiseOf,
+  isCommitment,
+  commitmentTo,
   sealPairingPayload,
   secretBetween,
   unsealPairingPayload,
@@ -64,8 +64,8 @@ export class VaultKeyRequests {
     const own = account.session?.vaultKeyHex;
     if (own && !replace) throw new Error("this device already has the vault key");
     const keyPair = generatePairingKeyPair();
-    const promise = promiseOf(keyPair.publicKeyB64);
-    const request = await account.requireTransport().requestVaultKey(promise);
+    const commitment = commitmentTo(keyPair.publicKeyB64);
+    const request = await account.requireTransport().requestVaultKey(commitment);
     account.keyRequestId = request.requestId;
     const coming = this.#takeKey(keyPair);
     // Callers of `awaitVaultKey` get the failure.
@@ -202,7 +202,7 @@ export class VaultKeyRequests {
     const requests = await this.#account.requireTransport().listVaultKeyRequests();
     for (const { deviceId } of requests) this.#account.devicesWithoutKey.add(deviceId);
     // The second request of a device is for the one that has answered its first.
-    return requests.filter(({ publicKey }) => isPromise(publicKey));
+    return requests.filter(({ publicKey }) => isCommitment(publicKey));
   }
 
   async approveVaultKeyRequest(requestId: string): Promise<KeyRequestAnswer> {
@@ -213,7 +213,7 @@ export class VaultKeyRequests {
     const waiting = await this.listVaultKeyRequests();
     const request = waiting.find(({ id }) => id === requestId);
     if (!request) return { ok: false, message: "That request is no longer waiting." };
-    const { deviceId, deviceName, publicKey: promise } = request;
+    const { deviceId, deviceName, publicKey: commitment } = request;
     await askBeforeUsingKey(account, session.vaultKeyHex);
     // A device that hands over its key keeps that one. Otherwise two devices could just exchange
     // theirs.
@@ -224,7 +224,7 @@ export class VaultKeyRequests {
     if (!greeted.ok) return greeted;
     const findKey = async () => {
       const requests = await throughDrops(() => transport.listVaultKeyRequests(), timers);
-      return requests.find(({ publicKey }) => promiseOf(publicKey) === promise);
+      return requests.find(({ publicKey }) => commitmentTo(publicKey) === commitment);
     };
     const wait = { pollMs: POLL_MS / 2, timeoutMs: SHOWN_KEY_TIMEOUT_MS, now, timers };
     const shown = await pollUntil(findKey, { ...wait, isStopped: () => account.isClosed });

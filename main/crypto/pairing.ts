@@ -1,7 +1,7 @@
 // Hands the vault key to another device, in a box that only the receiver can open and only the
 // sender can have made. Both know a secret, from a link or from their two key pairs. The server
-// carries the rest and could put in a key of its own. So people compare a code that would then
-// differ.
+// passes on their public keys and could replace them with its own. The two screens would then show
+// different codes, so people compare these.
 
 import { createHash, hkdfSync, randomBytes } from "node:crypto";
 import {
@@ -21,7 +21,7 @@ const PAIRING_VERSION = 1;
 const PAIRING_INVITE_PREFIX = "velmora://pair#";
 const SEAL_LABEL = utf8Encode("assistant/pairing/seal/v2");
 
-// These labels are the same on every device.
+// These labels must not change: two devices with different versions would not understand each other.
 const REDEEM_LABEL = "assistant/pairing/redeem/v1";
 const REDEEM_SALT = utf8Encode("assistant/pairing/redeem/v2");
 const REDEEM_INFO = utf8Encode("token");
@@ -37,9 +37,9 @@ export interface PairingKeyPair {
 export interface PairingPayload {
   v: typeof PAIRING_VERSION;
   vaultKeyHex: string;
-  /** The workspace that is open on the sending device. The new one begins with it. */
+  /** The workspace that is open on the sending device. The new device opens it first. */
   usedLast?: string;
-  /** The workspaces that the account shares under this key. Other devices may not know of them. */
+  /** The workspaces that the account shares under this key. The new device may not know of them. */
   shares?: string[];
 }
 
@@ -60,8 +60,8 @@ export function redeemTokenOf(secret: string): string {
 }
 
 /** The server recognises the token by this hash. */
-export function redeemTokenHash(secret: string): string {
-  return createHash("sha256").update(`${REDEEM_LABEL}|${secret}`).digest("hex");
+export function redeemTokenHash(token: string): string {
+  return createHash("sha256").update(`${REDEEM_LABEL}|${token}`).digest("hex");
 }
 
 export function generatePairingKeyPair(): PairingKeyPair {
@@ -93,14 +93,14 @@ export function secretBetween({ privateKey }: PairingKeyPair, theirPublicKeyB64:
 }
 
 /**
- * Binds a device to its public key before it shows that. Somebody who knew the key could look for
- * another one with the same code.
+ * The hash of a public key. A device sends it first, and the key only when the other device has sent
+ * its own. Otherwise the server could look for a key of its own that gives the same code.
  */
-export function promiseOf(publicKeyB64: string): string {
+export function commitmentTo(publicKeyB64: string): string {
   return createHash("sha256").update(publicKeyB64).digest("hex");
 }
 
-export function isPromise(text: string): boolean {
+export function isCommitment(text: string): boolean {
   return /^[0-9a-f]{64}$/.test(text);
 }
 
@@ -131,7 +131,7 @@ export function unsealPairingPayload(
       "The key did not come from the computer that you confirmed, so it was not taken. Begin again.";
     throw new Error(message, { cause: error });
   }
-  const { v, vaultKeyHex, usedLast, shares } = membersOf(JSON.parse(utf8Decode(opened)));
+  const { v, vaultKeyHex, usedLast, shares } = requireObject(JSON.parse(utf8Decode(opened)));
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -199,13 +199,13 @@ function withoutQuotes(text: string): string {
 
 function invitePayloadOf(payload: string): Record<string, unknown> {
   try {
-    return membersOf(JSON.parse(utf8Decode(fromBase64Url(payload))));
+    return requireObject(JSON.parse(utf8Decode(fromBase64Url(payload))));
   } catch {
     throw new Error("not a pairing invite (unreadable payload)");
   }
 }
 
-function membersOf(value: unknown): Record<string, unknown> {
+function requireObject(value: unknown): Record<string, unknown> {
   if (typeof value !== "object" || value === null) throw new Error("not an object");
   return value as Record<string, unknown>;
 }

@@ -33,9 +33,9 @@ export interface StoreSearchOptions {
   limit?: number;
 }
 
-interface FinishedCall {
+interface RepeatableCall {
   taskId: string;
-  /** Absent for a call that is never repeated. */
+  /** The call's position in its conversation. Absent for a call that is never repeated. */
   place?: { reply: number; index: number };
 }
 
@@ -55,8 +55,8 @@ export interface DocumentStoreOptions {
   now?: Clock;
 }
 
-// Each write leaves a stamp that no other write ever had, so a document with a known stamp need not
-// be read again. The database makes it, whoever writes.
+// Every write gives the document a new random stamp. Whoever knows the stamp needn't read the
+// document again. The stamps come from triggers, so no write can forget them.
 const STAMPS = `
   CREATE TABLE IF NOT EXISTS document_stamps (
     document_id TEXT PRIMARY KEY,
@@ -75,8 +75,8 @@ const STAMPS = `
     WHERE NOT EXISTS (SELECT 1 FROM document_stamps);
 `;
 
-// Only these documents may be deleted on other devices too. Others may be missing because the file
-// was put back from a backup.
+// The documents that were deleted here. Sync deletes only these on other devices: any other missing
+// document may have been lost because the file was restored from a backup.
 const DELETIONS = `
   CREATE TABLE IF NOT EXISTS document_deletions (document_id TEXT PRIMARY KEY) WITHOUT ROWID;
   CREATE TRIGGER IF NOT EXISTS note_deleted AFTER DELETE ON documents BEGIN
@@ -87,9 +87,9 @@ const DELETIONS = `
   END;
 `;
 
-const MARKS = `CREATE TABLE IF NOT EXISTS commit_marks (mark TEXT PRIMARY KEY) WITHOUT ROWID;`;
+const COMMIT_MARKS = `CREATE TABLE IF NOT EXISTS commit_marks (mark TEXT PRIMARY KEY) WITHOUT ROWID;`;
 
-// For each conversation, the answers of tool calls of its last reply that changed anything.
+// The answers of tool calls that have changed documents, for the last reply of each conversation.
 const FINISHED_CALLS = `
   CREATE TABLE IF NOT EXISTS finished_calls (
     task_id TEXT NOT NULL,
@@ -100,8 +100,8 @@ const FINISHED_CALLS = `
   ) WITHOUT ROWID;
 `;
 
-// What each conversation has read of notes. The model may write a new text days later, which is
-// then merged with what came in meanwhile.
+// The notes as each conversation has read them. When the model writes a new text, perhaps days
+// later, it is merged with the changes that were made since then.
 const READ_BODIES = `
   CREATE TABLE IF NOT EXISTS read_bodies (
     place INTEGER PRIMARY KEY,
@@ -114,7 +114,7 @@ const READ_BODIES = `
     DELETE FROM read_bodies WHERE document_id = old.id;
   END;
 `;
-/** A search can read several documents at once. */
+/** For all conversations together. A single search can add several. */
 const MOST_READ_BODIES = 300;
 
 const SCHEMA = `
@@ -162,12 +162,12 @@ const SCHEMA = `
   ${FINISHED_CALLS}
   ${READ_BODIES}
   ${DELETIONS}
-  ${MARKS}
+  ${COMMIT_MARKS}
 `;
 
 const columns = (
-  body: string,
-) => `rowid, id, space, type, title, ${body}, data_json, created_at, updated_at,
+  bodyColumns: string,
+) => `rowid, id, space, type, title, ${bodyColumns}, data_json, created_at, updated_at,
   (SELECT json_group_array(tag ORDER BY tag) FROM document_tags WHERE document_id = id) AS tags`;
 const COLUMNS = columns(
   "body, (SELECT places FROM document_pictures WHERE document_id = id) AS places",
@@ -199,7 +199,7 @@ export class DocumentStore implements SyncableStore {
   readonly hookCalls: HookCalls;
   readonly timerRuns: TimerRuns;
   readonly #listeners = new Set<(change: DocumentChange) => void>();
-  readonly #witnesses = new Set<(change: DocumentChange) => void>();
+  readonly #commitListeners = new Set<(change: DocumentChange) => void>();
   #unannounced: DocumentChange[] = [];
   #origin: ChangeOrigin = "device";
   #checkBody: BodyCheck | undefined;
@@ -207,8 +207,8 @@ export class DocumentStore implements SyncableStore {
   constructor(database: string | SqlDriver, options: DocumentStoreOptions = {}) {
     this.#now = options.now ?? systemClock;
     this.#database = resolveDatabase(database);
-    // Others note in their files what is announced here. After a power cut, this file must not be
-    // behind theirs.
+    // Sync and search note in their own files which changes they have seen. After a power cut, this
+    // file must still contain those changes.
     this.#database.exec("PRAGMA synchronous = FULL;");
     this.#database.exec("PRAGMA foreign_keys = ON;");
     this.#database.exec(SCHEMA);
@@ -224,12 +224,9 @@ export class DocumentStore implements SyncableStore {
     return () => void this.#listeners.delete(listener);
   }
 
-  /**
-   * The witness hears of each change before it is committed, and can write something that is kept
-   * with it.
-   */
-  beforeCommit(witness: (change: DocumentChange) => void): void {
-    this.#witnesses.add(witness);
+  /** What the listener writes to the store is committed together with the change, or not at all. */
+  beforeCommit(listener: (change: DocumentChange) => void): void {
+    this.#commitListeners.add(listener);
   }
 
   /** All writes in here are kept and announced, or none. */
@@ -242,7 +239,7 @@ export class DocumentStore implements SyncableStore {
       this.#origin = origin;
       result = this.#database.transaction(() => {
         const done = work();
-        if (isOutermost) this.#tell(this.#witnesses, this.#unannounced);
+        if (isOutermost) this.#tell(this.#commitListeners, this.#unannounced);
         return done;
       });
     } catch (error) {
@@ -260,8 +257,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The check can change or refuse each text that `work` is about to write. Texts that listeners
-   * write are other people's, and are left out.
+   * Lets `check` change or refuse each text that `work` is about to write. What listeners write
+   * meanwhile isn't checked, since it may be the text of other people.
    */
   checkingBodies<T>(check: BodyCheck | undefined, work: () => T): T {
     const checkBefore = this.#checkBody;
@@ -275,10 +272,10 @@ export class DocumentStore implements SyncableStore {
 
   /**
    * Does the work of a tool call only once. A conversation that was cut off makes its last call
-   * again. If that had changed documents, it gets the same answer, and nothing changes. Work that
-   * goes on after the call has returned is not remembered.
+   * again. If the call had already changed documents, it now only gets the same answer. Answers
+   * that come as a promise are not remembered.
    */
-  oncePerCall<T>({ taskId, place }: FinishedCall, work: () => T): T {
+  oncePerCall<T>({ taskId, place }: RepeatableCall, work: () => T): T {
     if (!place) return work();
     const { reply, index } = place;
     return this.transaction(() => {
@@ -302,8 +299,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * The text as a task has read or written it. A script may have several readings: it gets the one
-   * that `written` was made from.
+   * The text of a document as a task has last read or written it. A script may have read several
+   * versions. It gets the one on which `written`, its new text, is based.
    */
   readBody(taskId: string, id: string, written?: string): string | undefined {
     const held = this.#heldReads.get(taskId);
@@ -312,7 +309,7 @@ export class DocumentStore implements SyncableStore {
     return this.#database.column(sql, taskId, id)[0];
   }
 
-  /** With `source`, the task has written the text itself, from that reading. */
+  /** If the task has written the text itself, `source` is the earlier text on which it is based. */
   rememberRead(taskId: string, id: string, body: string, source?: string): void {
     const held = this.#heldReads.get(taskId);
     if (held) return held.remember(id, body, source);
@@ -353,7 +350,7 @@ export class DocumentStore implements SyncableStore {
     return this.#database.column("SELECT id FROM store_identity")[0]!;
   }
 
-  /** A mark shows from then on that its transaction was committed. */
+  /** Call this in a transaction. If the mark is there after a crash, the transaction was committed. */
   setMark(mark: string): void {
     this.#run("INSERT OR IGNORE INTO commit_marks VALUES (?)", mark);
   }
@@ -367,7 +364,11 @@ export class DocumentStore implements SyncableStore {
   }
 
   createSpace(name: string): void {
-    this.#run("INSERT OR IGNORE INTO spaces (name, created_at) VALUES (?, ?)", name, this.#stamp());
+    this.#run(
+      "INSERT OR IGNORE INTO spaces (name, created_at) VALUES (?, ?)",
+      name,
+      this.#nowIso(),
+    );
   }
 
   listSpaces(): string[] {
@@ -380,7 +381,7 @@ export class DocumentStore implements SyncableStore {
       const body = this.#checkBody?.({ type, body: given, bodyBefore: () => "" }) ?? given;
       const id = input.id ?? randomUUID();
       const space = input.space ?? DEFAULT_SPACE;
-      const now = this.#stamp();
+      const now = this.#nowIso();
       this.createSpace(space);
       const stored = this.#pictures.takeOut(body);
       const { lastInsertRowid } = this.#database.run(
@@ -392,8 +393,8 @@ export class DocumentStore implements SyncableStore {
         input.title,
         stored.body,
         JSON.stringify(input.data ?? {}),
-        stampOr(input.createdAt, now),
-        stampOr(input.updatedAt, now),
+        isoTimeOr(input.createdAt, now),
+        isoTimeOr(input.updatedAt, now),
       );
       this.#pictures.notePlaces(id, stored);
       this.#addTags(id, input.tags ?? []);
@@ -438,7 +439,7 @@ export class DocumentStore implements SyncableStore {
         patch.title ?? old.title,
         stored.body,
         patch.data ? JSON.stringify(withAudienceKept(old, patch.data)) : old.data_json,
-        stampOr(patch.updatedAt, this.#stamp()),
+        isoTimeOr(patch.updatedAt, this.#nowIso()),
         id,
       );
       this.#pictures.notePlaces(id, stored);
@@ -470,8 +471,8 @@ export class DocumentStore implements SyncableStore {
     return this.transaction(() => {
       const old = this.#row(id);
       if (!old) return false;
-      const isUnheard = this.#unannounced.some((change) => change.id === id);
-      const last = isUnheard && { last: this.#read(id) };
+      const isUnannounced = this.#unannounced.some((change) => change.id === id);
+      const last = isUnannounced && { last: this.#read(id) };
       this.#removeFullText(old.rowid, id);
       this.#run("DELETE FROM documents WHERE id = ?", id);
       this.#run("UPDATE document_links SET to_id = NULL WHERE to_id = ?", id);
@@ -487,7 +488,7 @@ export class DocumentStore implements SyncableStore {
     return this.#database.get(sql, id) !== undefined;
   }
 
-  /** The document has only left this device, and may come back. */
+  /** For a document that was only removed from this device. Sync must not delete it elsewhere. */
   forgetDeletion(id: string): void {
     this.#run("DELETE FROM document_deletions WHERE document_id = ?", id);
   }
@@ -501,7 +502,8 @@ export class DocumentStore implements SyncableStore {
       conditions.push(condition);
       values.push(value);
     };
-    // The index by type gives this order, but is slower with a title, tag or ids.
+    // The index by type returns the rows in the right order. But title, tag and ids have faster
+    // indexes, and the plus sign keeps the database from using the one by type.
     const isNarrow = [query.title, query.tag, query.ids].some((value) => value !== undefined);
     where(isNarrow ? "+type = ?" : "type = ?", query.type);
     where("space = ?", query.space);
@@ -520,8 +522,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * Every document with a text that changes at each write. Others may have the event loop between
-   * the pages.
+   * The ids of all documents, each with a version that changes at every write. They come in pages,
+   * so that the caller can let other work run in between.
    */
   *contentVersions(): Generator<ContentVersion[], void> {
     const page = this.#database.prepare(
@@ -541,8 +543,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * Whether a document has a value in this data field that is neither empty nor given. True as well
-   * when the question fails, so that callers look for themselves.
+   * Whether this data field of any document contains something other than `values`. Empty fields
+   * don't count. Also true if the query fails, so that callers look for themselves.
    */
   hasDataOutside(types: string[], field: string, values: string[]): boolean {
     try {
@@ -714,12 +716,12 @@ export class DocumentStore implements SyncableStore {
     return this.#database.run(sql, ...values).changes;
   }
 
-  #stamp(): string {
+  #nowIso(): string {
     return new Date(this.#now()).toISOString();
   }
 }
 
-/** A writer that knows nothing of who hears a timer or an alarm must not reset that. */
+/** Keeps the fields that say who hears a timer or an alarm, because most writers don't know them. */
 function withAudienceKept(old: Row, data: DocumentData): DocumentData {
   if (!rulesOf(old.type).rings) return data;
   const kept = Object.entries(JSON.parse(old.data_json) as DocumentData).filter(
@@ -728,7 +730,7 @@ function withAudienceKept(old: Row, data: DocumentData): DocumentData {
   return { ...data, ...Object.fromEntries(kept) };
 }
 
-function stampOr(value: string | undefined, fallback: string): string {
+function isoTimeOr(value: string | undefined, fallback: string): string {
   const ms = value === undefined ? Number.NaN : Date.parse(value);
   return Number.isNaN(ms) ? fallback : new Date(ms).toISOString();
 }

@@ -1,6 +1,6 @@
-// The texts that one run of a script has read. The user goes on writing meanwhile, and the script
-// may read again and still go on with the older text. So what it writes is merged from the reading
-// that it was made from. Otherwise the user's words would be lost, or be there twice.
+// The texts that one run of a script has read. The user may go on writing meanwhile, and the script
+// may read a text again but still change the older version. So its new text is merged with what the
+// user has changed since that version. Otherwise the user's words would be lost, or be there twice.
 
 import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
@@ -9,7 +9,7 @@ import { mergeKeepingAll } from "../../shared/text-merge.ts";
 const MOST_READINGS = 4;
 
 export class Readings {
-  /** By document, the latest first. */
+  /** The readings of each document, with the latest first. */
   readonly #texts = new Map<string, string[]>();
   readonly #written = new Set<string>();
   readonly #caller: Readings | undefined;
@@ -19,13 +19,16 @@ export class Readings {
     this.#caller = caller;
   }
 
-  /** After a write by a tool, what the next reading has more is not the user's. */
+  /**
+   * A tool has written the document. The next reading contains that change, which isn't the user's,
+   * so it replaces all earlier ones.
+   */
   noteWrite(id: string): void {
     this.#written.add(id);
     this.#caller?.noteWrite(id);
   }
 
-  /** With `source`, the script has written the text itself, from that reading. */
+  /** If the script has written the text itself, `source` is the reading on which it is based. */
   remember(id: string, text: string, source?: string): void {
     if (this.#written.delete(id) && source === undefined) this.#texts.delete(id);
     const others = (this.#texts.get(id) ?? []).map((other) =>
@@ -36,7 +39,7 @@ export class Readings {
     this.#texts.set(id, texts.length > MOST_READINGS ? texts.toSpliced(-2, 1) : texts);
   }
 
-  /** The reading that differs least from `written`; of equals the latest. */
+  /** The reading that differs least from `written`, so that this is probably based on it. */
   sourceOf(id: string, written?: string): string | undefined {
     const texts = this.#texts.get(id) ?? [];
     if (written === undefined || texts.length < 2) return texts[0];

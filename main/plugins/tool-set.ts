@@ -2,7 +2,12 @@
 
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { type HostedTool, type PluginDefinition, PluginHost } from "../tools/plugin-host.ts";
+import {
+  type HostedTool,
+  type PluginDefinition,
+  PluginHost,
+  type PluginHostOptions,
+} from "../tools/plugin-host.ts";
 import { eventsPlugin } from "./events.ts";
 import { jobsPlugin } from "./jobs.ts";
 import { listsPlugin } from "./lists.ts";
@@ -19,14 +24,13 @@ export interface ToolSet {
   close(): Promise<void>;
 }
 
-export interface ToolSetOptions {
+export interface ToolSetOptions extends PluginHostOptions {
   store?: DocumentStore;
   /** Where to open a store if none is given. */
   dbPath?: string;
   /** These plugins are activated after the core ones. */
   plugins?: PluginDefinition[];
   log?: (message: string) => void;
-  builtinSearchTool?: boolean;
 }
 
 function corePlugins(): PluginDefinition[] {

@@ -451,7 +451,7 @@ export function workspacePlugin(
       description: "Create, share and leave workspaces",
     },
     [],
-    tools.map(refusing),
+    tools.map(withoutRetry),
   );
 }
 
@@ -477,8 +477,11 @@ function findInvite(invites: WorkspaceInvitation[], reference: string): Workspac
   throw new PluginError(`No invite matches "${reference}". Waiting: ${waiting}.`);
 }
 
-/** Never repeated automatically: an invite may have gone out before the call failed. */
-function refusing(tool: ToolSpecification): ToolSpecification {
+/**
+ * Turns every failure into a `PluginError`, after which the call isn't repeated automatically. An
+ * invite may have gone out before the call failed.
+ */
+function withoutRetry(tool: ToolSpecification): ToolSpecification {
   return {
     ...tool,
     async run(...call) {

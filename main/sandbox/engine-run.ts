@@ -22,7 +22,7 @@ import {
   type SandboxError,
   type SandboxErrorKind,
 } from "./types.ts";
-import { withUnawaitedHeard } from "./unawaited.ts";
+import { watchUnawaited } from "./unawaited.ts";
 
 const PAGE_BYTES = 64 * 1024;
 /** The memory that the engine itself needs, before the script has any. */
@@ -173,7 +173,7 @@ export class EngineRun {
 
   async #runScript(): Promise<string | undefined> {
     const vm = this.#vm;
-    const wrapped = withUnawaitedHeard(`(async () => {\n${this.#order.source}\n})()`);
+    const wrapped = watchUnawaited(`(async () => {\n${this.#order.source}\n})()`);
     const started = this.#slice(() => vm.evalCode(wrapped, "script.js"));
     if (started.error) throw this.#failure(started.error);
 

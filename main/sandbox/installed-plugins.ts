@@ -11,7 +11,7 @@ import { paramsOf } from "../tools/arguments.ts";
 import { validateManifest } from "../tools/manifest.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { type EFFECT_KINDS, PLUGIN_TYPE, unapproved } from "./grants.ts";
-import { isGrant, type StoredCode } from "./saved-scripts.ts";
+import { isGrant, type CodeContext } from "./saved-scripts.ts";
 import {
   assertTrusted,
   type Code,
@@ -44,11 +44,12 @@ export interface PluginHooks {
   onChange?: ChangeHook[];
 }
 
-/** The device that runs a plugin's timers. It gets a new id at each sign-in. */
+/** Names the device that runs a plugin's timers. */
 export interface TimersOn {
+  /** A device gets a new id at each sign-in. */
   device: string;
   account: string;
-  /** When the device took over from another. Whatever was due earlier runs at this time. */
+  /** When the device took over from another. Timers that should have run before start then. */
   from?: string;
 }
 
@@ -84,7 +85,7 @@ export function allHooks({ timers = [], onChange = [] }: PluginHooks = {}) {
 }
 
 export function findPlugin(store: DocumentStore, id: string): PluginDocument | undefined {
-  return id ? store.list({ type: PLUGIN_TYPE, title: id }).find(isWhole) : undefined;
+  return id ? store.list({ type: PLUGIN_TYPE, title: id }).find(isPluginDocument) : undefined;
 }
 
 export function requirePlugin(store: DocumentStore, id: string): PluginDocument {
@@ -93,12 +94,12 @@ export function requirePlugin(store: DocumentStore, id: string): PluginDocument 
   return plugin;
 }
 
-/** Without damaged ones, since another device or person may have written anything. */
+/** Leaves out damaged plugins. Another device or person may have written anything into them. */
 export function installedPlugins(store: DocumentStore): PluginDocument[] {
-  return store.list({ type: PLUGIN_TYPE }).filter(isWhole);
+  return store.list({ type: PLUGIN_TYPE }).filter(isPluginDocument);
 }
 
-function isWhole(document: Document): document is PluginDocument {
+function isPluginDocument(document: Document): document is PluginDocument {
   const { manifest, impls, hooks, grant, approvedGrant, disabled, learned, enabled } =
     document.data as Partial<PluginData>;
   try {
@@ -136,7 +137,7 @@ export function areHooks({ timers = [], onChange = [] }: PluginHooks = {}): bool
 function enabledPlugins({
   store,
   isTrusted,
-}: Pick<StoredCode, "store" | "isTrusted">): PluginDocument[] {
+}: Pick<CodeContext, "store" | "isTrusted">): PluginDocument[] {
   return installedPlugins(store).filter(
     (plugin) => plugin.data.enabled && unapproved(plugin.data).length === 0 && isTrusted(plugin),
   );
@@ -164,11 +165,11 @@ export function otherFamily(toolName: string): string | undefined {
   return OTHER_FAMILIES.find((prefix) => toolName.startsWith(prefix));
 }
 
-export function dataPluginTools(code: StoredCode): ToolDefinition[] {
-  return enabledPlugins(code).flatMap(({ id, data }) =>
+export function dataPluginTools(context: CodeContext): ToolDefinition[] {
+  return enabledPlugins(context).flatMap(({ id, data }) =>
     data.manifest.tools
       .filter(({ name }) => !data.disabled?.tools?.includes(name) && !otherFamily(name))
-      .map((tool) => scriptBackedTool(id, data.manifest.id, tool, code)),
+      .map((tool) => scriptBackedTool(id, data.manifest.id, tool, context)),
   );
 }
 
@@ -176,7 +177,7 @@ function scriptBackedTool(
   documentId: string,
   pluginId: string,
   { name, description, inputSchema, outputSchema }: ManifestTool,
-  code: StoredCode,
+  context: CodeContext,
 ): ToolDefinition {
   return {
     name,
@@ -186,36 +187,38 @@ function scriptBackedTool(
     pluginId,
     runsOnce: true,
     async execute(input, call) {
-      const plugin = code.store.get(documentId);
-      if (!plugin || !isWhole(plugin)) throw new PluginError(`plugin ${pluginId} was uninstalled`);
-      assertTakesPart(plugin, code);
+      const plugin = context.store.get(documentId);
+      if (!plugin || !isPluginDocument(plugin)) {
+        throw new PluginError(`plugin ${pluginId} was uninstalled`);
+      }
+      assertCanRun(plugin, context);
       const { disabled, impls } = plugin.data;
       if (disabled?.tools?.includes(name)) {
         throw new PluginError(`tool ${name} was disabled by the user`);
       }
       const impl = implOf(impls, name);
       if (!impl) throw new PluginError(`${pluginId}: tool ${name} has no implementation`);
-      const isWanted = () => !call.signal?.aborted && isOn(code, plugin, "tools", name);
+      const isWanted = () => !call.signal?.aborted && isOn(context, plugin, "tools", name);
       const params = paramsOf(input, inputSchema, call);
-      return runImpl(code, plugin, `${pluginId}.${name}`, impl, params, isWanted);
+      return runImpl(context, plugin, `${pluginId}.${name}`, impl, params, isWanted);
     },
   };
 }
 
 export async function runDataPluginHook(
-  code: StoredCode,
+  context: CodeContext,
   pluginId: string,
   hook: string,
   params: unknown,
 ): Promise<unknown> {
-  const { plugin, impl } = readyHook(code, pluginId, hook);
-  const isWanted = () => isOn(code, plugin, "hooks", hook);
-  return runImpl(code, plugin, `${pluginId}#${hook}`, impl, params, isWanted);
+  const { plugin, impl } = readyHook(context, pluginId, hook);
+  const isWanted = () => isOn(context, plugin, "hooks", hook);
+  return runImpl(context, plugin, `${pluginId}#${hook}`, impl, params, isWanted);
 }
 
-export function readyHook(code: StoredCode, pluginId: string, hook: string) {
-  const plugin = requirePlugin(code.store, pluginId);
-  assertTakesPart(plugin, code);
+export function readyHook(context: CodeContext, pluginId: string, hook: string) {
+  const plugin = requirePlugin(context.store, pluginId);
+  assertCanRun(plugin, context);
   const { disabled, impls } = plugin.data;
   if (disabled?.hooks?.includes(hook)) {
     throw new PluginError(`${pluginId}: hook ${hook} was disabled by the user`);
@@ -225,7 +228,7 @@ export function readyHook(code: StoredCode, pluginId: string, hook: string) {
   return { plugin, impl };
 }
 
-function assertTakesPart(plugin: PluginDocument, { isTrusted }: StoredCode): void {
+function assertCanRun(plugin: PluginDocument, { isTrusted }: CodeContext): void {
   const { manifest, enabled } = plugin.data;
   if (!enabled) throw new PluginError(`plugin ${manifest.id} is disabled`);
   if (unapproved(plugin.data).length) {
@@ -236,7 +239,7 @@ function assertTakesPart(plugin: PluginDocument, { isTrusted }: StoredCode): voi
 
 /** Checked during a run, because the user may switch the plugin off or remove it. */
 function isOn(
-  { store }: StoredCode,
+  { store }: CodeContext,
   { id }: PluginDocument,
   kind: "tools" | "hooks",
   name: string,
@@ -250,7 +253,7 @@ function implOf(impls: Record<string, Code>, name: string): Code | undefined {
 }
 
 async function runImpl(
-  { runner }: StoredCode,
+  { runner }: CodeContext,
   { data }: PluginDocument,
   runName: string,
   impl: Code,
@@ -262,14 +265,14 @@ async function runImpl(
   return result.value;
 }
 
-export function dataPluginViews(code: Pick<StoredCode, "store" | "isTrusted">): HostedUiView[] {
-  return enabledPlugins(code).flatMap(({ data: { manifest } }) =>
+export function dataPluginViews(context: Pick<CodeContext, "store" | "isTrusted">): HostedUiView[] {
+  return enabledPlugins(context).flatMap(({ data: { manifest } }) =>
     (manifest.ui?.views ?? []).map((view) => ({ ...view, pluginId: manifest.id })),
   );
 }
 
-export function dataPluginSearchScopes(code: Pick<StoredCode, "store" | "isTrusted">) {
-  return enabledPlugins(code)
+export function dataPluginSearchScopes(context: Pick<CodeContext, "store" | "isTrusted">) {
+  return enabledPlugins(context)
     .map(({ data: { manifest } }) => ({
       pluginId: manifest.id,
       types: manifest.docTypes.map(({ type }) => type),
@@ -277,8 +280,8 @@ export function dataPluginSearchScopes(code: Pick<StoredCode, "store" | "isTrust
     .filter(({ types }) => types.length > 0);
 }
 
-export function dataPluginChangeHooks(code: Pick<StoredCode, "store" | "isTrusted">) {
-  return enabledPlugins(code).flatMap(({ data: { manifest, hooks, disabled } }) =>
+export function dataPluginChangeHooks(context: Pick<CodeContext, "store" | "isTrusted">) {
+  return enabledPlugins(context).flatMap(({ data: { manifest, hooks, disabled } }) =>
     (hooks?.onChange ?? [])
       .filter(({ impl }) => !disabled?.hooks?.includes(impl))
       .map((hook) => ({ ...hook, pluginId: manifest.id })),
@@ -287,8 +290,8 @@ export function dataPluginChangeHooks(code: Pick<StoredCode, "store" | "isTruste
 
 export function pluginRow(
   plugin: PluginDocument,
-  isTrusted: StoredCode["isTrusted"],
-  nameElsewhere: (on: TimersOn) => string | null,
+  isTrusted: CodeContext["isTrusted"],
+  otherDeviceName: (on: TimersOn) => string | null,
 ): PluginRow {
   const { manifest, hooks = {}, disabled, learned, grant, enabled, version } = plugin.data;
   const { timersOn } = plugin.data;
@@ -316,7 +319,7 @@ export function pluginRow(
       ...(hooks.timers ?? []).map((hook) => hookRow(hook.impl, timerDetail(hook))),
       ...(hooks.onChange ?? []).map((hook) => hookRow(hook.impl, changeDetail(hook))),
     ],
-    timersOn: timersOn && hooks.timers?.length ? nameElsewhere(timersOn) : null,
+    timersOn: timersOn && hooks.timers?.length ? otherDeviceName(timersOn) : null,
     views: (manifest.ui?.views ?? []).map(({ label }) => label),
     docTypes: manifest.docTypes.map(({ type }) => type),
     versions: versionList(plugin.data.versions),

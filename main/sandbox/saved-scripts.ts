@@ -46,7 +46,7 @@ export type ScriptData = Code & {
 
 export type ScriptDocument = Document<ScriptData>;
 
-export interface StoredCode {
+export interface CodeContext {
   store: DocumentStore;
   runner: Pick<ScriptRunner, "run">;
   isTrusted: IsTrusted;
@@ -56,7 +56,7 @@ export interface StoredCode {
 /** Upper and lower case don't matter, unless two names differ only in that. */
 export function findScript(store: DocumentStore, name: string): ScriptDocument | undefined {
   if (!name) return undefined;
-  const found = store.list({ type: SCRIPT_TYPE, title: name }).filter(isWhole);
+  const found = store.list({ type: SCRIPT_TYPE, title: name }).filter(isScriptDocument);
   return found.find(({ title }) => title === name) ?? found[0];
 }
 
@@ -67,7 +67,7 @@ export function requireScript(store: DocumentStore, name: string): ScriptDocumen
   throw new PluginError(`no script named "${name}". Saved are: ${saved.join(", ") || "none"}`);
 }
 
-function isWhole(document: Document): document is ScriptDocument {
+function isScriptDocument(document: Document): document is ScriptDocument {
   const { source, grant, approvedGrant, description, paramsSchema, runs } =
     document.data as Partial<ScriptData>;
   return (
@@ -102,7 +102,7 @@ export function scriptSummary({ title, data }: ScriptDocument) {
 
 /** `advice` is added to the message if the script's grant isn't approved. */
 export async function runScript(
-  { store, runner, isTrusted, runs }: StoredCode,
+  { store, runner, isTrusted, runs }: CodeContext,
   name: string,
   given: unknown,
   call: ToolContext,
@@ -125,29 +125,29 @@ export async function runScript(
 }
 
 export function savedScripts(store: DocumentStore): ScriptDocument[] {
-  return store.list({ type: SCRIPT_TYPE }).filter(isWhole);
+  return store.list({ type: SCRIPT_TYPE }).filter(isScriptDocument);
 }
 
 /** A tool for each script that may run. */
-export function savedScriptTools(code: StoredCode): ToolDefinition[] {
+export function savedScriptTools(context: CodeContext): ToolDefinition[] {
   const tools = new Map<string, ToolDefinition>();
-  for (const script of savedScripts(code.store)) {
+  for (const script of savedScripts(context.store)) {
     const { title } = script;
     // A name that model servers don't accept would make them refuse every request.
     if (!SCRIPT_NAME_RE.test(title) || tools.has(title)) continue;
-    if (code.isTrusted(script)) tools.set(title, toolOf(script, code));
+    if (context.isTrusted(script)) tools.set(title, toolOf(script, context));
   }
   return [...tools.values()];
 }
 
-function toolOf({ title, data }: ScriptDocument, code: StoredCode): ToolDefinition {
+function toolOf({ title, data }: ScriptDocument, context: CodeContext): ToolDefinition {
   return {
     name: SCRIPT_TOOL_PREFIX + title,
     description: `[saved script v${data.version}] ${data.description}`,
     inputSchema: data.paramsSchema,
     runsOnce: true,
     async execute(input, call) {
-      const result = await runScript(code, title, input, call);
+      const result = await runScript(context, title, input, call);
       if (!result.ok) throw new FailedRun(`script ${title}`, result.error);
       return result.value;
     },

@@ -1,3 +1,5 @@
+// Checks scripts in a thread of its own, because the compiler is slow and would block the host.
+
 import { parentPort } from "node:worker_threads";
 import { checkScript } from "./type-check.ts";
 

@@ -1,7 +1,6 @@
 // Checks a script before it is saved and converts it to plain JavaScript. Only what can't work counts
 // as a problem: names and properties that don't exist, and wrong input for a tool. Most scripts have
 // no types, and the other things that the compiler reports work all the same.
-// The compiler is slow to load, so it has its own thread (type-check-thread.ts).
 
 import { basename, dirname } from "node:path";
 import ts from "typescript";

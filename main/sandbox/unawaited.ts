@@ -7,10 +7,11 @@ import { type Node, parse, type Token } from "acorn";
 /** The name of that function in the engine. */
 export const UNAWAITED = "$unawaited";
 
-const DROPS_NO_WORK = /^(Assignment|Await|Update|Yield)Expression$|Literal$/;
+/** Expressions whose value can be dropped, since it is no work that could still fail. */
+const HARMLESS = /^(Assignment|Await|Update|Yield)Expression$|Literal$/;
 
 /** A script that can't be parsed stays as it is, and the engine will report the error. */
-export function withUnawaitedHeard(wrapped: string): string {
+export function watchUnawaited(wrapped: string): string {
   try {
     const words: Token[] = [];
     const { body } = parse(wrapped, {
@@ -20,7 +21,7 @@ export function withUnawaitedHeard(wrapped: string): string {
     });
     const names = Map.groupBy(words, ({ start, end }) => wrapped.slice(start, end));
     const isRead = (name: string) => names.get(name)?.length !== 1;
-    // The wrapper's own call is awaited, so only what is inside counts.
+    // The engine awaits the call that wraps the script, so only values inside that call matter.
     const dropped = body.flatMap((wrapper) => droppedIn(Object.values(wrapper), isRead));
     const marks = dropped.flatMap(({ start, end }) => [
       { at: start, mark: `${UNAWAITED}(` },
@@ -59,6 +60,6 @@ function droppedIn(parts: unknown[], isRead: (name: string) => boolean): Node[] 
         : operator === "void"
           ? argument
           : isUnread && init;
-    return value && !DROPS_NO_WORK.test(value.type) ? [value, ...inner] : inner;
+    return value && !HARMLESS.test(value.type) ? [value, ...inner] : inner;
   });
 }

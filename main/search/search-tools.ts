@@ -16,6 +16,7 @@ const CHATS = "transcripts";
 const MAX_CHATS = 2;
 const EXCERPT_CHARS = 300;
 const WEBFETCH_MAX_CHARS = 16_000;
+/** The most that the model can ask for in place of `WEBFETCH_MAX_CHARS`. */
 const WEBFETCH_CHARS_CAP = 200_000;
 
 const NOTHING_FOUND =
@@ -69,10 +70,10 @@ export function createSearchTool(
       });
       // The running conversation contains the question itself.
       const isOther = (hit: SearchHit) => hit.source !== CHATS || hit.docId !== taskId;
-      const named = typeof scope === "string" && scope.trim();
-      if (named) {
-        const hits = await search.search({ ...request, scope: named });
-        if (named === "web") return webAnswerOf(hits, search);
+      const scopeName = typeof scope === "string" && scope.trim();
+      if (scopeName) {
+        const hits = await search.search({ ...request, scope: scopeName });
+        if (scopeName === "web") return webAnswerOf(hits, search);
         return answer(hits.filter(isOther));
       }
       // The best match for a question is often an earlier question, so documents come first.
@@ -87,7 +88,7 @@ export function createSearchTool(
   };
 }
 
-/** With a short note whole, the model can change it without reading it again. */
+/** The whole text of a short note, so that the model can change it without reading it first. */
 function wholeNote(
   store: Pick<DocumentStore, "get" | "rememberRead">,
   taskId: string,
@@ -252,7 +253,7 @@ export function fenceUntrusted(text: string): string {
   return `<${UNTRUSTED_TAG}>\n${inner}\n</${UNTRUSTED_TAG}>`;
 }
 
-/** The address as citations and stored pages have it. */
+/** Writes the address in the same way as citations and stored pages do. */
 function webAddressOf(value: unknown): string {
   const text = typeof value === "string" ? value.trim() : "";
   if (!text) throw new PluginError("webfetch requires a non-empty `url`");

@@ -40,7 +40,7 @@ interface HomeCardProps {
    * Set this if the rows can't get the focus. Then the card's body can, and the keyboard scrolls
    * it.
    */
-  isBodyAStop?: boolean;
+  isBodyFocusable?: boolean;
   bodyRef?: Ref<HTMLDivElement>;
   children: ReactNode;
 }
@@ -54,7 +54,7 @@ export function HomeCard({
   note,
   firstStep,
   bodyClass = "",
-  isBodyAStop,
+  isBodyFocusable,
   bodyRef,
   children,
 }: HomeCardProps) {
@@ -84,7 +84,7 @@ export function HomeCard({
       <div
         ref={bodyRef}
         className={`home-card-body ${bodyClass}`}
-        tabIndex={isBodyAStop ? 0 : undefined}
+        tabIndex={isBodyFocusable ? 0 : undefined}
       >
         {note && (
           <p

@@ -12,7 +12,7 @@ const LOOK_AHEAD_DAYS = [14, 366];
 
 export interface AgendaDay {
   /** The day's local midnight. */
-  day: number;
+  dayMs: number;
   events: Document[];
 }
 
@@ -21,7 +21,7 @@ export interface NextUp {
   allDay: boolean;
   startMs: number;
   /** The day under which the event is listed. If it has already begun, that is today. */
-  day: number;
+  dayMs: number;
 }
 
 /** The local midnight this many days after the day of `ms`. */
@@ -60,19 +60,19 @@ export function homeAgenda(
     .map((event) => ({ event, startMs: startOf(event) }))
     .filter(({ event, startMs }) => startMs < until && (eventOverAt(event.data) ?? 0) > nowMs)
     // The day is calculated only now, because few of the thousands of events are left.
-    .map((row) => ({ ...row, day: Math.max(today, midnight(row.startMs)) }))
+    .map((row) => ({ ...row, dayMs: Math.max(today, midnight(row.startMs)) }))
     .sort(
       (a, b) =>
-        a.day - b.day ||
+        a.dayMs - b.dayMs ||
         a.startMs - b.startMs ||
         Number(isAllDayEvent(b.event.data)) - Number(isAllDayEvent(a.event.data)) ||
         a.event.title.localeCompare(b.event.title),
     )
     .slice(0, limit);
 
-  return [...Map.groupBy(rows, (row) => row.day)].map(([day, ofDay]) => ({
-    day,
-    events: ofDay.map((row) => row.event),
+  return [...Map.groupBy(rows, (row) => row.dayMs)].map(([dayMs, dayRows]) => ({
+    dayMs,
+    events: dayRows.map((row) => row.event),
   }));
 }
 
@@ -99,7 +99,7 @@ function upcoming(event: Document, nowMs: number): NextUp | undefined {
   if (Number.isNaN(startMs)) return undefined;
   const allDay = isDateOnly(event.data.start as string);
   if (allDay ? lastDayOver(event) < nowMs : startMs < nowMs) return undefined;
-  return { event, allDay, startMs, day: Math.max(midnight(nowMs), midnight(startMs)) };
+  return { event, allDay, startMs, dayMs: Math.max(midnight(nowMs), midnight(startMs)) };
 }
 
 /** When an all-day event is over. */
@@ -112,7 +112,7 @@ function lastDayOver(event: Document): number {
 
 function compareNextUp(a: NextUp, b: NextUp): number {
   return (
-    a.day - b.day ||
+    a.dayMs - b.dayMs ||
     Number(a.allDay) - Number(b.allDay) ||
     Number(isConfirmed(b.event)) - Number(isConfirmed(a.event)) ||
     a.startMs - b.startMs
@@ -124,8 +124,12 @@ function isConfirmed({ type, data }: Document): boolean {
 }
 
 /** The day as text: "Today", "Tomorrow", or "Monday, Mar 2". */
-export function dayLabel(day: number, nowMs: number): string {
-  if (day === midnight(nowMs)) return "Today";
-  if (day === midnight(nowMs, 1)) return "Tomorrow";
-  return new Date(day).toLocaleDateString([], { weekday: "long", month: "short", day: "numeric" });
+export function dayLabel(dayMs: number, nowMs: number): string {
+  if (dayMs === midnight(nowMs)) return "Today";
+  if (dayMs === midnight(nowMs, 1)) return "Tomorrow";
+  return new Date(dayMs).toLocaleDateString([], {
+    weekday: "long",
+    month: "short",
+    day: "numeric",
+  });
 }

@@ -7,7 +7,7 @@ import { localDateKey } from "../../shared/time.ts";
 import { relative, timeOfDay } from "../lib/time-labels.ts";
 import { useDocs, type Docs } from "../lib/use-docs.ts";
 import { lastDayLabel } from "../planning/calendar/layout.ts";
-import { eventsOnce, useCalendarTargets } from "../planning/calendar-targets.ts";
+import { withoutDuplicates, useCalendarTargets } from "../planning/calendar-targets.ts";
 import { Sign } from "../parts/Glyph.tsx";
 import { dayLabel, endLabel, homeAgenda, nextUpEvent, startOf } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
@@ -18,7 +18,7 @@ export type Events = Pick<Docs, "docs" | "loaded" | "error">;
 
 export function useEvents(): Events {
   const { docs, loaded, error } = useDocs(EVENT_TYPES);
-  return { docs: eventsOnce(docs, useCalendarTargets()), loaded, error };
+  return { docs: withoutDuplicates(docs, useCalendarTargets()), loaded, error };
 }
 
 interface CardProps {
@@ -41,14 +41,14 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
     );
   }
 
-  const { event, allDay, startMs, day } = next;
+  const { event, allDay, startMs, dayMs } = next;
   const end = endLabel(event);
   const place = textOf(event.data.location);
   const content = (
     <>
       <div className="next-up-when">
         <Sign text="▸" size={14} /> Next up ·{" "}
-        {allDay ? dayLabel(day, nowMs) : relative(startMs, nowMs)}
+        {allDay ? dayLabel(dayMs, nowMs) : relative(startMs, nowMs)}
       </div>
       <div className="next-up-title">{event.title}</div>
       <div className="next-up-time">
@@ -79,13 +79,13 @@ export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefin
       note={noteFor(events, days.length, "Nothing in the next two weeks.")}
       firstStep={firstStep}
       bodyClass={days.length ? "coming" : ""}
-      isBodyAStop={days.length > 0}
+      isBodyFocusable={days.length > 0}
     >
-      {days.map(({ day, events: ofDay }) => (
-        <section key={day} className="coming-day">
-          <h2>{dayLabel(day, nowMs)}</h2>
-          {ofDay.map((event) => (
-            <AgendaRow key={event.id} event={event} day={day} />
+      {days.map(({ dayMs, events: dayEvents }) => (
+        <section key={dayMs} className="coming-day">
+          <h2>{dayLabel(dayMs, nowMs)}</h2>
+          {dayEvents.map((event) => (
+            <AgendaRow key={event.id} event={event} dayMs={dayMs} />
           ))}
         </section>
       ))}
@@ -93,15 +93,15 @@ export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefin
   );
 }
 
-function AgendaRow({ event, day }: { event: Document; day: number }) {
+function AgendaRow({ event, dayMs }: { event: Document; dayMs: number }) {
   const allDay = isAllDayEvent(event.data);
   const startMs = startOf(event);
   const end = endLabel(event);
-  const time = allDay ? "all-day" : startMs < day ? "now" : timeOfDay(startMs);
+  const time = allDay ? "all-day" : startMs < dayMs ? "now" : timeOfDay(startMs);
   const place = textOf(event.data.location);
-  const lasting = lastDayLabel(event, localDateKey(day));
+  const lastDay = lastDayLabel(event, localDateKey(dayMs));
   const detail =
-    lasting && place ? `${lasting} · ${place}` : lasting || place || (end && `until ${end}`);
+    lastDay && place ? `${lastDay} · ${place}` : lastDay || place || (end && `until ${end}`);
   return (
     <div className="coming-row">
       <span className="coming-time">{time}</span>

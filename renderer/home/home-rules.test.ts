@@ -26,12 +26,12 @@ test("the agenda counts what is under way for today, and leaves out what is over
     ],
     now,
   );
-  expect(agenda.map(({ day, events }) => [dayLabel(day, now), ...events.map((e) => e.id)])).toEqual(
-    [
-      ["Today", "trip", "night shift"],
-      ["Tomorrow", "a at noon", "b at noon"],
-    ],
-  );
+  expect(
+    agenda.map(({ dayMs, events }) => [dayLabel(dayMs, now), ...events.map((e) => e.id)]),
+  ).toEqual([
+    ["Today", "trip", "night shift"],
+    ["Tomorrow", "a at noon", "b at noon"],
+  ]);
   const many = Array.from({ length: 13 }, (_, i) => event(`${i}`, { start: "2026-03-06T12:00" }));
   expect(homeAgenda(many, now).flatMap((day) => day.events)).toHaveLength(12);
 });

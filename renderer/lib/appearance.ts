@@ -33,7 +33,7 @@ export const THEMES: readonly Theme[] = [
 ];
 
 const DEFAULT_THEME = "paper";
-/** This theme is the default in the style sheet, so it needs no attribute. */
+/** The style sheet shows this theme when the page has no `data-theme` attribute. */
 const BASELINE_THEME = "nocturne";
 const RENAMED_THEMES: Readonly<Record<string, string>> = { corvanth: "velmora" };
 
@@ -106,13 +106,13 @@ export function stepTextSize(delta: number): void {
   if (size) applyTextSize(size.id);
 }
 
-/** Applies the stored looks before anything is drawn. Nothing is saved or reported. */
+/** Applies the stored looks before anything is drawn, so there is no "themechange" event. */
 export function initTheme(): void {
   paintTheme(getTheme());
   paintCardOpacity(getCardOpacity());
   assistant.setZoomFactor(knownTextSize(getTextSize()).scale);
   onBridgeEvent(["text-size-step"], (event) => stepTextSize(event.delta));
-  // The default theme has light and dark colours.
+  // The default theme changes its colours with the system's light and dark mode.
   window
     .matchMedia("(prefers-color-scheme: dark)")
     .addEventListener("change", () => announceTheme(getTheme()));

@@ -22,13 +22,13 @@ const STOPS = [
   .join(", ");
 
 /** Parts of the page that the focus doesn't leave. */
-const ROOMS = "main, nav, aside.rail, [role=dialog], body";
+const REGIONS = "main, nav, aside.rail, [role=dialog], body";
 
 /** The element that last had the focus, unless the user has left it on purpose. */
 let focused: Element | null = null;
 
 /** Call this before something takes the focus. It returns a function that gives the focus back. */
-export function wayBack(): () => void {
+export function rememberFocus(): () => void {
   const { activeElement, body } = document;
   // A button is disabled while its action runs, so it has already lost the focus.
   const from = activeElement === body ? focused : activeElement;
@@ -45,16 +45,16 @@ export function wayBack(): () => void {
 export function keepFocus(): () => void {
   let places: Place[] = [];
   let byKeyboard = false;
-  let isOff = false;
+  let isDisabled = false;
 
   const onFocusIn = ({ target }: FocusEvent) => {
     focused = target as Element;
     places = placesOf(focused);
     byKeyboard = focused.matches(":focus-visible");
-    isOff = false;
+    isDisabled = false;
   };
   // An element also loses the focus when it is removed, is about to disappear or is disabled for a
-  // while. A moment later it is clear whether that was the reason or the user has left it.
+  // while. Only a moment later can this be told from a user who has left the element.
   const onFocusOut = ({ target }: FocusEvent) => {
     setTimeout(() => {
       if (focused !== target || focused === document.activeElement) return;
@@ -65,14 +65,14 @@ export function keepFocus(): () => void {
     if (!focused) return;
     const isLost = document.activeElement === document.body;
     if (focused.isConnected) {
-      const wasOff = isOff;
-      isOff = focused.matches(":disabled");
-      if (wasOff && !isOff && isLost && focused instanceof HTMLElement) focused.focus();
+      const wasDisabled = isDisabled;
+      isDisabled = focused.matches(":disabled");
+      if (wasDisabled && !isDisabled && isLost && focused instanceof HTMLElement) focused.focus();
       return;
     }
     if (!isLost) return;
     const isScreenGone = byKeyboard && !places.some(({ parent }) => parent.isConnected);
-    const next = isScreenGone ? firstStopInstead(focused) : stopNear(places, focused);
+    const next = isScreenGone ? firstStopOfNewScreen(focused) : stopNear(places, focused);
     // The replacement may appear a little later.
     if (!next) return;
     focused = null;
@@ -95,7 +95,7 @@ export function keepFocus(): () => void {
 function placesOf(element: Element): Place[] {
   const places: Place[] = [];
   let child = element;
-  while (child.parentElement && !child.matches(ROOMS)) {
+  while (child.parentElement && !child.matches(REGIONS)) {
     const parent = child.parentElement;
     places.push({ parent, at: Array.prototype.indexOf.call(parent.children, child) });
     child = parent;
@@ -131,9 +131,9 @@ function controlOf({ classList }: Element): string | null {
  * The first element of the new screen, when another screen or workspace has replaced the one that
  * had the focus.
  */
-function firstStopInstead(gone: Element): HTMLElement | undefined {
-  const room = document.querySelector(gone.closest("main") ? "main" : "nav");
-  return room ? [...room.querySelectorAll(STOPS)].find(isStop) : undefined;
+function firstStopOfNewScreen(gone: Element): HTMLElement | undefined {
+  const region = document.querySelector(gone.closest("main") ? "main" : "nav");
+  return region ? [...region.querySelectorAll(STOPS)].find(isStop) : undefined;
 }
 
 function isStop(element: Element): element is HTMLElement {

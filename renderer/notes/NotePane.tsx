@@ -16,7 +16,7 @@ import { takenOutText, useIsTakenOut } from "../account/people/shared-items.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { errorText } from "../lib/error-text.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
 import { useHostAnswer } from "../lib/use-host-answer.ts";
 import { useStore } from "../lib/store.ts";
@@ -104,9 +104,9 @@ export function NotePane({
   useUndoKey(() => {
     // In the empty field for a new folder's name, the key isn't meant for the note.
     if (document.activeElement?.matches(":is(input, textarea):not(.note-pane *)")) return;
-    const goBack = wayBack();
+    const restoreFocus = rememberFocus();
     editor.current?.undo();
-    goBack();
+    restoreFocus();
   });
 
   const attach = useCallback(

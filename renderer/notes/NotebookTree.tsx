@@ -17,7 +17,7 @@ import { inlineCollectionId } from "../account/people/shared-items.ts";
 import { LeaveShareDialog } from "../account/people/LeaveShareDialog.tsx";
 import { ShareDialog } from "../account/people/ShareDialog.tsx";
 import { forEveryone } from "../lib/for-everyone.ts";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { useStore } from "../lib/store.ts";
 import { relative, useMinuteTick } from "../lib/time-labels.ts";
 import { useWorkspaceShared } from "../lib/workspace-shared.ts";
@@ -422,12 +422,12 @@ interface RenameFieldProps {
 }
 
 function RenameField({ level, title, onRename, onCancel }: RenameFieldProps) {
-  const [goBack] = useState(wayBack);
+  const [restoreFocus] = useState(rememberFocus);
   useEffect(
     () => () => {
-      if (document.activeElement === document.body) goBack();
+      if (document.activeElement === document.body) restoreFocus();
     },
-    [goBack],
+    [restoreFocus],
   );
   // Removing the field makes it lose the focus. After Escape, that must not save the name.
   const cancelled = useRef(false);

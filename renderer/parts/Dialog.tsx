@@ -7,7 +7,7 @@ import {
   type ReactNode,
 } from "react";
 import { createPortal } from "react-dom";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
 
 interface DialogProps {
@@ -45,7 +45,7 @@ export function Dialog({
   const box = useRef<HTMLDivElement>(null);
 
   // Read before one of the dialog's controls takes the focus.
-  const [goBack] = useState(wayBack);
+  const [restoreFocus] = useState(rememberFocus);
 
   // While the dialog is open, the undo key must not change anything behind it.
   useUndoKey(() => {});
@@ -57,8 +57,8 @@ export function Dialog({
       const first = element.querySelector<HTMLElement>("[autofocus], input, select, textarea");
       (first ?? element).focus();
     }
-    return goBack;
-  }, [goBack]);
+    return restoreFocus;
+  }, [restoreFocus]);
 
   // If the focused control disappears, the dialog gets the focus, so that keys still work.
   useLayoutEffect(() => {

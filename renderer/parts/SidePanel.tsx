@@ -8,7 +8,7 @@ import {
   type ReactNode,
 } from "react";
 import { flushSync } from "react-dom";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
 
 interface SidePanelProps {
@@ -26,7 +26,7 @@ interface SidePanelProps {
 export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) {
   const [closing, setClosing] = useState(false);
   // Read before everything below is disabled.
-  const [goBack] = useState(wayBack);
+  const [restoreFocus] = useState(rememberFocus);
   const room = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const onGone = useEffectEvent(onClose);
@@ -49,8 +49,8 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
     if (element && !element.contains(document.activeElement)) {
       (element.querySelector<HTMLElement>("input, textarea, select") ?? element).focus();
     }
-    return goBack;
-  }, [goBack]);
+    return restoreFocus;
+  }, [restoreFocus]);
 
   useEffect(() => {
     if (!closing) return;

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { useStore } from "../lib/store.ts";
 import { undo, undoNews, useUndoKey, type DeedKind } from "../lib/undo.ts";
 import { Button } from "./Button.tsx";
@@ -13,9 +13,9 @@ export function UndoMessage({ of }: { of: readonly DeedKind[] }) {
   const [read, setRead] = useState(news);
   useUndoKey(() => void undo(of));
 
-  const goBack = useRef(() => {});
+  const restoreFocus = useRef(() => {});
   useEffect(() => {
-    goBack.current = wayBack();
+    restoreFocus.current = rememberFocus();
     const timer = setTimeout(() => setRead(news), SHOWN_MS);
     return () => clearTimeout(timer);
   }, [news]);
@@ -31,7 +31,7 @@ export function UndoMessage({ of }: { of: readonly DeedKind[] }) {
               look="quiet"
               onClick={() => {
                 void undo(of);
-                goBack.current();
+                restoreFocus.current();
               }}
             >
               Undo

@@ -121,7 +121,7 @@ function createCalendarTargets() {
 const calendarTargets = createCalendarTargets();
 
 /** Each event only once, even if several calendars contain it. */
-export const eventsOnce = keptWithList(
+export const withoutDuplicates = keptWithList(
   (docs: readonly Document[], { targets, defaultHome }: CalendarTargetsState) =>
     dedupeCalendarDocs(docs, { defaultHome, writableTargets: targets }),
 );

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
 import { TextField } from "../parts/Field.tsx";
@@ -303,8 +303,8 @@ function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
   const { server, draft, hasKey, onDraft, onSave, onRemoveKey } = props;
   const routes = listedModels(server).filter((route) => !route.manual);
   const title = modelTitle(server);
-  const [goBack] = useState(wayBack);
-  useEffect(() => goBack, [goBack]);
+  const [restoreFocus] = useState(rememberFocus);
+  useEffect(() => restoreFocus, [restoreFocus]);
   const setManual = (at: number, changes: Partial<ServerModel>) =>
     onDraft({
       ...draft,

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { TOUR_DONE } from "../../shared/tour.ts";
 import { getTheme } from "../lib/appearance.ts";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { closeTour, greetWithTour, useTour } from "../lib/tour.ts";
 
 /** Shows the tips page in a frame over the application. */
@@ -12,7 +12,7 @@ export function TourHost() {
   useEffect(greetWithTour, []);
   useEffect(() => {
     if (!open) return;
-    const goBack = wayBack();
+    const restoreFocus = rememberFocus();
     // The frame handles Escape itself, but only after it has loaded.
     const onKeyDown = ({ key }: KeyboardEvent) => {
       if (key === "Escape") closeTour();
@@ -26,7 +26,7 @@ export function TourHost() {
     return () => {
       window.removeEventListener("keydown", onKeyDown);
       window.removeEventListener("message", onMessage);
-      goBack();
+      restoreFocus();
     };
   }, [open]);
 

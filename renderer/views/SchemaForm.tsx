@@ -5,7 +5,7 @@ import { useBridgeEvent } from "../lib/bridge.ts";
 import { changeDocument } from "../lib/document-changes.ts";
 import { errorText } from "../lib/error-text.ts";
 import { useFormDraft } from "../lib/form-drafts.ts";
-import { wayBack } from "../lib/keep-focus.ts";
+import { rememberFocus } from "../lib/keep-focus.ts";
 import { Button } from "../parts/Button.tsx";
 import { Field, SelectField, TextField } from "../parts/Field.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
@@ -32,8 +32,8 @@ export interface SchemaFormProps {
 }
 
 /**
- * A form that a plugin has described. Only what the user types is stored in it, so changes from
- * elsewhere appear in all other fields.
+ * A form that a plugin has described. Its draft contains only the fields that the user has changed;
+ * the others show the document as it is now.
  */
 export function SchemaForm(props: SchemaFormProps) {
   const { form, viewId, docType, noun, open, editing, onDone, onError } = props;
@@ -42,12 +42,12 @@ export function SchemaForm(props: SchemaFormProps) {
   const [preview, setPreview] = useState(false);
   const [busy, setBusy] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
-  const [goBack] = useState(wayBack);
+  const [restoreFocus] = useState(rememberFocus);
   useEffect(() => {
     if (!editing) return;
     focusFirstField(heading.current);
-    return goBack;
-  }, [editing, goBack]);
+    return restoreFocus;
+  }, [editing, restoreFocus]);
   // In a small window, the form opens above the list, which may have been scrolled far down.
   useEffect(() => {
     if (open) heading.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
@@ -68,7 +68,7 @@ export function SchemaForm(props: SchemaFormProps) {
       clear(draft);
       setPreview(false);
       onDone();
-      // The button is now disabled and can't keep the focus.
+      // The empty form disables its Create button, which then loses the focus.
       if (!editing) focusFirstField(heading.current);
     } catch (failure) {
       onError(errorText(failure));

@@ -8,7 +8,7 @@ import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import {
   generatePairingKeyPair,
   generatePairingSecret,
-  promiseOf,
+  commitmentTo,
   sealPairingPayload,
 } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
@@ -101,7 +101,7 @@ test("both computers show one code, and another one when the server puts its key
   const between = generatePairingKeyPair();
   const { requestId } = await desk.page.vaultRequestAsk();
   const replace = "UPDATE vault_requests SET public_key = ? WHERE status = 'pending' AND id";
-  onServer(`${replace} = ?`, promiseOf(between.publicKeyB64), requestId);
+  onServer(`${replace} = ?`, commitmentTo(between.publicKeyB64), requestId);
   const sent = laptop.page.vaultRequestApprove(requestId);
   await eventually(() => {
     expect(onServer(`${replace} <> ?`, between.publicKeyB64, requestId)).toBe(1);

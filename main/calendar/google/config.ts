@@ -15,7 +15,7 @@ export function googleCalendarConfig(
   return {
     id,
     label,
-    // Only a mark to recognise it. This address doesn't speak the protocol of tool servers.
+    // Only identifies this kind of connection. It isn't the address of a tool server.
     transport: { type: "http", url: `${GOOGLE_CALENDAR_API}/` },
     auth: { kind: "oauth", scopes: [GOOGLE_CALENDAR_SCOPE] },
   };

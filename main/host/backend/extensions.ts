@@ -43,7 +43,7 @@ import {
   type ScriptDocument,
   savedScripts,
   savedScriptTools,
-  type StoredCode,
+  type CodeContext,
 } from "../../sandbox/saved-scripts.ts";
 import { RunLog } from "../../sandbox/run-log.ts";
 import { ScriptChecker } from "../../sandbox/script-checker.ts";
@@ -92,7 +92,7 @@ export class Extensions {
   readonly #checker = new ScriptChecker();
   readonly #trust: ExtensionTrust;
   readonly #runs: RunLog;
-  readonly #code: StoredCode;
+  readonly #codeContext: CodeContext;
   #builtIn: Pick<ToolSet, "docTypes" | "uiViews"> = { docTypes: [], uiViews: [] };
   #tools: ToolDefinition[] = [];
   #scopes = new Set<string>();
@@ -144,7 +144,7 @@ export class Extensions {
       fetchImpl: rateLimitedFetch(fetchOnce, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
     });
     this.#runs = new RunLog({ store });
-    this.#code = { store, runner, isTrusted: this.#trust.isTrusted, runs: this.#runs };
+    this.#codeContext = { store, runner, isTrusted: this.#trust.isTrusted, runs: this.#runs };
   }
 
   /** The tools by which the assistant manages scripts and plugins. */
@@ -164,7 +164,7 @@ export class Extensions {
     return [
       scriptsPlugin({
         ...shared,
-        runner: this.#code.runner,
+        runner: this.#codeContext.runner,
         runs: this.#runs,
         validate: validateScript,
       }),
@@ -207,28 +207,31 @@ export class Extensions {
     joinNamesakes(documents, savedScripts(documents));
     joinNamesakes(documents, installedPlugins(documents));
     this.#settleTrust();
-    this.#replaceTools([...savedScriptTools(this.#code), ...dataPluginTools(this.#code)]);
+    this.#replaceTools([
+      ...savedScriptTools(this.#codeContext),
+      ...dataPluginTools(this.#codeContext),
+    ]);
     this.#replaceScopes();
     void this.#followDevices();
   }
 
   uiViews(): HostedUiView[] {
-    return [...this.#builtIn.uiViews, ...dataPluginViews(this.#code)];
+    return [...this.#builtIn.uiViews, ...dataPluginViews(this.#codeContext)];
   }
 
   /** Called at every change of any document, so the answer is kept. */
   changeHooks() {
-    this.#changeHooks ??= dataPluginChangeHooks(this.#code);
+    this.#changeHooks ??= dataPluginChangeHooks(this.#codeContext);
     return this.#changeHooks;
   }
 
   runHook(pluginId: string, hook: string, params: unknown): Promise<unknown> {
-    return runDataPluginHook(this.#code, pluginId, hook, params);
+    return runDataPluginHook(this.#codeContext, pluginId, hook, params);
   }
 
   hookReady(pluginId: string, hook: string): boolean {
     try {
-      readyHook(this.#code, pluginId, hook);
+      readyHook(this.#codeContext, pluginId, hook);
       return true;
     } catch {
       return false;
@@ -237,7 +240,7 @@ export class Extensions {
 
   pluginsList(): PluginRow[] {
     return installedPlugins(this.#options.documents).map((plugin) =>
-      pluginRow(plugin, this.#trust.isTrusted, (on) => this.#nameElsewhere(on)),
+      pluginRow(plugin, this.#trust.isTrusted, (on) => this.#otherDeviceName(on)),
     );
   }
 
@@ -284,7 +287,7 @@ export class Extensions {
     return { device: account.devices.own ?? "", account: account.currentAccountId() ?? "" };
   }
 
-  #nameElsewhere(on: TimersOn): string | null {
+  #otherDeviceName(on: TimersOn): string | null {
     const { account, device } = this.#here();
     if (on.device === device) return null;
     if (on.account !== account) return "somebody else's computer";
@@ -378,7 +381,7 @@ export class Extensions {
     const { search } = this.#options;
     for (const name of this.#scopes) search.removeScope(name);
     this.#scopes.clear();
-    for (const { pluginId, types } of dataPluginSearchScopes(this.#code)) {
+    for (const { pluginId, types } of dataPluginSearchScopes(this.#codeContext)) {
       if (search.listScopes().includes(pluginId)) continue;
       search.defineScope(pluginId, { types, sources: ["docs"] });
       this.#scopes.add(pluginId);

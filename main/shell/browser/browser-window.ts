@@ -19,7 +19,7 @@ const LONG_REPLY = 200_000;
 /** As a file a text becomes a third larger, and might be too long for the pipe. */
 const TOO_LONG_FOR_A_FILE = 25_000_000;
 
-type AboutData = Extract<PageMessage, { data: string } | { wants: string } | { forget: string }>;
+type AboutData = Extract<PageMessage, { name: string } | { wants: string } | { forget: string }>;
 
 interface BrowserWindowOptions {
   devTools: DevTools;
@@ -195,10 +195,10 @@ export class BrowserWindow implements ShellWindow {
   }
 
   #exchange(context: number, message: AboutData): void {
-    if ("data" in message) {
+    if ("name" in message) {
       addLetters(this.#arriving, message.letters);
       if (!message.isLast) return;
-      this.#longData.keep(message.data, joinParts(this.#arriving));
+      this.#longData.keep(message.name, joinParts(this.#arriving));
       this.#arriving = [];
       return;
     }

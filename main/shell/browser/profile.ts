@@ -22,7 +22,10 @@ import type { ThemeSource } from "../types.ts";
  */
 export const PAGE_ORIGIN = "https://velmora";
 
-/** The first window waits here for the host. Nobody has this address, so no error appears. */
+/**
+ * The first window opens this page until the host is connected. Nobody answers at this address, not
+ * even with a refusal, so the browser goes on trying and shows no error.
+ */
 export const WAITING_PAGE = "https://192.0.2.1/";
 
 const NOBODY = "http://127.0.0.1:9";
@@ -40,8 +43,8 @@ export function browserFlags(userData: string): string[] {
     "--disable-default-apps",
     "--disable-domain-reliability",
     "--no-pings",
-    // One byte, because 0 means the usual size. Pictures from a workspace with a password must not
-    // stay on the disk.
+    // Pictures from a workspace with a password must not stay on the disk. This is one byte, because
+    // 0 would mean the usual size.
     "--disk-cache-size=1",
     "--metrics-recording-only",
     "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,NetworkTimeServiceQuerying",
@@ -180,7 +183,7 @@ const FIRST_PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
   search: { suggest_enabled: false },
-  // This is the save dialog.
+  // Asks the user where to save each file.
   download: { prompt_for_download: true },
   download_bubble: { partial_view_enabled: false },
   browser: {

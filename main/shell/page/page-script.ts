@@ -45,7 +45,7 @@ function exposeBridge(post: Post): void {
 
   const accept = (message: WholeMessage) => {
     if ("forget" in message) return longData.forget(message.forget);
-    for (const forget of longData.leaveOut(MOST_LETTERS)) post({ forget });
+    for (const forget of longData.retireOldest(MOST_LETTERS)) post({ forget });
     if ("event" in message) {
       // An event may mean that answers from before it are outdated.
       asked.clear();
@@ -61,7 +61,7 @@ function exposeBridge(post: Post): void {
   Object.defineProperty(globalThis, `${key}r`, {
     value(text: string) {
       const { message, missing } = read(text);
-      if ("data" in message) return waitingForPart.get(message.data)?.(message);
+      if ("name" in message) return waitingForPart.get(message.name)?.(message);
       if (!arriving && !missing.length && !("address" in message)) return accept(message);
       const whole =
         "address" in message ? readLong(message.id, message.address) : withData(text, missing);

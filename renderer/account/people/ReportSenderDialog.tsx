@@ -18,7 +18,7 @@ const REASON_LABELS = {
 const NOTE_MAX = 1000;
 
 interface ReportSenderDialogProps {
-  /** The person who is reported, and the invitation. When absent, the user types an address. */
+  /** When absent, the user types the address. */
   email?: string;
   inviteId?: string;
   onDone: (email: string) => void;

@@ -32,6 +32,7 @@ function CopyButton({ text }: { text: string }) {
 
   const copy = async () => {
     try {
+      // In an open note, a picture's long address is replaced by a short name.
       await navigator.clipboard.writeText(addresses.restore(text));
       setCopied(true);
     } catch {

@@ -18,7 +18,7 @@ import { ScreenTitle, Sign } from "../../parts/Glyph.tsx";
 import { Loading } from "../../parts/Loading.tsx";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { Segments } from "../../parts/Segments.tsx";
-import { eventsOnce, useCalendarTargets } from "../calendar-targets.ts";
+import { withoutDuplicates, useCalendarTargets } from "../calendar-targets.ts";
 import { keepToFirstButton } from "../double-click.ts";
 import {
   calendarsFrom,
@@ -97,7 +97,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const { year, month } = dayParts(cursor);
   const shownDay = mode === "agenda" ? today : cursor;
   const entries = entriesAround(
-    eventsOnce(docs as Document[], calendarTargets),
+    withoutDuplicates(docs as Document[], calendarTargets),
     hidden,
     shownDay.slice(0, 7),
   );

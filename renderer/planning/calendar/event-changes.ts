@@ -61,9 +61,9 @@ export async function wholeEvent(id: string): Promise<Document | undefined> {
  */
 const newIds = new Map<string, string>();
 
-function refNow(ref: RemoteEventRef): RemoteEventRef {
+function currentRef(ref: RemoteEventRef): RemoteEventRef {
   const eventId = newIds.get(ref.eventId);
-  return eventId === undefined ? ref : refNow({ ...ref, eventId });
+  return eventId === undefined ? ref : currentRef({ ...ref, eventId });
 }
 
 async function deleteConnected(event: Document): Promise<void> {
@@ -72,11 +72,11 @@ async function deleteConnected(event: Document): Promise<void> {
   await assistant.calendarDelete(ref);
   const { start, end, location } = event.data as MirrorEventData;
   const fields = { title: event.title, start, end, location, notes: whole?.body };
-  const again = { serverId: ref.serverId, calendarId: ref.calendarId, ...fields };
+  const deleted = { serverId: ref.serverId, calendarId: ref.calendarId, ...fields };
   calendarUndo.push({
     label: `Deleted “${event.title}”`,
     async revert() {
-      const made = await assistant.calendarCreate(again);
+      const made = await assistant.calendarCreate(deleted);
       if (made) newIds.set(ref.eventId, connectedRef(made).eventId);
     },
   });
@@ -98,12 +98,13 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
     calendarUndo.pushSteps(`Created “${title}”`, [{ after }]);
     return;
   }
-  // Compares the event as the form reads it, so that only changed fields are written.
-  const read = (fields: EventPayload) => {
+  // The event as it was opened goes through the form too. Otherwise a field that the form only
+  // writes in another way would count as changed.
+  const withFields = (fields: EventPayload) => {
     const data = withPayload(editing.data, fields);
     return { ...editing, title: fields.title, body: fields.notes ?? "", data };
   };
-  const change = { before: opened ? read(opened) : editing, after: read(payload) };
+  const change = { before: opened ? withFields(opened) : editing, after: withFields(payload) };
   calendarUndo.pushSteps(`Edited “${title}”`, await assistant.eventChange(editing, change, scope));
 });
 
@@ -114,11 +115,11 @@ async function createConnected(
   const repeat = { recur: rule?.recur, recurInterval: rule?.interval, recurUntil: rule?.until };
   const made = await assistant.calendarCreate({ serverId, calendarId, ...fields, ...repeat });
   if (!made) return;
-  // For a series, the server returns its first event. If only that were deleted and restored, it
-  // would stand alone.
+  // For a series, the server returns its first event. If the user has deleted and restored that one,
+  // it no longer belongs to the series and has to be deleted separately.
   const first = connectedRef(made);
   const revert = async () => {
-    const now = refNow(first);
+    const now = currentRef(first);
     if (rule) await assistant.calendarDelete({ ...first, reach: "series" });
     if (!rule || now.eventId !== first.eventId) await assistant.calendarDelete(now);
   };
@@ -134,8 +135,10 @@ async function changeConnected(payload: EventPayload, editing: Document): Promis
   const write = (title: string, { start, end, location = "" }: EventChanges) => {
     // An empty location is sent too, so that it is deleted on the server.
     const fields: EachEntry<string> = { start, end, location };
-    const meant = Object.entries({ title, ...fields }).filter(([field]) => changed.includes(field));
-    return assistant.calendarUpdate({ ...refNow(ref), ...Object.fromEntries(meant) });
+    const toSend = Object.entries({ title, ...fields }).filter(([field]) =>
+      changed.includes(field),
+    );
+    return assistant.calendarUpdate({ ...currentRef(ref), ...Object.fromEntries(toSend) });
   };
   await write(payload.title, payload);
   const revert = () => write(editing.title, editing.data);

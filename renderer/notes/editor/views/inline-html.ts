@@ -12,7 +12,7 @@ export const inlineHtml: Plugin<DecorationSet> = new Plugin<DecorationSet>({
   state: {
     init: (_config, { doc }) =>
       DecorationSet.create(doc, wordsBetweenTags(doc, 0, doc.content.size)),
-    apply: (tr, shown) => (tr.docChanged ? followed(tr, shown) : shown),
+    apply: (tr, shown) => (tr.docChanged ? updateChangedBlocks(tr, shown) : shown),
   },
   props: {
     decorations: (state) => inlineHtml.getState(state),
@@ -20,7 +20,7 @@ export const inlineHtml: Plugin<DecorationSet> = new Plugin<DecorationSet>({
 });
 
 /** Only looks at blocks that have changed. */
-function followed(tr: Transaction, before: DecorationSet): DecorationSet {
+function updateChangedBlocks(tr: Transaction, before: DecorationSet): DecorationSet {
   let shown = before.map(tr.mapping, tr.doc);
   for (const [index, map] of tr.mapping.maps.entries()) {
     const later = tr.mapping.slice(index + 1);

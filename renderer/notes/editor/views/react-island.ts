@@ -17,7 +17,7 @@ export class ReactIsland {
 
   remove(): void {
     this.dom.remove();
-    // React may be removing the whole screen at this moment, and then this can't be done at once.
+    // React may be drawing at this moment, and can't unmount anything until it has finished.
     setTimeout(() => this.#root.unmount());
   }
 }
