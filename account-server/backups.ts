@@ -1,5 +1,5 @@
-// What a phone's backups leave here: half of a key for each, and how far they reach, so
-// that nothing newer is pruned.
+// What the server keeps for the backups of phones: half of each backup's key, and how far each
+// backup reaches in the logs, so that nothing newer is pruned.
 
 import {
   isoTime,

@@ -14,7 +14,10 @@ export function clientSettings(url: string): Record<string, string> {
   };
 }
 
-/** The same for an address as people write it; undefined when that server runs elsewhere. */
+/**
+ * The same for an address that a person has typed. Undefined if that server runs on another
+ * computer.
+ */
 export function localClientSettings(address: string): Record<string, string> | undefined {
   const url = URL.parse(address.includes("://") ? address : `http://${address}`);
   return url && ["127.0.0.1", "localhost"].includes(url.hostname)

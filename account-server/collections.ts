@@ -209,7 +209,8 @@ export function collectionRoutes(server: ServerContext): Route[] {
       return { changes, latest, epoch, ...identity(call, id, latest) };
     }),
 
-    // Numbers go on counting; readers see the higher epoch and start again.
+    // The log continues its numbers. Readers notice the higher epoch and read it from the
+    // beginning.
     route("POST", "/v1/collections/:id/reset", (call) => {
       const { id, epoch } = owned(call);
       store.run("DELETE FROM collection_changes WHERE collection = ?", id);

@@ -188,7 +188,7 @@ export function deviceRoutes(server: ServerContext): Route[] {
 
 function removeDevice(server: ServerContext, id: string): void {
   const { store } = server;
-  // Devices that it has let in, and that have not come yet, stay out as well.
+  // Devices that it has approved and that haven't joined yet can't join any more.
   store.run(
     `UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL
      WHERE status <> 'completed'

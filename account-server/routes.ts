@@ -16,7 +16,7 @@ export interface ServerContext {
    * once the transaction is committed. The device it came from hears nothing.
    */
   notify: (from: Caller, notice: Notice, accounts?: string[]) => void;
-  /** Ends what a device has open once its session is over. */
+  /** Closes the sockets of a device whose session is over. */
   disconnect: (device: string) => void;
 }
 

@@ -55,7 +55,7 @@ import {
 } from "./vault.ts";
 import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
 
-/** The key is made in any case: a workspace that doesn't open says why by itself. */
+/** How long a new key waits for a workspace to open. After that it is made anyway. */
 const FIRST_WORKSPACE_LIMIT_MS = 5_000;
 
 export class AccountManager {
@@ -93,7 +93,7 @@ export class AccountManager {
     this.keyRequests = new VaultKeyRequests(account, this.copies, (key) => this.unlockVault(key));
   }
 
-  /** What reaches the open workspace from other devices. */
+  /** Changes from other devices to the open workspace. */
   get remoteWrites(): RemoteWrites {
     return this.#account.remoteWrites;
   }
@@ -109,7 +109,10 @@ export class AccountManager {
     this.#account.notices.stop();
   }
 
-  /** After a sleep the line may be dead without anybody noticing, so a new one is made. */
+  /**
+   * After the computer has slept, the connection may be lost without a sign, so this makes a new
+   * one.
+   */
   reconnect(): void {
     this.#account.notices.reconnect();
   }
@@ -168,7 +171,7 @@ export class AccountManager {
   tokenSource(): TokenSource {
     const account = this.#account;
     return {
-      // An ended session counts as none, so that the caller can say so.
+      // Without a token, the caller can tell the user that the session has ended.
       token: async () =>
         account.sessionEnded ? undefined : account.transport?.currentTokens().accessToken,
       refresh: async () => {
@@ -199,22 +202,22 @@ export class AccountManager {
   }
 
   /**
-   * With `opensWorkspace`, a workspace opens before there is a key: no other device can have given
-   * it a password.
+   * With `opensWorkspace`, a workspace opens before there is a key. That is safe, because no other
+   * device can have given it a password yet.
    */
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);
     await setupNewVault(this.#account);
     withdrawKeyRequest(this.#account);
-    // This comes first: it ends what the account shared, and only then do its logs take what is
-    // written here.
+    // This comes first, because it ends all sharing under the earlier key. Until then, the server
+    // refuses what is written here into logs that were shared.
     await settledWithin(backfillSharingKey(this.#account), 5000);
     this.#startEngines();
     this.#account.changed();
   }
 
-  /** Resolves with the account's data at hand, as far as the server could be reached. */
+  /** Resolves when the open workspace has been synced, or the server can't be reached. */
   async unlockVault(vaultKeyHex: string): Promise<void> {
     await storeReceivedKey(this.#account, vaultKeyHex);
     this.#startEngines();
@@ -222,7 +225,10 @@ export class AccountManager {
     this.#account.changed();
   }
 
-  /** Makes this device's key the account's, when the device with the present key is gone. */
+  /**
+   * Makes this device's key the key of the account. This is for users who have lost the device with
+   * the present key.
+   */
   async useThisKey(): Promise<void> {
     const { vaultKeyHex } = this.#account.requireSession();
     if (!vaultKeyHex) return;
@@ -275,40 +281,45 @@ export class AccountManager {
     return readIdentities(this.#account);
   }
 
-  /** Accounts that this one has taken the place of. */
+  /** Accounts that were deleted and replaced by this one. */
   earlierAccounts(): Promise<string[]> {
     return earlierAccounts(this.#account);
   }
 
-  /** Leads to the account's list of workspaces; before any of them opens. */
+  /** Attaches the account's list of workspaces. Call this before any of them opens. */
   attachAccountScope(scope: AccountScope): void {
     this.#account.scope = scope;
     this.#account.engines.start();
-    // Also for a window that stays at its lock screen.
+    // The window may stay at its lock screen, and needs the notices there too.
     if (this.#account.session?.vaultKeyHex) this.#account.notices.start();
   }
 
-  /** Whether a workspace may open on a computer that has none of the account's yet. */
+  /**
+   * Whether a workspace may open although none of the account's workspaces are on this computer
+   * yet.
+   */
   mayOpenFirst(): boolean {
     return this.#account.mayOpenFirst;
   }
 
-  /** Whether this run has learnt from the server all that it has to say of the workspaces. */
+  /** Whether the list of workspaces has been read from the server since the start. */
   knowsList(): boolean {
     return this.#account.knowsList;
   }
 
-  /** A backup is being restored, and which of its workspaces have a password is not known yet. */
+  /**
+   * True while a backup is being restored and it isn't known yet which workspaces have a password.
+   */
   awaitsBackedUpList(): boolean {
     return this.#account.restoring === "list";
   }
 
-  /** Brings the list of workspaces up to date; nothing while there is no key to read it with. */
+  /** Brings the list of workspaces up to date. Does nothing without the key to read it. */
   async syncWorkspaceRegistry(): Promise<void> {
     await this.#account.engines.registry?.round();
   }
 
-  /** The workspace that a new computer begins with, where that is known. */
+  /** The workspace that a new computer opens first, if that is known. */
   usedLast(): string | undefined {
     return this.#account.usedLast;
   }
@@ -319,35 +330,41 @@ export class AccountManager {
     this.#startEngines();
   }
 
-  /** Sends what the open workspace has for other devices. Does nothing while that fails anyway. */
+  /**
+   * Sends changes of the open workspace that are still waiting. Does nothing if the last attempt
+   * has failed.
+   */
   async sendOpenWorkspace(): Promise<void> {
     const { open } = this.#account.engines;
     const status = open?.engine.status();
     if (status?.pendingPush && !status.lastError) await open?.round();
   }
 
-  /** False while other devices may have written something that is not here yet. */
+  /** False if other devices may have written something that hasn't arrived yet. */
   async readOpenWorkspace(): Promise<boolean> {
     const { session, engines } = this.#account;
     return session === null || (await engines.open?.engine.readToEnd()) === "read";
   }
 
-  /** The session goes on: another workspace may open next. Its stores are not touched any more. */
+  /**
+   * Stops syncing the open workspace, so that its stores can be closed. The session continues, as
+   * another workspace may open next.
+   */
   detachWorkspace(): void {
     this.#account.engines.closeOpen();
     this.#account.binding = null;
   }
 
   /**
-   * Lets go of every file of a workspace that is not open, its parked changes included. The
-   * host calls this before it opens, re-keys or deletes one, and stops listing it until done.
+   * Closes all files of a workspace that isn't open, even those with parked changes. The host calls
+   * this before it opens, re-keys or deletes the workspace, and doesn't list it until that is done.
    */
   releaseWorkspace(workspaceId: string): void {
     this.#account.engines.closeBackground(workspaceId);
     this.#account.parked.release(workspaceId);
   }
 
-  /** What this device has of a workspace that it is about to delete. */
+  /** How much of a workspace this device has read, noted when it deletes the workspace. */
   seenOf(workspaceId: string): Promise<Seen> {
     return seenOf(this.#account, workspaceId);
   }
@@ -357,28 +374,31 @@ export class AccountManager {
     return this.#account.parked.unsentIn(workspaceId, pendingDb);
   }
 
-  /** Whether a workspace that another device deleted has something newer. Fails while unknown. */
+  /**
+   * Whether a workspace that another device has deleted contains something newer. Rejects if that
+   * can't be told.
+   */
   hasNewWords(workspaceId: string, lastTalkMs: number, pendingDb: () => string): Promise<boolean> {
     return hasNewWords(this.#account, workspaceId, lastTalkMs, pendingDb);
   }
 
-  /** One round over every workspace. */
+  /** Syncs every workspace once. */
   async syncNow(): Promise<AccountStatus> {
     await this.#account.rounds.syncAll();
     return this.status();
   }
 
-  /** Sharing single items of the open workspace; fails while that does not sync. */
+  /** For sharing single items of the open workspace. Throws if the workspace doesn't sync. */
   sharing(): SharingManager {
     return sharingOf(this.#account);
   }
 
-  /** Sharing whole workspaces; undefined while signed out or without the key. */
+  /** For sharing whole workspaces. Undefined while signed out or without the key. */
   sharedWorkspaces(): SharedWorkspaces | undefined {
     return sharedWorkspacesOf(this.#account);
   }
 
-  /** Brings all shared workspaces in line with the server; true when that changed any. */
+  /** Updates all shared workspaces from the server. Returns whether any of them changed. */
   reconcileSharedWorkspaces(): Promise<boolean> {
     return this.#account.rounds.reconcileShared();
   }
@@ -396,7 +416,7 @@ export class AccountManager {
     return copyToWorkspace(this.#account, ids, targetId);
   }
 
-  /** Whether the server's notices come through, so that nobody has to ask by themselves. */
+  /** Whether the server's notices arrive. If not, callers have to ask the server regularly. */
   realtimeConnected(): boolean {
     return this.#account.notices.connected;
   }
@@ -406,7 +426,7 @@ export class AccountManager {
     return this.#account.parked.count(workspaceId);
   }
 
-  /** Ends everything that runs, for good; the stored session stays for the next start. */
+  /** Stops everything for good. The stored session stays for the next start. */
   close(): void {
     this.#account.isClosed = true;
     this.#account.stopSyncing();

@@ -1,6 +1,5 @@
-// The whole account in one record: its list of workspaces, and each workspace as its own
-// partition had it. What comes in as a file may have been made up by anybody, so all of it
-// is checked before anything is written.
+// The whole account in one record: its list of workspaces, and the content of each workspace.
+// Anybody may have written such a file, so everything is checked before any of it is stored.
 
 import { isRecord } from "../../shared/json.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
@@ -31,8 +30,8 @@ export interface AccountSnapshotPayload {
   /** The vault key as hex; only in a file behind a passphrase. */
   vaultKey?: string;
   /**
-   * The one that was open comes last: a new computer begins with it. Each position counts in the
-   * log of its own partition only.
+   * The open workspace is last, because a new computer opens that one first. Each position refers
+   * to the log of its own partition.
    */
   workspaces: PartitionBody[];
 }
@@ -43,16 +42,16 @@ export interface PartitionBody {
   body: SnapshotPayload;
 }
 
-/** What a copy holds, whichever of its two forms it has. */
+/** The content of a copy, which may have one of two forms. */
 export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
   vaultKey?: string;
-  /** Set in the form that holds only one workspace. A file of that form does not say which one. */
+  /** Set if the copy contains only one workspace. Its file doesn't say which one. */
   single?: SnapshotPayload;
 }
 
-/** Fails unless the whole payload is sound and belongs to this account. */
+/** Throws unless the whole payload is valid and belongs to this account. */
 export function snapshotContent(input: unknown, accountId: string): SnapshotContent {
   if (!isRecord(input) || typeof input.accountId !== "string") throw malformed();
   if (input.accountId !== accountId) {
@@ -73,7 +72,7 @@ export function snapshotContent(input: unknown, accountId: string): SnapshotCont
   };
 }
 
-/** Fails when a document cannot be read: a part of a copy would look like the whole. */
+/** Throws if a document can't be read. Otherwise an incomplete copy would count as complete. */
 export async function checkDocuments({ docs }: SnapshotPayload): Promise<void> {
   const giveTurn = turnsEvery(10);
   for (const { state } of docs) {
@@ -94,8 +93,8 @@ function isDocument(state: string): boolean {
 }
 
 /**
- * A backup may be older than the account's key. Its documents open all the same; the keys of
- * what was shared then do not, and would stand in the way of new ones.
+ * Leaves out keys of shared items that were sealed under an earlier key of the account. They can't
+ * be opened any more, and new keys could not take their place.
  */
 export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array): SnapshotPayload {
   const { sharing, ...rest } = body;
@@ -115,15 +114,15 @@ export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array):
     sharing: {
       registry,
       docKeys: sharing.docKeys.filter(({ dk }) => opens(dk)),
-      // A device that does not know where these came from would take them for its own, and refuse
-      // them when others share them again.
+      // Without this, a device would take these documents for its own, and refuse them when others
+      // share them again.
       membership: sharing.membership,
       docCols: sharing.docCols.filter(isKnown),
     },
   };
 }
 
-/** Gives one of the workspaces a new id, tied to none of the logs that it read before. */
+/** Gives one of the workspaces a new id and separates it from the logs of the old one. */
 export function withWorkspaceApart(
   content: SnapshotContent,
   id: string,
@@ -142,7 +141,7 @@ export function withWorkspaceApart(
   };
 }
 
-/** Takes the list of people off a document, since nothing of it reaches them. */
+/** Removes the list of people from a document, because changes no longer reach them. */
 function unshared({ docId, state }: SnapshotPayload["docs"][number]): SnapshotPayload["docs"] {
   const saved = fromBase64(state);
   const { deleted, ...shape } = readSaved(saved);
@@ -194,7 +193,7 @@ function workspaceOf(entry: unknown): SyncedWorkspace {
   return documentToWorkspace({ id: entry.id, title: entry.name, data: entry, createdAt: "" });
 }
 
-/** Ids become names of files, and the list of workspaces has one of them. */
+/** Ids become file names, and one id is reserved for the list of workspaces. */
 function isWorkspaceId(id: unknown): id is string {
   return isSafeId(id) && id !== REGISTRY_WORKSPACE;
 }

@@ -1,5 +1,5 @@
-// Puts the account's parts together. Each part names those that it stands on, and none that stand
-// on it.
+// Puts the account's parts together. Each part declares which others it needs, and no two need each
+// other.
 
 import type { AccountSyncStatus } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -19,7 +19,7 @@ import { TimerRelay } from "./timer-relay.ts";
 import type { AccountSession, WorkspaceBinding } from "./types.ts";
 import { isKeyNew } from "./vault.ts";
 
-/** The device that sent the key waits a little longer than this to be asked for a copy. */
+/** The device that has sent the key waits a little longer than this for the request for a copy. */
 const LIST_BEFORE_COPY_MS = 20_000;
 
 export class Account extends AccountContext {
@@ -27,7 +27,10 @@ export class Account extends AccountContext {
   readonly devices = new KnownDevices(this);
   readonly plans = new PartitionPlans(this);
   readonly parked = new ParkedWorkspaces(this);
-  /** What reaches the open workspace from other devices; there before any engine is. */
+  /**
+   * Changes from other devices to the open workspace. Listeners can be added before any engine
+   * runs.
+   */
   readonly remoteWrites = new RemoteWriteFeed();
   readonly timerRelay = new TimerRelay({
     send: async (timer) => this.requireTransport().relayTimer(timer),
@@ -41,7 +44,7 @@ export class Account extends AccountContext {
   readonly notices = new Notices(this);
   #wantsFirst = false;
 
-  /** What the host opens once it has heard of a new session; null while that needs a password. */
+  /** The workspace that the host opens after a sign-in; null if that needs a password first. */
   async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
     if (this.binding) return this.binding;
     this.#wantsFirst = true;
@@ -56,15 +59,18 @@ export class Account extends AccountContext {
   }
 
   /**
-   * Whether it is known, in this run, which workspaces have a password. Under a key that was made
-   * here, or is about to be, the server has no list to tell.
+   * Whether this run already knows which workspaces have a password. With a new key this is
+   * certain, because the server has no list under that key.
    */
   get knowsList(): boolean {
     if (this.session?.vaultKeyHex === undefined) return this.#wantsFirst;
     return isKeyNew(this) || this.engines.registry?.engine.hasReadToEnd() === true;
   }
 
-  /** Waits for the list of workspaces: a copy that came before it would have no place to go. */
+  /**
+   * Waits for the list of workspaces, because a copy that arrived earlier could not be stored
+   * anywhere.
+   */
   async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
     const { session, now, timers } = this;
     if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;
@@ -74,7 +80,7 @@ export class Account extends AccountContext {
     return isKnown ? this.boundWorkspace(limitMs) : null;
   }
 
-  /** The state of the open workspace; null while it does not sync. */
+  /** The state of the open workspace; null if it doesn't sync. */
   syncStatus(): AccountSyncStatus | null {
     const { bootstrapPending } = this;
     const { open, openFailure } = this.engines;
@@ -115,15 +121,15 @@ export class Account extends AccountContext {
     return new SyncTransport({
       baseUrl: this.serverUrl(),
       tokens: session.tokens,
-      // A pair whose saving failed earlier is saved before it is spent: the server knows
-      // only the last two.
+      // If saving the tokens has failed, they are saved before the next renewal, because the server
+      // only accepts the last two pairs.
       beforeRefresh: () => this.persistSession(),
       onAnswer: (date, sentMs) => this.clock.compare(date, sentMs),
       now: this.now,
       onEnded: () => {
         if (this.sessionEnded || this.session !== session) return;
         session.hasEnded = true;
-        // Otherwise the next start would act for the account while there is no line.
+        // Without this, an offline start would take the session for valid.
         this.persistSession().catch((error) => this.onError("persist ended session", error));
         this.devices.changed();
         this.changed();

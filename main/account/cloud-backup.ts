@@ -1,6 +1,6 @@
-// When the account is backed up to the user's platform, and what comes back from there: its
-// keys after a reinstall, and the workspaces whose log the server has pruned before this
-// device read it. Only a host with such stores has this; the desktop has none.
+// Backs up the account to the user's own cloud, and restores from there: its keys after a
+// reinstall, and workspaces for which the server has dropped changes that this device never read.
+// This needs a platform with such stores; the desktop has none.
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BackupMark } from "../sync/copies/backup-records.ts";
@@ -40,9 +40,9 @@ export class CloudBackup implements PlatformCopies {
   readonly #account: Account;
   readonly #snapshots: Snapshots;
   readonly #backup: PlatformBackup;
-  /** Which of the user's cloud accounts the restored keys named. */
+  /** The user's cloud account to which the restored keys belong. */
   #cloudAccount: string | null = null;
-  /** Workspaces that the cloud has nothing more for in this session. */
+  /** Workspaces for which the cloud has nothing more in this session. */
   readonly #finished = new Set<string>();
   #restore: Promise<void> | undefined;
   #failures = 0;
@@ -56,7 +56,7 @@ export class CloudBackup implements PlatformCopies {
 
   // Keys
 
-  /** Sends the account's keys to the user's key store. Never fails. */
+  /** Stores the account's keys in the user's key store. Never rejects. */
   async backUpKeysToPlatform(): Promise<void> {
     const { session, transport, options, onError } = this.#account;
     if (!this.#backup.hasKeyStore || !session?.vaultKeyHex || !transport) return;
@@ -69,7 +69,7 @@ export class CloudBackup implements PlatformCopies {
     }
   }
 
-  /** These keys are candidates: one counts once it is proven to be the account's. */
+  /** Adds the keys to the kept ones. Each is only used once it is proven to be the account's. */
   async restorePlatformKeys(session: AccountSession, transport: SyncTransport): Promise<void> {
     if (!this.#backup.hasKeyStore) return;
     const { keys, cloud } = await this.#backup.restoreKeys(transport, session.accountId);
@@ -77,7 +77,7 @@ export class CloudBackup implements PlatformCopies {
     await keepRestoredKeys(this.#account.options.credentials, session, keys);
   }
 
-  /** Fails when a copy of the key would stay readable, unless that is accepted. */
+  /** Throws if a readable copy of the key would remain, unless that is accepted. */
   async forget(options: { anyway?: boolean; deleteCloudBackup?: boolean }): Promise<void> {
     const { session, transport } = this.#account;
     if (session) await this.#backup.forget(transport ?? undefined, session.accountId, options);
@@ -85,7 +85,7 @@ export class CloudBackup implements PlatformCopies {
 
   // The copy in the cloud
 
-  /** True when a new copy landed. Never fails. */
+  /** Returns whether a new copy was stored. Never rejects. */
   async backUpToCloud({ force = false }: { force?: boolean } = {}): Promise<boolean> {
     if (force) await this.#backup.whenSnapshotIdle();
     const { session, transport } = this.#account;
@@ -101,7 +101,7 @@ export class CloudBackup implements PlatformCopies {
     return this.backUpToCloud({ force: true });
   }
 
-  /** After a workspace was deleted, a new phone that restores the copy must not bring it back. */
+  /** Otherwise a new phone would bring the deleted workspace back when it restores the copy. */
   backUpAfterWorkspaceRemoved(): void {
     if (!this.#backup.hasSnapshotStore) return;
     this.#backup
@@ -112,7 +112,7 @@ export class CloudBackup implements PlatformCopies {
       });
   }
 
-  /** The user restores by hand: the copy counts as all there is. False when there is none. */
+  /** Restores the copy because the user has asked for it. Returns false if there is none. */
   async restoreFromCloudBackup(): Promise<boolean> {
     const { session, engines, binding } = this.#account;
     if (!this.#backup.hasSnapshotStore || !session?.vaultKeyHex || !engines.open) return false;
@@ -126,7 +126,7 @@ export class CloudBackup implements PlatformCopies {
     return true;
   }
 
-  /** Runs by itself, and again after growing pauses while the cloud fails. Never fails. */
+  /** Runs automatically, and again after growing pauses if the cloud fails. Never rejects. */
   restoreFromCloudIfStranded(
     options: { interactive?: boolean; syncFirst?: boolean } = {},
   ): Promise<void> {
@@ -163,14 +163,14 @@ export class CloudBackup implements PlatformCopies {
     return true;
   }
 
-  /** To be called when the session is over. */
+  /** Call this when the session has ended. */
   reset(): void {
     this.#cloudAccount = null;
     this.#finished.clear();
     this.#clearBackOff();
   }
 
-  /** Undefined while this device may lack something: a whole copy must not be replaced then. */
+  /** Undefined if this device may lack data, because it must not replace a complete copy. */
   #plan(session: AccountSession): SnapshotPlan | undefined {
     const { engines } = this.#account;
     const list = engines.registry;
@@ -233,7 +233,7 @@ export class CloudBackup implements PlatformCopies {
     if (!session) return;
     if (syncFirst) await engines.open?.round();
     const tried = new Set<string>();
-    // Filling one workspace can turn up others.
+    // After this workspace, others may need data too.
     while (this.#account.session === session) {
       const due = this.#stranded().filter((id) => !this.#finished.has(id) && !tried.has(id));
       if (due.length === 0) return;
@@ -253,7 +253,10 @@ export class CloudBackup implements PlatformCopies {
     }
   }
 
-  /** Returns the filled workspaces; undefined without a copy, or when the session has ended. */
+  /**
+   * Returns the workspaces that have received data. Undefined if there is no copy or the session
+   * has ended.
+   */
   async #fill(
     session: AccountSession,
     ids: string[],
@@ -305,7 +308,7 @@ export class CloudBackup implements PlatformCopies {
     this.#cancelRetry = undefined;
   }
 
-  /** All running workspace engines, that of the open one last. */
+  /** The engines of all workspaces, with the open one last. */
   #workspaceEngines(): [id: string, running: RunningEngine][] {
     const { engines, binding } = this.#account;
     const open = engines.open && binding ? [[binding.workspaceId, engines.open] as const] : [];
@@ -322,7 +325,10 @@ export class CloudBackup implements PlatformCopies {
     return this.#snapshots.unreadableWorkspaces().filter((id) => !plans.of(id).isWaiting);
   }
 
-  /** Logs of other accounts are never pruned, and their names may be the same as this account's. */
+  /**
+   * Nothing for logs of other accounts. They are never pruned, and may have the same names as this
+   * account's.
+   */
   #mark(workspaceId: string, upToSeq: number): BackupMark[] {
     const { workspace, owner } = this.#account.plans.of(workspaceId);
     return owner ? [] : [{ workspace, upToSeq }];

@@ -29,25 +29,28 @@ export abstract class AccountContext {
   transport: SyncTransport | null = null;
   scope: AccountScope | null = null;
   binding: WorkspaceBinding | null = null;
-  /** The publishing of this account's sharing key, while it is under way. Never fails. */
+  /** Resolves when this account's sharing key has been published. Never rejects. */
   sharingBackfill: Promise<void> = Promise.resolve();
-  /** Set for good: everything that still runs stops at its next step. */
+  /** The application is quitting. Whatever still runs stops at its next step. */
   isClosed = false;
 
-  /** What the screens show of a pairing under way, on either side. */
+  /** The state of a pairing that the screens show, on either device. */
   pairing: PairingProgress | undefined;
-  /** The request by which this device asks the others for the key, until an answer is taken. */
+  /** The id of the request with which this device asks the others for the key. */
   keyRequestId: string | undefined;
   /**
-   * Devices that asked for the key and did not get it from here. Another device may have sent it
-   * since, but then that one has it, too.
+   * Devices that have asked for the key and didn't get it from this one. If another device has sent
+   * it, that device has the key too.
    */
   readonly devicesWithoutKey = new Set<string>();
   /** Absent on a platform without such stores, such as the desktop. */
   cloudBackup: PlatformCopies | undefined;
-  /** Runs changes of single shared items one after the other. */
+  /** Changes to shared items run one after the other. */
   readonly sharingQueue = new SerialQueue();
-  /** Changes of shared workspaces that run just now, so that reconciling leaves them alone. */
+  /**
+   * Shared workspaces that are being changed at the moment. Updates from the server leave them
+   * alone.
+   */
   readonly sharingUnderWay = new Set<string>();
 
   readonly now: Clock;
@@ -56,15 +59,15 @@ export abstract class AccountContext {
   /** The account's key may lie on this device, but the keychain is locked. */
   isKeyClosed = false;
   /**
-   * What is being taken in of a backup. Its key may still be given up. No workspace opens before
-   * the list is there.
+   * The part of a backup that is being restored. No workspace opens before the list has been
+   * restored. If the restore fails, its key is given up.
    */
   restoring: "list" | "content" | undefined;
-  /** The workspace that was open where the key, or the backup, comes from. */
+  /** The workspace that was open on the device that has sent the key or made the backup. */
   usedLast: string | undefined;
-  /** The last account here was forgotten, and nothing of it is left to come back to. */
+  /** The account was forgotten on this device, and none of its data is left here. */
   isForgotten = false;
-  /** Another device has set the account up anew: what others share is sealed to its key. */
+  /** Another device has given the account a new key, so other people now share with that one. */
   isKeyReplaced = false;
   #copiesUnderWay = 0;
 
@@ -81,10 +84,10 @@ export abstract class AccountContext {
   /** Closes every database and connection of the session. */
   abstract stopSyncing(): void;
 
-  /** An engine fell behind, or caught up, or meets another key. */
+  /** Called when an engine fell behind, caught up or noticed another key. */
   abstract syncStateChanged(): void;
 
-  /** Something was written here that other devices are to have. */
+  /** Called after a local change that other devices should get. */
   abstract syncSoon(): void;
 
   protected abstract buildTransport(session: AccountSession): SyncTransport;
@@ -98,7 +101,9 @@ export abstract class AccountContext {
     return this.scope?.workspaceRegistry;
   }
 
-  /** A copy is on its way, or being taken in: what is missing here is still to come. */
+  /**
+   * Whether a copy is on its way or being installed. Missing documents may still arrive with it.
+   */
   get bootstrapPending(): boolean {
     return this.#copiesUnderWay > 0;
   }
@@ -137,7 +142,7 @@ export abstract class AccountContext {
     else console.error(`[account] ${context}: ${errorText(error)}`);
   };
 
-  /** Takes up the session of an earlier run; without a readable one this device is signed out. */
+  /** Continues the session of an earlier run. If it can't be read, this device is signed out. */
   async restoreSession(): Promise<void> {
     await this.options.forgotten?.deleteKeys();
     const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL).catch(
@@ -155,8 +160,8 @@ export abstract class AccountContext {
   }
 
   /**
-   * Every way of signing in ends here. A device without a key may join another account while it is
-   * signed in; what the host has open then belongs to the old one.
+   * Starts the session after any kind of sign-in. A device without a key may join another account
+   * while signed in, and then the workspaces that are open belong to the old one.
    */
   async adoptSession(result: SignInResult, identity: SessionIdentity): Promise<void> {
     const { accountId, deviceId } = result;
@@ -198,7 +203,7 @@ export abstract class AccountContext {
     });
   }
 
-  /** Puts a vault key into the session; one that could not be stored is not kept either. */
+  /** Adds a vault key to the session. If it can't be stored, it is removed again. */
   async storeVaultKey(session: AccountSession, vaultKeyHex: string): Promise<void> {
     const before = session.vaultKeyHex;
     session.vaultKeyHex = vaultKeyHex;
@@ -221,7 +226,7 @@ export abstract class AccountContext {
     await this.#writes.run(() => this.options.credentials.delete(SESSION_CREDENTIAL));
   }
 
-  /** Names this installation to the account through every sign-out and sign-in. */
+  /** The id of this installation. It stays the same through every sign-out and sign-in. */
   async installId(): Promise<string> {
     if (this.#installId) return this.#installId;
     const store = this.options.installCredentials ?? this.options.credentials;

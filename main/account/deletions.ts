@@ -1,5 +1,5 @@
-// A workspace that one device deletes may hold words that only another has. So a deletion says
-// what its maker had seen, and everybody else looks whether they have more.
+// When one device deletes a workspace, another may have text that the first has never received. So
+// the deletion notes how much its device had read, and all others check whether they have more.
 
 import { rulesOf } from "../../shared/document-types.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -9,10 +9,13 @@ import { parseSeen } from "../sharing/workspace-registry-store.ts";
 import { documentsChangedSince } from "../sync/engine/later-changes.ts";
 import type { Account } from "./account.ts";
 
-/** How long to wait for the latest from the server. Without a line, what has arrived must do. */
+/**
+ * How long to wait for the latest changes from the server. Offline, those that have arrived must
+ * do.
+ */
 const LAST_LOOK_MS = 3_000;
 
-/** What this device has of a workspace that it is about to delete. */
+/** How much of a workspace this device has read, noted when it deletes the workspace. */
 export async function seenOf(account: Account, workspaceId: string): Promise<Seen> {
   const { engines, parked, rounds } = account;
   const running = engines.of(workspaceId);

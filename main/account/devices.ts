@@ -5,7 +5,7 @@ import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { readKeptVaultKeys } from "./kept-keys.ts";
 
-/** The server drops a device that it has not heard from for so long. */
+/** The server forgets a device after this time without a sign of it. */
 const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
 
 export async function listDevices(account: Account): Promise<DeviceInfo[]> {
@@ -40,7 +40,7 @@ export async function removeDevice(account: Account, deviceId: string): Promise<
   account.changed();
 }
 
-/** Adds a second way into the account that this device is signed in to. */
+/** Adds Google as a second way to sign in to this account. */
 export async function linkGoogle(account: Account, idToken: string): Promise<AccountIdentities> {
   const { session } = account;
   const identities = identitiesOf(await account.requireTransport().linkGoogle(idToken));
@@ -57,7 +57,7 @@ export async function readIdentities(account: Account): Promise<AccountIdentitie
   return identitiesOf((await account.requireTransport().me()).identities);
 }
 
-/** Takes over what was changed about the account on another device or on its web page. */
+/** Reads what was changed about the account on another device or on its web page. */
 export async function refreshAccount(account: Account): Promise<void> {
   const { session, transport } = account;
   if (!session || !transport) return;

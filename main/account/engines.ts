@@ -1,6 +1,6 @@
-// One sync engine for each partition: the open workspace, each closed one that can be
-// written into, and the list of workspaces. Two engines never share a database, so one is
-// closed before the next is built over the same file.
+// Runs one sync engine for each partition: for the open workspace, for each closed one that can be
+// written to, and for the list of workspaces. Two engines must never use the same database, so one
+// is closed before the next is created.
 
 import { calendarDocsOfOtherAccounts } from "../calendar/calendar-sources.ts";
 import type { DocumentChange } from "../../shared/documents.ts";
@@ -25,7 +25,7 @@ import { isKeyNew } from "./vault.ts";
 export interface RunningEngine {
   engine: SyncEngine;
   store: SyncedStore;
-  /** Never fails. A caller that asks during a round gets the next one. */
+  /** Syncs once, and never rejects. If it is called during a sync, another one follows. */
   round: () => Promise<void>;
 }
 
@@ -64,7 +64,7 @@ export class PartitionEngines {
     return this.#open;
   }
 
-  /** Why the open workspace does not sync, when its engine could not be built. */
+  /** Why the engine of the open workspace could not be created. */
   get openFailure(): string | undefined {
     return this.#openFailure;
   }
@@ -73,7 +73,7 @@ export class PartitionEngines {
     return this.#registry;
   }
 
-  /** By workspace id; never holds the open one. */
+  /** The engines of closed workspaces, by workspace id. */
   get background(): ReadonlyMap<string, RunningEngine> {
     return this.#background;
   }
@@ -91,7 +91,7 @@ export class PartitionEngines {
     return this.#background.get(workspaceId);
   }
 
-  /** Starts whatever can run and does not run yet, also what failed to start before. */
+  /** Starts every engine that can run, even if it has failed to start before. */
   start(): void {
     if (!this.#canRun()) return;
     const { binding, onError } = this.#account;
@@ -103,7 +103,7 @@ export class PartitionEngines {
     }
   }
 
-  /** Moves each engine whose workspace now syncs elsewhere. */
+  /** Replaces the engine of each workspace that now syncs with another partition. */
   refresh(): void {
     if (!this.#canRun()) return;
     const { binding, plans } = this.#account;
@@ -115,7 +115,7 @@ export class PartitionEngines {
     this.refreshBackground();
   }
 
-  /** Brings the background engines in line with what the host can write into now. */
+  /** Runs an engine for each closed workspace that the host can write to at the moment. */
   refreshBackground(): void {
     if (!this.#canRun()) return;
     const { options, plans, binding, onError } = this.#account;
@@ -168,7 +168,7 @@ export class PartitionEngines {
     return isOwn && session.vaultKeyHex !== undefined && transport !== null && !isClosed;
   }
 
-  /** A workspace opens also when it cannot sync: its status then says why. */
+  /** If the engine can't be created, the workspace still opens, and its status shows the reason. */
   #openWorkspace(binding: WorkspaceBinding): void {
     const { plans, parked, remoteWrites, onError } = this.#account;
     const { workspaceId, store, pendingDb } = binding;
@@ -231,7 +231,7 @@ export class PartitionEngines {
     void this.#registry.round();
   }
 
-  /** Refreshes the engines once the list has been written: there may be more changes to come. */
+  /** Waits until all changes to the list have been written, and then refreshes the engines once. */
   #refreshSoon(): void {
     if (this.#placesChanged) return;
     this.#placesChanged = true;
@@ -273,19 +273,22 @@ export class PartitionEngines {
     );
   }
 
-  /** Reads the list again before it says no: another device may have accepted a moment ago. */
+  /**
+   * If the list says no, it is read again, because another device may have accepted a moment ago.
+   */
   async #hasAccepted(workspaceId: string, collectionId: string, isHere: boolean): Promise<boolean> {
     const registry = this.#account.registry();
     if (!registry?.get(workspaceId)) return isHere;
     const guests = new GuestList(registry, workspaceId);
     if (guests.hasAccepted(collectionId)) return true;
-    // An earlier version has accepted it without a note, and a new computer needs one.
+    // An earlier version has accepted it without noting that in the list, which a new computer
+    // needs.
     if (isHere) guests.accepted(collectionId);
     else await this.#registry?.round();
     return guests.hasAccepted(collectionId);
   }
 
-  /** A private copy of a shared workspace may hold the calendars of people who were in it. */
+  /** A private copy of a shared workspace may contain calendars of its other members. */
   #forgetCalendars(engine: SyncEngine, store: SyncedStore, errorPrefix: string): void {
     const { onError } = this.#account;
     try {
@@ -328,7 +331,10 @@ export class PartitionEngines {
   }
 }
 
-/** Opens a sync database. A damaged one is deleted: what it held is read and captured anew. */
+/**
+ * Opens a sync database. A damaged one is deleted, and its content is read from the server and the
+ * documents again.
+ */
 function withoutDamage<T>(
   { syncDb, wipeSyncDb }: Pick<WorkspaceBinding, "syncDb" | "wipeSyncDb">,
   open: (database: string | SqlDriver) => T,

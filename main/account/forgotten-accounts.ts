@@ -1,7 +1,7 @@
-// "Sign out and forget key" is for a computer that is given away: all that the account has here
-// goes. That takes several steps, and this list decides it with the first. It lies outside all that
-// is deleted, and can be read without a keychain. If the process dies in between, the next start
-// completes the work.
+// "Sign out and forget key" is for a computer that is given away, so it deletes everything that the
+// account has here. This takes several steps. The first one adds the account to this list, and if
+// the process ends before the last one, the next start completes the work. The list isn't deleted
+// with the account, and needs no keychain.
 
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -13,24 +13,24 @@ const FILE = "forgotten-accounts.json";
 
 export interface ForgottenAccountsOptions {
   profile: string;
-  /** Holds the session and the vault keys. */
+  /** Contains the session and the vault keys. */
   credentials: KeyStore;
-  /** Holds the keys of workspaces under a password. */
+  /** Contains the keys of workspaces with a password. */
   workspaceKeys: KeyStore;
-  /** Deletes what the browser has kept of the pages that it showed. */
+  /** Deletes what the browser has stored of the pages. */
   forgetPages: () => void;
 }
 
 export class ForgottenAccounts {
   readonly #options: ForgottenAccountsOptions;
-  /** Accounts whose keys are gone, so that nothing can begin to use their files again. */
+  /** Accounts whose keys are deleted. From then on, nobody can open their files again. */
   readonly #keyless = new Set<string>();
 
   constructor(options: ForgottenAccountsOptions) {
     this.#options = options;
   }
 
-  /** From here on the account goes, even if the process dies. */
+  /** After this, the account will be deleted even if the process ends. */
   begin(accountId: string): void {
     this.#write([...this.#read(), accountId]);
     this.#options.forgetPages();
@@ -51,7 +51,7 @@ export class ForgottenAccounts {
     }
   }
 
-  /** The accounts whose files can go, once nobody has them open. */
+  /** The accounts whose files can be deleted as soon as nobody has them open. */
   readyToDelete(): string[] {
     return [...this.#keyless];
   }

@@ -1,4 +1,4 @@
-// A sign-out leaves the vault key on this device, so that signing in again needs no other
+// Keeps the vault key on this device after a sign-out, so that signing in again needs no other
 // device.
 
 import type { KeyStore } from "../connections/credential-store.ts";
@@ -8,7 +8,7 @@ import type { AccountSession } from "./types.ts";
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 
-/** By account id; keys as hex, the newest first. */
+/** The keys of each account by its id, in hex and with the newest first. */
 export type KeptVaultKeys = Record<
   string,
   { keys: string[]; label: string | null; server?: string }
@@ -22,7 +22,8 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
   const [lists, legacy, sessions] = await Promise.all([
     store.versions(KEPT_VAULT_KEYS_CREDENTIAL),
     store.get(legacyCredential(accountId)),
-    // When a keychain did not open, the user may have signed in once more. Both sessions count.
+    // If the keychain was locked, the user may have signed in a second time. Both sessions are
+    // used.
     store.versions(SESSION_CREDENTIAL),
   ]);
   const kept = lists.flatMap(({ secret }) => keptKeysOf(parsed(secret))?.[accountId]?.keys ?? []);
@@ -34,9 +35,9 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
 }
 
 /**
- * The ids under which this device has been known to the account. Somebody who signs in while the
- * keychain is locked gets a second entry among the account's devices. The session that was set
- * aside names the first, once it opens.
+ * The ids that this device has had in the account. Somebody who signs in while the keychain is
+ * locked gets a second entry among the account's devices. Once the keychain opens, the earlier
+ * session tells the first id.
  */
 export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
   const sessions = await store.versions(SESSION_CREDENTIAL);
@@ -54,9 +55,8 @@ function parsed(text: string | undefined): unknown {
 }
 
 /**
- * Whether the account's key may lie here and not open just now: nothing may then be put in its
- * place. For somebody who is signed out, only the present entries count, not those of an earlier
- * keychain.
+ * Whether the account's key may be stored here but can't be read at the moment. Then it must not be
+ * replaced. If the user is signed out, entries from an earlier keychain don't count.
  */
 export async function isKeyClosed(
   store: KeyStore,
@@ -70,8 +70,8 @@ export async function isKeyClosed(
 }
 
 /**
- * Deletes every key of the account that is on this device. A secret that does not open may belong
- * to another account, unless there is none.
+ * Deletes every key of the account on this device. An entry that can't be read is only deleted if
+ * there is no other account to which it may belong.
  */
 export async function deleteVaultKeys(
   store: KeyStore,
@@ -88,7 +88,10 @@ export async function deleteVaultKeys(
   }
 }
 
-/** The account's older keys stay behind it: only they open what was sealed under them. */
+/**
+ * Stores the key before the account's older ones. Those are still needed for what was encrypted
+ * with them.
+ */
 export async function keepVaultKey(
   store: KeyStore,
   session: AccountSession,
@@ -99,7 +102,7 @@ export async function keepVaultKey(
   await store.delete(legacyCredential(session.accountId));
 }
 
-/** Adds keys that the platform gave back. Those that are here keep their places. */
+/** Adds keys from the platform's key store after those that are already here. */
 export async function keepRestoredKeys(
   store: KeyStore,
   session: AccountSession,
@@ -125,7 +128,7 @@ async function writeKeys(
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
 }
 
-/** Forgets the kept keys of one account, and leaves those of others alone. */
+/** Deletes the kept keys of this account only. */
 export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
   for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
     const kept = keptKeysOf(parsed(secret));
@@ -153,7 +156,7 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   return kept;
 }
 
-/** An old profile has one key for each account under this name. */
+/** Earlier versions stored one key for each account under this name. */
 function legacyCredential(accountId: string): string {
   return `account.vaultKey.${accountId}`;
 }

@@ -1,5 +1,5 @@
-// Every change of the account's key goes through here. What is shared is sealed to the key before,
-// so all sharing ends with it, for everybody. The user hears that first, and what would prevent it.
+// Asks the user before the account gets another key. Everything that is shared is tied to the
+// present key, so all sharing ends with it. The question says so, and also how to avoid it.
 
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { lastActiveLabel } from "../../shared/device-labels.ts";
@@ -31,7 +31,7 @@ const USE_THIS_KEY: ActionRequest = {
   isLoss: true,
 };
 
-/** This also asks where nothing is shared: what is in the account's logs would be lost. */
+/** Asks even if nothing is shared, because the data in the account's logs would be lost. */
 export async function askBeforeFreshStart(account: AccountContext): Promise<void> {
   if (!(await hasVaultElsewhere(account))) return;
   const remains = account.isKeyClosed
@@ -45,7 +45,10 @@ export async function askBeforeFreshStart(account: AccountContext): Promise<void
   });
 }
 
-/** Somebody may have signed in with another person's address, and would end their sharing. */
+/**
+ * Names the device that uses the account. Somebody may have signed in with another person's
+ * address, and would end that person's sharing.
+ */
 async function whoIsThere(account: AccountContext): Promise<string> {
   const devices = (await account.requireTransport().listDevices()).filter(holdsKeyElsewhere);
   const seenAt = ({ lastSeenAt, enrolledAt }: DeviceRow) => lastSeenAt ?? enrolledAt;
@@ -59,10 +62,13 @@ export async function askBeforeRestoring(account: AccountContext, key: string): 
   if (await endsSharing(account, key)) await ask(account, RESTORE);
 }
 
-/** Asks before this device's key becomes the account's, as by handing it to another device. */
+/**
+ * Asks before this device's key becomes the key of the account, for example because it is sent to
+ * another device.
+ */
 export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
   if (!(await endsSharing(account, key))) return;
-  // This brings the notice that the question speaks of.
+  // The question mentions a notice, which appears after this call.
   await backfillSharingKey(account);
   await ask(account, USE_THIS_KEY);
 }

@@ -1,5 +1,5 @@
-// The account's devices. When one of them does work on behalf of all, the others need to know when
-// it has left.
+// The devices of the account. Some work is done by one device for all, and the others have to
+// notice when that device has left.
 
 import type { AccountDevices } from "../../shared/account.ts";
 import { shareNextRun } from "../lib/async.ts";
@@ -11,10 +11,13 @@ export class KnownDevices implements AccountDevices {
   readonly #account: AccountContext;
   readonly #listeners = new Set<() => void>();
   #devices: DeviceRow[] = [];
-  /** The account whose devices these are. */
+  /** The account to which these devices belong. */
   #of: string | undefined;
 
-  /** Never fails. A caller that asks while the list is being read gets the next reading. */
+  /**
+   * Reads the list of devices, and never rejects. If it is called during a reading, another one
+   * follows.
+   */
   readonly refresh = shareNextRun(() => this.#read());
 
   constructor(account: AccountContext) {
@@ -43,7 +46,7 @@ export class KnownDevices implements AccountDevices {
       return new Set(deviceIds).difference(new Set(signedIn.map(({ id }) => id)));
     };
     if (missing().size === 0) return missing();
-    // A device that has just joined may be heard of before the list has it.
+    // A new device may already be mentioned elsewhere before it is in the list.
     const isKnown = await this.refresh();
     return isKnown ? missing() : new Set();
   }
@@ -73,7 +76,7 @@ export class KnownDevices implements AccountDevices {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Tells the listeners, also when this device's own session has ended. */
+  /** Calls the listeners. This also happens when this device's own session has ended. */
   changed(): void {
     for (const listener of [...this.#listeners]) listener();
   }

@@ -1,6 +1,6 @@
-// The line on which the account server says that there is something new. It carries no
-// content, and nothing waits for it: a lost line costs promptness only. It comes back by
-// itself, each time after a longer pause.
+// The connection over which the account server reports that there is something new. The notices
+// have no content, so without the connection changes only arrive later. A lost connection is made
+// again after a pause that grows with each failure.
 
 import type { SyncNotice } from "../../shared/account.ts";
 import { parseJson } from "../../shared/json.ts";
@@ -12,19 +12,19 @@ const BASE_BACKOFF_MS = 1_000;
 const MAX_BACKOFF_MS = 60_000;
 
 export interface SyncSocketOptions {
-  /** The address is read at each attempt. So is the token, which changes. */
+  /** Both are read for each attempt, because they may change. */
   serverUrl: () => string;
   accessToken: () => string | undefined;
   onNotice: (notice: SyncNotice) => void;
   onConnectionChange?: (connected: boolean) => void;
-  /** The server was not reached, or refused; the next attempt comes by itself. */
+  /** The server couldn't be reached or has refused. The next attempt follows automatically. */
   onFailedAttempt?: () => void;
   connect?: (url: string, protocols: string[]) => NoticeSocket;
   timers?: Timers;
   random?: () => number;
 }
 
-/** What is used of the platform's WebSocket. */
+/** The part of WebSocket that is used here. */
 export interface NoticeSocket {
   onopen: (() => void) | null;
   onmessage: ((event: { data: unknown }) => void) | null;
@@ -39,7 +39,7 @@ export class SyncSocketClient {
   #socket: NoticeSocket | undefined;
   #isOpen = false;
   #isStopped = true;
-  /** Failed attempts since the last one that came through. */
+  /** How many attempts have failed since the last successful one. */
   #attempts = 0;
   #cancelRetry: (() => void) | undefined;
   #cancelTimeout: (() => void) | undefined;
@@ -102,7 +102,7 @@ export class SyncSocketClient {
     socket.onerror = lose;
   }
 
-  /** Lets go of the socket. What it still reports is not heard any more. */
+  /** Closes the socket and ignores everything that it still reports. */
   #drop(): void {
     const socket = this.#socket;
     const wasOpen = this.#isOpen;
@@ -111,12 +111,12 @@ export class SyncSocketClient {
     this.#cancelTimeout?.();
     if (socket) {
       socket.onopen = socket.onmessage = socket.onclose = null;
-      // The platform reports the closing of a half-open socket as an error.
+      // Closing a socket that is still connecting is reported as an error.
       socket.onerror = () => {};
       try {
         socket.close();
       } catch {
-        // It was closed already.
+        // It is already closed.
       }
     }
     if (wasOpen) this.#options.onConnectionChange?.(false);
@@ -126,8 +126,8 @@ export class SyncSocketClient {
     if (this.#isStopped || this.#cancelRetry) return;
     const { random = Math.random } = this.#options;
     const base = Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** this.#attempts++);
-    // The pauses differ, because a server that starts again drops all its devices in the same
-    // instant.
+    // The pauses are random. Otherwise, after a restart of the server, all devices would connect at
+    // the same moment.
     this.#cancelRetry = this.#timers.after(Math.round(base * (0.8 + 0.4 * random())), () => {
       this.#cancelRetry = undefined;
       this.#connect();
@@ -148,7 +148,7 @@ export function socketUrl(serverUrl: string): string | undefined {
 const WORKSPACE_CHANGES = ["invited", "accepted", "admitted", "removed", "left", "unshared"];
 const SHARE_CHANGES = ["invited", "accepted", "granted", "revoked", "left", "changes"];
 
-/** Undefined for anything that is not a whole notice. */
+/** Undefined if the notice is incomplete or of an unknown kind. */
 export function parseNotice(data: unknown): SyncNotice | undefined {
   const message = typeof data === "string" ? parseJson(data) : data;
   if (typeof message !== "object" || message === null) return undefined;

@@ -1,6 +1,6 @@
-// A new device joins by an invite that a device of the account shows. The key travels sealed
-// to the new device, and only to the one whose code the user compared: the server, which
-// carries everything else, could otherwise put a key of its own in the device's place.
+// Adds a new device to the account with an invite that another device shows. The key is encrypted
+// for the new device only. The server could replace the new device's public key with its own, so
+// the user compares a code first.
 
 import type {
   DeviceApproval,
@@ -34,13 +34,13 @@ import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
-/** Shorter pauses while the new device is about to ask for its copy. */
+/** Used while the new device is about to ask for its copy. */
 const PAIRING_ACTIVE_POLL_MS = 500;
 const PAIRING_TIMEOUT_MS = 10 * 60_000;
 
 interface Invite {
   secret: string;
-  /** The key behind the code on the screen. */
+  /** The public key for which the code is shown. */
   shownKey?: string;
 }
 
@@ -62,9 +62,9 @@ export class DevicePairing {
   readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #startEngines: () => void;
-  /** The invites that this device shows, by pairing. */
+  /** The invites that this device has created, by the id of the pairing. */
   readonly #invites = new Map<string, Invite>();
-  /** The invites that this device took up, by pairing. */
+  /** The invites that this device has accepted, by the id of the pairing. */
   readonly #joins = new Map<string, Join>();
 
   constructor(account: Account, copies: RelayCopies, startEngines: () => void) {
@@ -91,7 +91,7 @@ export class DevicePairing {
   async pollDevicePairing(pairingId: string): Promise<PairingPollState> {
     const invite = this.#inviteOf(pairingId);
     const transport = this.#account.requireTransport();
-    // This is asked for minutes on end. A moment without a line must not end the invitation.
+    // This is repeated for minutes, and a short loss of the connection must not end the invitation.
     const pairing = await throughDrops(() => transport.getPairing(pairingId), this.#account.timers);
     const { status, deviceName, newDevicePublicKey: key } = pairing;
     if (key) {
@@ -124,7 +124,7 @@ export class DevicePairing {
     let known: Set<string>;
     this.#show({ pairingId, side: "old", phase: "approving" });
     try {
-      // The device has no id yet. Its request is the first one that is not among these.
+      // The new device has no id yet. Its request will be the first one that isn't in this list.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
       const { vaultKeyHex } = session;
       const usedLast = this.#account.binding?.workspaceId;
@@ -198,13 +198,16 @@ export class DevicePairing {
     }
   }
 
-  /** After a sign-out, nothing may be left that could still let a device in. */
+  /** After a sign-out, these could still let a device in. */
   forget(): void {
     this.#invites.clear();
     this.#joins.clear();
   }
 
-  /** Asks when the answer got lost: the server may have the key, and it cannot be sent twice. */
+  /**
+   * If the answer is lost, this asks whether the server has the key, because it can't be sent
+   * twice.
+   */
   async #sendKey(pairingId: string, sealedPayload: string): Promise<void> {
     const transport = this.#account.requireTransport();
     try {
@@ -216,14 +219,16 @@ export class DevicePairing {
     }
   }
 
-  /** Never fails: the device has the key by now, and can ask for a copy at any time. */
+  /**
+   * Never rejects. The new device already has the key, and can ask for a copy again at any time.
+   */
   async #serveCopy(
     pairingId: string,
     known: Set<string>,
     { pollMs = PAIRING_ACTIVE_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS }: WaitOptions,
   ): Promise<DeviceApproval> {
     this.#show({ pairingId, side: "old", phase: "serving" });
-    // A request that is addressed to this device comes from one that asked it for the key.
+    // A request to this device alone comes from a device that has asked it for the key.
     const isNew = ({ id, targetDeviceId }: RelayTransfer) => !known.has(id) && !targetDeviceId;
     try {
       return await this.#copies.serveNextRelayRequest(isNew, { pollMs, timeoutMs }, (transfer) => {
@@ -258,7 +263,7 @@ export class DevicePairing {
     return approval;
   }
 
-  /** Session and key are stored in one write: a device never has the one without the other. */
+  /** The session and the key are stored together, so that the device never has only one of them. */
   async #enrol(
     pairingId: string,
     { serverUrl, deviceName }: Join,
@@ -312,7 +317,10 @@ export class DevicePairing {
     }
   }
 
-  /** A scanned code must not lead this device to another server. */
+  /**
+   * Throws if the invite is for another server. A scanned code must not make this device sign in
+   * there.
+   */
   #requireSameServer(serverUrl: string): void {
     if (sameServer(serverUrl, this.#account.serverUrl())) return;
     throw new Error(`This invite is for ${serverUrl}, which is not this app's server`);
@@ -329,7 +337,9 @@ export class DevicePairing {
   }
 }
 
-/** The user has compared the code of one key. Any other key is refused. */
+/**
+ * Throws if the server now names another public key than the one whose code the user has compared.
+ */
 export function requireShownKey(shown: string | undefined, key: string): void {
   if (shown === key) return;
   throw new Error(

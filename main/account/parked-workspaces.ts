@@ -1,5 +1,6 @@
-// Workspaces that cannot be written into: their changes are read and kept in a file beside
-// each until it opens. The file goes on from where the workspace's own engine stopped.
+// Reads the changes of workspaces that can't be written to, such as locked ones, and keeps them in
+// a file beside each workspace until it opens. Reading continues from where the workspace's own
+// engine has stopped.
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BufferedPartition } from "../sharing/workspace-partitions.ts";
@@ -21,18 +22,18 @@ interface AccountParts extends AccountContext {
 
 export class ParkedWorkspaces {
   readonly #account: AccountParts;
-  /** Workspaces whose log has lost changes that this device never read. */
+  /** Workspaces for which the server has dropped changes that this device never read. */
   readonly stranded = new Set<string>();
-  /** Open stores by workspace, kept from one round to the next. */
+  /** The open stores by workspace. They stay open from one sync to the next. */
   readonly #stores = new Map<string, PendingChangeStore>();
-  /** By workspace: how many edits had not reached the server when it closed. */
+  /** For each workspace, how many edits had not reached the server when it closed. */
   readonly #unsent = new Map<string, number>();
 
   constructor(account: AccountParts) {
     this.#account = account;
   }
 
-  /** Reads on for every workspace that has no engine. */
+  /** Reads new changes for every workspace that has no engine. */
   async park(hasEngine: (workspaceId: string) => boolean): Promise<void> {
     const { session, transport, plans, onError } = this.#account;
     if (!session?.vaultKeyHex || !transport) return;
@@ -50,24 +51,24 @@ export class ParkedWorkspaces {
         const { stranded } = await parkPartition(transport, store, plan.workspace, { owner });
         if (!stranded) this.stranded.delete(workspaceId);
         else if (!this.stranded.has(workspaceId)) {
-          // Reported once: nothing changes until the workspace is opened.
+          // This is reported only once, because nothing changes until the workspace is opened.
           this.stranded.add(workspaceId);
           onError(`pending:${workspaceId}`, new Error("stranded: needs bootstrap on unlock"));
         }
       } catch (error) {
-        // A store that was let go belongs to a workspace that has opened or gone meanwhile.
+        // If the store was closed in the meantime, the workspace has been opened or deleted.
         if (this.#stores.get(workspaceId) === store) onError(`pending:${workspaceId}`, error);
       }
       if (this.#account.transport !== transport) return;
     }
     const kept = new Set(buffered.map(({ workspaceId }) => workspaceId));
     for (const id of this.#stores.keys()) {
-      // An engine may still be taking over what is in there.
+      // An engine may still be reading from this store.
       if (!kept.has(id) && !hasEngine(id)) this.release(id);
     }
   }
 
-  /** Hands the workspace's engine what was parked for it; the store closes when that is done. */
+  /** Gives the parked changes to the workspace's engine, and then closes their store. */
   drain(
     engine: SyncEngine,
     workspaceId: string,
@@ -81,8 +82,8 @@ export class ParkedWorkspaces {
       this.#installKept(engine, pendingDb()).catch(report);
       const store = this.#open(workspaceId, pendingDb());
       store.adoptPartition(stampOf(plan));
-      // If the process dies, nobody counts what is unsent. So there may be some until the engine
-      // has closed.
+      // Some edits count as unsent until the engine has closed, because nobody can count them if
+      // the process is killed.
       store.setUnsent(1);
       this.#unsent.delete(workspaceId);
       const isOurs = () => this.#stores.get(workspaceId) === store;
@@ -102,22 +103,25 @@ export class ParkedWorkspaces {
     dropKeptSnapshot(pendingDb);
   }
 
-  /** Keeps a copy for a workspace until that opens. False when the workspace is not waiting. */
+  /**
+   * Keeps a copy for a workspace until it opens. Returns false if the workspace isn't waiting for
+   * that.
+   */
   keep(workspaceId: string, copy: SnapshotToInstall): boolean {
     const target = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     if (!target) return false;
     const path = target.pendingDb();
     keepSnapshot(path, copy, this.#vaultKey());
     if (copy.isFromThisPartition === false) return true;
-    // Reading goes on from the copy's position: the log may be shortened again before anybody
-    // unlocks the workspace.
+    // Reading continues from the copy's position, because the server may drop more changes before
+    // anybody unlocks the workspace.
     const store = this.#open(workspaceId, path);
     store.adoptPartition(stampOf(this.#account.plans.of(workspaceId)));
     store.continueAfterCopy(copy.body.upToSeq);
     return true;
   }
 
-  /** Call this before the engine closes: reading goes on here from where it stands. */
+  /** Call this before the engine closes. From then on, new changes are read here. */
   takeOver(
     engine: SyncEngine,
     workspaceId: string,
@@ -138,7 +142,7 @@ export class ParkedWorkspaces {
     }
   }
 
-  /** How many updates wait beside a locked workspace. */
+  /** How many changes from other devices wait for a locked workspace. */
   count(workspaceId: string): number {
     const buffered = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     try {
@@ -149,13 +153,13 @@ export class ParkedWorkspaces {
     return this.#stores.get(workspaceId)?.count() ?? 0;
   }
 
-  /** Edits that a workspace without an engine has never sent. */
+  /** How many edits a workspace without an engine has never sent. */
   unsentIn(workspaceId: string, pendingDb: () => string): number {
     const store = this.#storeOf(workspaceId, pendingDb);
     return Math.max(this.#unsent.get(workspaceId) ?? 0, store?.unsent() ?? 0);
   }
 
-  /** How far the log of a workspace without an engine has arrived here. */
+  /** Up to which position the log of a workspace without an engine was read. */
   readUntil(workspaceId: string, pendingDb?: () => string): number {
     return this.#storeOf(workspaceId, pendingDb)?.cursor() ?? 0;
   }
@@ -166,7 +170,7 @@ export class ParkedWorkspaces {
     return path && this.#open(workspaceId, path());
   }
 
-  /** Edits in locked workspaces that never reached the server. */
+  /** How many edits in locked workspaces have never reached the server. */
   unsent(): number {
     const unsent = new Map(this.#unsent);
     for (const { workspaceId, pendingDb } of this.#buffered()) {
@@ -177,7 +181,7 @@ export class ParkedWorkspaces {
       }
     }
     const registry = this.#account.registry();
-    // With a deleted workspace its edits have gone as well.
+    // The edits of a deleted workspace no longer count.
     const listed = [...unsent].filter(([id]) => registry?.get(id));
     return listed.reduce((sum, [, count]) => sum + count, 0);
   }
@@ -198,7 +202,10 @@ export class ParkedWorkspaces {
     else this.#unsent.delete(workspaceId);
   }
 
-  /** The host lists a workspace until it is open, so that what comes meanwhile has a place. */
+  /**
+   * The workspaces whose changes are parked. The host lists a workspace until it is open, so that
+   * no changes are lost in between.
+   */
   #buffered(): BufferedPartition[] {
     const { options, binding } = this.#account;
     const listed = options.bufferedPartitions?.() ?? [];

@@ -1,5 +1,6 @@
-// Where a workspace of this device syncs. That changes when it is shared, joined or left,
-// also on another device, so the list of workspaces is asked each time.
+// Says with which partition each workspace of this device syncs. This changes when the workspace is
+// shared, joined or left, even on another device, so it is looked up in the list of workspaces each
+// time.
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
@@ -12,15 +13,18 @@ import type { AccountContext } from "./context.ts";
 export interface PartitionPlan {
   /** The partition's name on the server. */
   workspace: string;
-  /** The account that owns the partition, when it is another one. */
+  /** The account that owns the partition, if it isn't this one. */
   owner?: string;
-  /** Present for a shared workspace. */
+  /** Only for a shared workspace. */
   shared?: SharedPartition;
   /** For a private workspace: whether an epoch was sealed under an earlier key of the account. */
   isLostEpoch?: SyncEngineOptions["isLostEpoch"];
-  /** Joined, and not let in yet: nothing syncs. */
+  /**
+   * The user has joined the workspace, but its owner's device hasn't let them in yet. So nothing
+   * syncs.
+   */
   isWaiting: boolean;
-  /** Names partition and role; an engine is built anew when it changes. */
+  /** Identifies the partition and the role. If it changes, the engine has to be replaced. */
   shape: string;
 }
 
@@ -70,15 +74,15 @@ export class PartitionPlans {
     };
   }
 
-  /** Names the workspace's partition in the same way as the server's notices. */
+  /** Identifies the workspace's partition in the same form as the server's notices. */
   keyOf(workspaceId: string): string {
     const { owner, workspace } = this.of(workspaceId);
     return partitionKey(owner ?? this.#account.session?.accountId, workspace);
   }
 
   /**
-   * There is one keyring for each shared partition, for as long as the session lasts. `entryId` is
-   * the workspace's id in this account's own list.
+   * Each shared partition has one keyring for the whole session. `entryId` is the workspace's id in
+   * this account's own list.
    */
   keyringFor(owner: string, workspace: string, entryId = workspace): ServerWorkspaceKeyring {
     const id = partitionKey(owner, workspace);
@@ -89,7 +93,7 @@ export class PartitionPlans {
       const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
       keyring = new ServerWorkspaceKeyring(
         {
-          // Uses the session of that moment, which may be another one by then.
+          // Looked up at each call, because the session may have changed.
           sharedWorkspaceKeys: async (...of) =>
             this.#account.requireTransport().sharedWorkspaceKeys(...of),
           ownerKey: async (...of) =>
@@ -119,7 +123,7 @@ export class PartitionPlans {
     try {
       await keyring.refresh();
     } catch (error) {
-      // The key is sealed to another key of the account, under which the workspace is still shared.
+      // The workspace is still shared, with a key that was sealed under another key of the account.
       if (error instanceof WorkspaceKeyError) return false;
       throw error;
     }
@@ -131,7 +135,7 @@ export function partitionKey(owner: string | undefined, workspace: string): stri
   return `${owner ?? ""}|${workspace}`;
 }
 
-/** Names the log that the state on this device belongs to. */
+/** Identifies the log to which the state on this device belongs. */
 export function stampOf({ owner, workspace }: PartitionPlan): string {
   return partitionStamp(workspace, owner);
 }

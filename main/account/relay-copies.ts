@@ -1,5 +1,6 @@
-// Copies that the account's devices send each other over the server. One asks and waits,
-// another that has everything answers, by hand or as part of letting a device in.
+// Sends copies between the account's devices over the server. One device asks and waits. Another
+// one that has all data answers, either when its user agrees or when it has just let the first one
+// in.
 
 import type { CopyResult, RelayRequest } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -16,7 +17,7 @@ import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
 import type { Snapshots } from "./snapshots.ts";
 
-/** The name that stands for every workspace at once. */
+/** In place of a workspace, this name asks for a copy of all of them. */
 const ALL_WORKSPACES_TRANSFER = "_all";
 
 export interface RelayTransfer extends RelayTransferRow {
@@ -44,12 +45,17 @@ const NOT_SERVED: ServedCopy = { served: false, chunks: 0, bytes: 0 };
 export class RelayCopies {
   readonly #account: Account;
   readonly #snapshots: Snapshots;
-  /** What each request is for, by its id. */
+  /** The workspace that each request is for, by the id of the request. */
   readonly #workspaces = new Map<string, string>();
-  /** One for each device that was just let in: its request is answered without asking. */
+  /**
+   * Recognises the requests of devices that were just let in. These are answered without asking the
+   * user.
+   */
   readonly #awaited = new Set<IsAwaited>();
   #hasTakenAll = false;
-  /** Answers under way, by request. Two answers to one request would mix their pieces. */
+  /**
+   * The answers that are being sent, by request. Two answers to one request would mix their parts.
+   */
   readonly #answers = new Map<string, Promise<SentCopy>>();
 
   constructor(account: Account, snapshots: Snapshots) {
@@ -57,7 +63,9 @@ export class RelayCopies {
     this.#snapshots = snapshots;
   }
 
-  /** Whether a workspace lacks what the server has dropped, or could not ask it just now. */
+  /**
+   * Whether a workspace lacks changes that the server has dropped, or couldn't be read completely.
+   */
   get isMissingData(): boolean {
     const { open } = this.#account.engines;
     return this.#needsAll || (open !== undefined && !isWhole(open));
@@ -69,9 +77,9 @@ export class RelayCopies {
   }
 
   /**
-   * Asks for a copy of the open workspace, or of all when another one lacks something, too. With
-   * `targetDeviceId`, only that device answers. After a full copy, what is still missing was locked
-   * on the other device, and is asked for by name.
+   * Asks for a copy of the open workspace, or of all workspaces if another one lacks data too. With
+   * `targetDeviceId`, only that device answers. Workspaces that are still missing after a full copy
+   * were locked on the other device, so they are requested one by one.
    */
   async requestRelayBootstrap(targetDeviceId?: string): Promise<RelayTransfer> {
     if (this.#needsAll && !this.#hasTakenAll) return this.requestFullSync(targetDeviceId);
@@ -84,7 +92,10 @@ export class RelayCopies {
     return this.#request(ALL_WORKSPACES_TRANSFER, targetDeviceId);
   }
 
-  /** Installs the copy where it was asked for, whatever is open by then. */
+  /**
+   * Installs the copy in the workspace for which it was requested, even if another one is open by
+   * then.
+   */
   async awaitRelayBootstrap(transferId: string, wait: WaitOptions = {}): Promise<CopyResult> {
     const account = this.#account;
     const transport = account.requireTransport();
@@ -108,14 +119,18 @@ export class RelayCopies {
       return { docs, upToSeq };
     } finally {
       this.#workspaces.delete(transferId);
-      // Otherwise other devices would go on offering an answer.
+      // Without this, other devices would still offer to answer.
       await transport.deleteTransfer(transferId).catch(() => {});
     }
   }
 
-  /** The requests that the user may answer. This device answers those to it alone by itself. */
+  /**
+   * The requests that the user may answer. Requests to this device alone are answered
+   * automatically.
+   */
   async listRelayRequests(): Promise<RelayRequest[]> {
-    // This includes requests that can't be answered from here: the refusal says what helps.
+    // This includes requests that this device can't answer. The error then tells the user what
+    // helps.
     const requests = await this.#openRequests();
     return requests
       .filter(({ targetDeviceId }) => !targetDeviceId)
@@ -127,7 +142,7 @@ export class RelayCopies {
       }));
   }
 
-  /** Every request of another device that this one has the data for. */
+  /** The requests of other devices for which this device has the data. */
   async servableRelayRequests(): Promise<RelayTransfer[]> {
     return (await this.#openRequests()).filter((request) => this.#has(request));
   }
@@ -204,11 +219,11 @@ export class RelayCopies {
       const next = requests
         .filter((request) => this.#awaitedBy(request) === isAwaited)
         .find(({ id, status }) => status === "pending" && !this.#answers.has(id));
-      // The answer begins here, so that no other device that was let in just now waits for the same
-      // request.
+      // The answer is started here. Otherwise it could be taken for the request of another device
+      // that was also just let in.
       return next && { copy: this.serveRelayRequest(next.id, onChunk) };
     };
-    // The user may sign out meanwhile, and in to another account.
+    // The user may sign out, or in to another account.
     const isStopped = () => this.#account.isClosed || this.#account.transport !== transport;
     this.#awaited.add(isAwaited);
     try {
@@ -219,7 +234,10 @@ export class RelayCopies {
     }
   }
 
-  /** The latest one counts: an earlier device may be off, and the user has begun again. */
+  /**
+   * The latest one counts, because the user may have started again after an earlier device was
+   * switched off.
+   */
   #awaitedBy(request: RelayTransfer): IsAwaited | undefined {
     return [...this.#awaited].findLast((isAwaited) => isAwaited(request));
   }
@@ -232,7 +250,10 @@ export class RelayCopies {
     return { ...transfer, workspaceId };
   }
 
-  /** A copy of one workspace does not carry the list. The server keeps all of it. */
+  /**
+   * A copy of one workspace doesn't contain the list of workspaces, but the server always has all
+   * of it.
+   */
   async #rereadList(): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
@@ -284,7 +305,7 @@ export class RelayCopies {
   }
 }
 
-/** Only a whole workspace may be sent: the other device takes the copy for all there is. */
+/** Only a complete workspace may be sent, because the other device takes the copy for complete. */
 function isWhole({ engine }: RunningEngine): boolean {
   return engine.hasReadPartition() && !engine.status().bootstrapRequired;
 }

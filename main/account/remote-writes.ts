@@ -1,5 +1,5 @@
-// Passes on the open workspace's changes from other devices. Listeners may come before there is an
-// engine, which begins with the account's key and is replaced when the workspace moves.
+// Reports changes from other devices to the open workspace. Listeners may be added before there is
+// an engine, and stay when the engine is replaced.
 
 import type { DocumentData, RemoteWrites } from "../../shared/documents.ts";
 
@@ -8,7 +8,7 @@ export class RemoteWriteFeed implements RemoteWrites {
   #engine: RemoteWrites | undefined;
   #stop: (() => void) | undefined;
 
-  /** Listens to this engine from now on; to none while the workspace does not sync. */
+  /** Reports the changes of this engine from now on. Undefined while the workspace doesn't sync. */
   follow(engine: RemoteWrites | undefined): void {
     this.#stop?.();
     this.#engine = engine;

@@ -1,5 +1,5 @@
-// When this device talks to the server: soon after an edit, when a notice names a partition,
-// and once after each time the line was down. A burst costs one round.
+// Decides when this device syncs: soon after an edit, after a notice about a partition, and once
+// after the connection has come back. Several events in a row cause only one sync.
 
 import { runAgainIfAsked } from "../lib/async.ts";
 import { runSoon } from "../lib/clock.ts";
@@ -19,16 +19,16 @@ interface AccountParts extends AccountContext {
 }
 
 export class SyncRounds {
-  /** Brings the shared workspaces in line with the server; true when that changed anything. */
+  /** Updates the shared workspaces from the server. Returns whether any of them changed. */
   readonly reconcileShared: () => Promise<boolean>;
   readonly #account: AccountParts;
   readonly #push;
   readonly #pull;
   readonly #catchUp;
-  /** Workspaces that the next coalesced round is for, the list of them among these. */
+  /** The workspaces for the next sync after a notice. The list of workspaces can be one of them. */
   readonly #named = new Set<string>();
   #isLineUp = false;
-  /** A full round has begun since the line came back. */
+  /** Whether everything has been synced since the connection came back. */
   #isCaughtUp = false;
 
   constructor(account: AccountParts) {
@@ -51,19 +51,20 @@ export class SyncRounds {
     };
   }
 
-  /** One round over every partition. Never fails: each engine keeps its own last error. */
+  /** Syncs every partition once, and never rejects. Each engine stores its own last error. */
   async syncAll(): Promise<void> {
     const { engines, parked, onError } = this.#account;
-    // A round that begins while the line is down misses what comes before the line is back.
+    // Without the connection for notices, some changes can be missed, so this sync doesn't count.
     if (this.#isLineUp) this.#isCaughtUp = true;
-    // Until the server has heard of a new key, logs that were shared take nothing from here.
+    // The server must know a new key first. Until then, it refuses changes to logs that were
+    // shared.
     await publishNewKey(this.#account);
     await this.reconcileShared().catch(() => {});
     try {
       engines.start();
       engines.refreshBackground();
     } catch (error) {
-      // Engines that run already still get their round.
+      // The engines that already run still sync.
       onError("sync", error);
     }
     await Promise.all([
@@ -76,20 +77,20 @@ export class SyncRounds {
     this.#push.ask();
   }
 
-  /** A workspace without an engine is left out: the next full round parks its changes. */
+  /** Workspaces without an engine are skipped. The next full sync reads their changes. */
   pullSoon(workspaceId: string): void {
     this.#named.add(workspaceId);
     this.#pull.ask();
   }
 
-  /** Notices are lost while the line is down, so a round follows, however recent the last one. */
+  /** Notices are lost while there is no connection, so everything is synced afterwards. */
   lineChanged(connected: boolean): void {
     this.#isLineUp = connected;
     this.#isCaughtUp = false;
     if (connected) this.#catchUp.ask();
   }
 
-  /** Cancels the rounds that are due. What waits to be sent stays in its outbox. */
+  /** Cancels the planned syncs. Changes that wait to be sent are stored. */
   stop(): void {
     this.#push.cancel();
     this.#pull.cancel();

@@ -1,5 +1,5 @@
-// Sharing as this device's account can do it just now: with the server client, the keys and the
-// engines of the moment. Neither part keeps any state, so they are made for each use.
+// Creates the objects for sharing from the present server client, keys and engines. They have no
+// state of their own, so they are created for each use.
 
 import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -15,7 +15,7 @@ interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
 }
 
-/** Sharing of single items in the open workspace. */
+/** For sharing single items of the open workspace. */
 export function sharingOf(account: AccountParts): SharingManager {
   const { binding, engines, session, transport } = account;
   const running = engines.open;
@@ -37,7 +37,7 @@ export function sharingOf(account: AccountParts): SharingManager {
   });
 }
 
-/** Sharing of whole workspaces. Undefined without the account's key or its list of workspaces. */
+/** For sharing whole workspaces. Undefined without the account's key or its list of workspaces. */
 export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | undefined {
   const { session, transport, engines, onError } = account;
   const registry = account.registry();
@@ -46,7 +46,7 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
 
   const sharingPrivateKey = deriveSharingPrivateKey(fromHex(session.vaultKeyHex));
   const running = (id: string) => {
-    // A workspace that was made a moment ago has no engine yet.
+    // A workspace that was just created has no engine yet.
     if (!engines.of(id)) engines.refreshBackground();
     return engines.of(id);
   };

@@ -1,5 +1,5 @@
-// Leaving an account on this device. It ends the session and nothing else: the documents
-// stay, and the vault key stays among the kept ones unless the user wants it forgotten.
+// Signs out on this device. This only ends the session. The documents stay, and so does the vault
+// key unless the user wants it forgotten.
 
 import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -11,13 +11,15 @@ import type { AccountSession } from "./types.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
 
 export interface SignOutOptions {
-  /** Leave without asking the server: this device may have been removed. */
+  /** Signs out even if changes haven't been sent, because this device may have been removed. */
   force?: boolean;
-  /** For a computer that is given away: all that the account has here goes. */
+  /** Deletes everything that the account has on this device, for a computer that is given away. */
   forgetKey?: boolean;
-  /** Forget the key even when a backup of it stays readable. */
+  /** Forgets the key even if a backup of it can still be read. */
   forgetBackupAnyway?: boolean;
-  /** For an account that is gone: forgets the key, and how far the open workspace was synced. */
+  /**
+   * For an account that was deleted. Forgets its key, and how far the open workspace was synced.
+   */
   eraseLocalData?: boolean;
 }
 
@@ -41,12 +43,12 @@ export class SyncPendingError extends Error {
 }
 
 /**
- * How long a silent server may hold up the sign-out, at each of the two points where it is asked
- * something. What it was told still goes out in the background.
+ * The server may delay the sign-out by this much, at each of two requests. The requests still
+ * continue in the background.
  */
 const PATIENCE_MS = 5000;
 
-/** What has not gone out by then counts as not sent. */
+/** Changes that haven't been sent after this time count as not sent. */
 const FLUSH_LIMIT_MS = 10_000;
 
 const STILL_LOCKED = "they are in a locked workspace. Unlock it to send them.";
@@ -80,7 +82,7 @@ export async function signOut(
     await deleteVaultKeys(credentials, session.accountId, { isOnlyAccount: false });
   }
   if (transport) {
-    // The order matters: the log-out ends the session that the rest needs.
+    // The log-out comes last, because it ends the session that the other requests need.
     const farewell = published
       .then(() => transport.clearPushToken())
       .catch(() => {})
@@ -96,10 +98,10 @@ export async function signOut(
   }
 }
 
-/** The first step decides. If the process dies after it, the next start completes the rest. */
+/** If the process ends after the first step, the next start completes the rest. */
 async function forgetAccount(account: Account, session: AccountSession): Promise<void> {
   const { credentials, forgotten } = account.options;
-  // Nothing may come between these two, so that nobody opens the files again.
+  // Nothing may run between these two lines, or somebody could open the files again.
   forgotten?.begin(session.accountId);
   account.isForgotten = true;
   try {
@@ -148,7 +150,7 @@ export async function forgetKeyPreview(
   };
 }
 
-/** The other devices that could hand the key back. */
+/** The names of other devices that could send the key back. */
 async function listKeyHolders(account: Account, nowMs: number): Promise<string[]> {
   const transport = account.requireTransport();
   const [devices, requests, own] = await Promise.all([
@@ -158,7 +160,7 @@ async function listKeyHolders(account: Account, nowMs: number): Promise<string[]
     ownDeviceIds(account.options.credentials),
   ]);
   const isLater = (time: string | null) => time !== null && Date.parse(time) > nowMs;
-  // A device that was refused no longer waits, and still has no key to give back.
+  // A device that was refused the key no longer waits for it, but doesn't have it either.
   const waiting = new Set([
     ...account.devicesWithoutKey,
     ...requests.filter((request) => isLater(request.expiresAt)).map(({ deviceId }) => deviceId),
@@ -175,8 +177,8 @@ async function listKeyHolders(account: Account, nowMs: number): Promise<string[]
 }
 
 /**
- * Asks the server first: signing out ends the session that the deletion needs, and a
- * deletion that did not get there has not happened.
+ * The server has to confirm the deletion before this device signs out, because the deletion needs
+ * the session.
  */
 export async function deleteAccount(account: Account): Promise<DeletionOutcome> {
   const { session } = account;
@@ -191,7 +193,7 @@ export async function deleteAccount(account: Account): Promise<DeletionOutcome> 
   return outcome;
 }
 
-/** Calls a booked deletion off. */
+/** Cancels a deletion that was planned for later. */
 export async function keepAccount(account: Account): Promise<void> {
   await account.requireTransport().keepAccount();
   if (account.session) {

@@ -1,5 +1,5 @@
-// A copy that came for a workspace while nobody could write into it. It lies sealed beside
-// the workspace's parked changes, and goes in as soon as the workspace opens.
+// Keeps a copy that has arrived for a workspace that can't be written to. It is stored encrypted
+// beside the workspace's parked changes, and installed as soon as the workspace opens.
 
 import { rmSync } from "node:fs";
 import { readIfThere, writeFileAtomic } from "../lib/files.ts";
@@ -9,7 +9,7 @@ import type { InstallOptions, SnapshotPayload } from "../sync/engine/types.ts";
 
 export interface SnapshotToInstall extends InstallOptions {
   body: SnapshotPayload;
-  /** The copy is from a file, so the log may hold nothing of it under the present key. */
+  /** The copy comes from a file, so the log may not contain its documents under the present key. */
   isFile?: boolean;
 }
 
@@ -17,8 +17,8 @@ export async function installWorkspaceSnapshot(
   engine: SyncEngine,
   { body, isFile = false, ...options }: SnapshotToInstall,
 ): Promise<{ docs: number; upToSeq: number }> {
-  // The other devices get the content of a file from here. The mark is set before the first write,
-  // and again after the last: a round in between may have cleared it.
+  // Other devices get the content of a file from here. The mark is set before the first write and
+  // again after the last one, because a sync in between may have removed it.
   if (isFile) engine.requestReemit(0);
   const installed = await engine.applySnapshotPayload(body, options);
   if (isFile) engine.requestReemit(engine.status().changeCursor);
@@ -33,7 +33,10 @@ export function keepSnapshot(
   writeFileAtomic(fileOf(pendingDb), protectSnapshot(copy, { kind: "vault" }, vaultKey));
 }
 
-/** The caller drops it once it is in. A copy under an earlier key can't be opened, and goes. */
+/**
+ * The caller deletes the copy after installing it. A copy that was encrypted with an earlier key
+ * can't be opened and is deleted here.
+ */
 export function keptSnapshot(
   pendingDb: string,
   vaultKey: Uint8Array,

@@ -1,6 +1,5 @@
-// Copies of the whole account: a backup file that the user keeps, and what another device
-// sends. Everything that can be refused is refused before the first write, the making of a
-// key included, for that cannot be taken back.
+// Copies of the whole account: backup files of the user, and copies from other devices. All checks
+// come before the first write and before a key is made, because neither can be undone.
 
 import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
@@ -37,33 +36,42 @@ const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
 const LIST_NOT_READ =
   "Your list of workspaces could not be read from the server, so nothing was restored. Try again in a moment.";
-/** How long an export waits for the latest from the server. It has what is here in any case. */
+/**
+ * How long an export waits for the latest changes from the server. After that it contains what is
+ * here.
+ */
 const CATCH_UP_LIMIT_MS = 20_000;
 /** The host opens the account's workspace right after a sign-in. */
 export const OPENING_LIMIT_MS = 30_000;
 
-/** The sending device may have been offline: what it has not read must not count as read. */
+/**
+ * The sending device may have been offline, so the changes that it has not read still have to be
+ * read here.
+ */
 const FROM_A_DEVICE = { keepGap: true };
 
 export interface InstalledCopy {
   docs: number;
-  /** The position in the open workspace's log; 0 when the copy has nothing of it. */
+  /** The position in the open workspace's log, or 0 if the copy doesn't contain this workspace. */
   upToSeq: number;
-  /** The workspaces that it was written into. */
+  /** The workspaces that have received content from the copy. */
   filled: string[];
 }
 
 export interface RestoredBackup extends InstalledCopy {
-  /** Titles of what the file has, and this account has deleted or emptied since. */
+  /** Titles of documents that are in the file but were deleted or emptied in the account since. */
   missing?: string[];
 }
 
 interface InstallSnapshotOptions extends Pick<SnapshotToInstall, "isFile" | "keepGap"> {
-  /** Which workspaces may be written into; all of them when absent. */
+  /** Which workspaces may be written to. By default, all of them. */
   fill?: (workspaceId: string) => boolean;
-  /** Takes over an entry of the copy's list of workspaces; none when absent. */
+  /**
+   * Adds an entry of the copy's list of workspaces to the account's own list. By default, the list
+   * is left out.
+   */
   applyEntry?: (entry: SyncedWorkspace) => void;
-  /** The workspace of a copy that holds only one. */
+  /** The workspace for a copy that contains only one. */
   into?: string;
 }
 
@@ -77,8 +85,8 @@ export class Snapshots {
   }
 
   /**
-   * Without a passphrase, only a device that holds the account's key can open the file. With an
-   * empty one, anybody can.
+   * Without a passphrase, only a device with the account's key can open the file. With an empty
+   * passphrase, anybody can.
    */
   async exportSyncSnapshot(passphrase?: string): Promise<Uint8Array> {
     const { engines, session } = this.#account;
@@ -87,15 +95,15 @@ export class Snapshots {
     this.#requireRead();
     const protection = protectionFor(passphrase);
     const payload = this.accountSnapshotPayload({ readable: passphrase === "" });
-    // What is shared is sealed to a key that follows from this one. Without it, a user who has lost
-    // every device would lose access to all of that. A file that anybody can read never has it.
+    // The vault key also opens what is shared. Without it in the backup, a user who has lost every
+    // device would lose access to that. It is never part of a file that anybody can read.
     if (protection.kind === "passphrase") payload.vaultKey = session.vaultKeyHex;
     return protectSnapshot(payload, protection, fromHex(session.vaultKeyHex));
   }
 
   /**
-   * Fails when a workspace cannot be read here, unless `carried` is given. Then its body comes from
-   * there, or is left out.
+   * Throws if a workspace can't be read here, unless `carried` is given. Then the content of that
+   * workspace comes from there, or is left out.
    */
   accountSnapshotPayload({
     readable = false,
@@ -141,7 +149,10 @@ export class Snapshots {
     return ids.filter((id) => !engines.of(id));
   }
 
-  /** Reads the server's latest, also for workspaces that were never opened on this device. */
+  /**
+   * Reads the latest changes from the server, even for workspaces that were never opened on this
+   * device.
+   */
   async catchUp(): Promise<void> {
     const { engines, options, plans, rounds } = this.#account;
     for (const id of this.unreadableWorkspaces()) {
@@ -151,7 +162,9 @@ export class Snapshots {
     await settledWithin(rounds.syncAll(), CATCH_UP_LIMIT_MS);
   }
 
-  /** Writes anew what a backup file has and this account has deleted or emptied since. */
+  /**
+   * Restores documents that are in a backup file but were deleted or emptied in the account since.
+   */
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
     const content = await this.#placed(this.#read(bytes, passphrase));
@@ -200,12 +213,12 @@ export class Snapshots {
       return { ...installed, docs, missing: gaps.map(({ backup }) => backup.title) };
     }
 
-    // The key is stored at the very end. A restore that is cut off then leaves a device without a
-    // key, which offers the restore again, and not an account that looks empty.
+    // The key is stored only at the end. If the restore is interrupted, the device then has no key
+    // and offers the restore again. Otherwise the account would look empty.
     const isKeyNew = content.vaultKey === undefined;
     const giveKeyUp = tryKey(session, vaultKeyHex, { isNew: isKeyNew });
-    // The list comes first: a workspace with a password must not open without it, nor lie here
-    // unencrypted.
+    // The list comes first, because it says which workspaces have a password. These must not open
+    // without it or be stored unencrypted.
     account.restoring = "list";
     account.usedLast = content.workspaces.at(-1)?.partition;
     try {
@@ -220,8 +233,8 @@ export class Snapshots {
       const installed = await this.#installBackup(content);
       await account.persistSession();
       account.restoring = undefined;
-      // This comes last: if the key were published and then given up, it would shut out the
-      // account's devices.
+      // This comes last. If the key were published and the restore then failed, the account's other
+      // devices would be locked out.
       await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
       this.#startEngines();
@@ -230,7 +243,7 @@ export class Snapshots {
       giveKeyUp();
       if (account.session === session) {
         account.stopSyncing();
-        // A renewal of the tokens may have stored the key meanwhile.
+        // The key may have been stored in the meantime, together with new tokens.
         await account.persistSession().catch(() => {});
       }
       throw error;
@@ -241,8 +254,8 @@ export class Snapshots {
   }
 
   /**
-   * The log of a deleted workspace stays on the server. If it was deleted under a password that
-   * the backup doesn't have, it comes back as another one, with only what the backup holds.
+   * Gives a workspace another id if it was deleted under a password that the backup doesn't have.
+   * Its log is still on the server and can't be read, so only the content of the backup comes back.
    */
   async #placed(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
@@ -254,7 +267,7 @@ export class Snapshots {
       let { id } = entry;
       while (!registry?.get(id)) {
         const data = list?.engine.dataOfDeleted(id);
-        // A workspace that this device never heard of may have got a password on another one.
+        // Another device may have given a workspace a password that this device doesn't know of.
         if (!data && list?.engine.status().lastError !== null) throw new Error(LIST_NOT_READ);
         if (!data?.encrypted || isDeepStrictEqual(lockIn(data), lockIn(entry))) break;
         id = successorOf(id);
@@ -264,7 +277,7 @@ export class Snapshots {
     return content;
   }
 
-  /** When each document was last written, in whichever workspace. */
+  /** When each document was last changed, in all workspaces. */
   #versions(): Map<string, string> {
     const documents = this.#account.engines.all().flatMap(({ store }) => store.list());
     return new Map(documents.map(({ id, updatedAt, title }) => [id, `${updatedAt} ${title}`]));
@@ -273,7 +286,8 @@ export class Snapshots {
   /** A copy that another device of the account sent for one workspace. */
   async importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
     const content = this.#open(bytes);
-    // The server hands out the copies, and this workspace may be shared while the copy's is not.
+    // The copies come over the server, which could send that of a private workspace for a shared
+    // one.
     if (content.single && content.single.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
@@ -281,8 +295,8 @@ export class Snapshots {
   }
 
   /**
-   * A copy of everything. Its list only adds workspaces that this device never heard of: an
-   * older copy must not take back a later name or deletion.
+   * Installs a copy of everything. From its list, only workspaces that are unknown here are added,
+   * because an old copy must not undo a later name or deletion.
    */
   async installFullCopy(bytes: Uint8Array): Promise<InstalledCopy> {
     const content = this.#open(bytes);
@@ -296,7 +310,9 @@ export class Snapshots {
     return this.installSnapshot(content, { applyEntry, ...FROM_A_DEVICE });
   }
 
-  /** Adds a workspace that neither this device nor the list's log has ever heard of. */
+  /**
+   * Returns a function that adds a workspace to the list, unless the list has ever contained it.
+   */
   async additionsToList(): Promise<(entry: SyncedWorkspace) => void> {
     const list = this.#account.engines.registry;
     await list?.round();
@@ -319,8 +335,8 @@ export class Snapshots {
       const target = into ?? account.binding?.workspaceId;
       if (!target) throw new Error(NOT_READY_TO_IMPORT);
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
-      // The copy's position may be that of another log, and would leave this one unread up to
-      // there.
+      // The copy's position may belong to another log. In this log, everything up to there would
+      // never be read.
       const isFromThisPartition = into !== undefined;
       const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
       if (!installed) {
@@ -348,7 +364,10 @@ export class Snapshots {
     return result;
   }
 
-  /** Gives a workspace that was never opened here its files; a locked one stays as it is. */
+  /**
+   * Creates the files for a workspace that was never opened here. Returns whether the workspace can
+   * take a copy, now or later.
+   */
   #canHold(workspaceId: string): boolean {
     const { engines, options, plans } = this.#account;
     const isListed = this.#account.registry()?.get(workspaceId) !== undefined;
@@ -377,13 +396,13 @@ export class Snapshots {
       try {
         return await installWorkspaceSnapshot(running.engine, copy);
       } catch (error) {
-        // Opening or closing the workspace gives it another engine.
+        // The workspace was opened or closed in the meantime and now has another engine.
         if (engines.of(workspaceId) === running) throw error;
       }
     }
   }
 
-  /** A position beyond the log's end would keep this device from ever reading on. */
+  /** If the position were beyond the end of the log, this device would never read new changes. */
   async #isInLog(workspaceId: string, position: number): Promise<boolean> {
     const { plans } = this.#account;
     const { workspace, owner } = plans.of(workspaceId);
@@ -399,7 +418,8 @@ export class Snapshots {
   #open(bytes: Uint8Array): SnapshotContent {
     const { session } = this.#account;
     if (!session?.vaultKeyHex) throw new Error(NOT_READY_TO_IMPORT);
-    // Only a device of the account can have sealed the copy. The server could write a readable one.
+    // Only devices of the account can encrypt a copy with its key. An unencrypted one could come
+    // from the server.
     if (snapshotProtectionOf(bytes) !== "vault") {
       throw new SnapshotError("decrypt", "This copy did not come from one of your devices.");
     }
@@ -412,7 +432,7 @@ export class Snapshots {
     { isKeyNew, isKeyBack = false }: { isKeyNew: boolean; isKeyBack?: boolean },
   ): Promise<void> {
     const registry = this.#account.registry();
-    // With the account's earlier key its list opens again, and is newer than the backup.
+    // The backup contains the account's key, so the server's list can be read again and is newer.
     const addMissing = isKeyBack ? await this.additionsToList() : undefined;
     if (isKeyBack && this.#account.engines.registry?.engine.status().lastError !== null) {
       throw new Error(LIST_NOT_READ);
@@ -423,7 +443,7 @@ export class Snapshots {
       if (addMissing) addMissing(entry);
       else if (!known) registry?.addWorkspace(entry);
       else if (isKeyNew) registry?.applyRemote(entry);
-      // How it is locked and shared may have changed since the backup.
+      // The password and the sharing may have changed since the backup, so they stay as they are.
       else registry?.applyRemote({ ...known, name: entry.name, icon: entry.icon });
     }
   }
@@ -439,7 +459,7 @@ export class Snapshots {
       single: single && withoutForeignKeys(single, vaultKey),
     };
     const installed = await this.installSnapshot(content, { isFile: true });
-    // The list was written without its engine, which now has to look at it.
+    // The list was changed without its engine, which now has to look for the changes.
     account.engines.registry?.engine.start();
     await account.rounds.syncAll();
     return installed;
@@ -462,7 +482,7 @@ function lockIn({ encrypted, kdf, verifier }: DocumentData | SyncedWorkspace): u
   return [encrypted, kdf, verifier];
 }
 
-/** The id is the same on every device and each time, so importing twice makes one workspace. */
+/** The id is always the same, so importing a file twice doesn't create two workspaces. */
 function successorOf(workspaceId: string): string {
   return createHash("sha256").update(workspaceId).digest("hex").slice(0, 32);
 }

@@ -1,6 +1,6 @@
-// Tells the server of timers that were started or changed here, so that phones can show
-// them on their lock screens. This is the only content that leaves the device readable, so
-// it says no more than what is shown there, and nothing when that has not changed.
+// Tells the server about timers that were started or changed here, so that phones can show them on
+// their lock screens. Only this content leaves the device unencrypted. So it contains no more than
+// what is shown there, and is sent only if that has changed.
 
 import type { Document, DocumentChange, SyncableStore } from "../../shared/documents.ts";
 import { RING_FOR_KEY, RING_FOR_PERSON_PREFIX } from "../../shared/ring.ts";
@@ -20,7 +20,7 @@ export interface TimerRelayBody {
   endedAt?: number;
   remainingMs: number;
   durationMs: number;
-  /** Accounts that hear it; null means everyone but those in `silent`. */
+  /** The accounts that hear it. Null means everyone except those in `silent`. */
   heard: string[] | null;
   silent: string[];
 }
@@ -43,16 +43,16 @@ type TimerStore = Pick<SyncableStore, "get">;
 
 export class TimerRelay {
   readonly #options: TimerRelayOptions;
-  /** By timer: the way to cancel what is about to be said. */
+  /** For each timer, the function that cancels the next report. */
   readonly #waiting = new Map<string, () => void>();
-  /** By timer: what the server was told last. */
+  /** For each timer, the last report to the server. */
   readonly #said = new Map<string, string>();
 
   constructor(options: TimerRelayOptions) {
     this.#options = options;
   }
 
-  /** Reports a local edit. Several in a row are reported as one. */
+  /** Reports a local edit. Several edits in a row become one report. */
   changed(partition: TimerPartition, store: TimerStore, { id }: Pick<DocumentChange, "id">): void {
     const { delayMs = DEFAULT_DELAY_MS, timers = systemTimers } = this.#options;
     const key = [partition.owner ?? "", partition.workspace, id].join("|");
@@ -77,7 +77,7 @@ export class TimerRelay {
     const report = (error: unknown) => onError(`timer-relay:${id}`, error);
     try {
       const document = store.get(id);
-      // The timer was made and deleted before anybody heard of it.
+      // The timer was created and deleted before the server knew of it.
       if (!document && !this.#said.has(key)) return;
       const body = timerRelayBody(document, id, now());
       if (!body) return;
@@ -137,7 +137,7 @@ function audienceOf(data: Document["data"]): Pick<TimerRelayBody, "heard" | "sil
   };
 }
 
-/** What the server was told, without the time left of a running timer: that changes by itself. */
+/** The report without the remaining time of a running timer, which changes all the time. */
 function fingerprintOf(body: TimerRelayBody): string {
   return JSON.stringify(body.status === "running" ? { ...body, remainingMs: undefined } : body);
 }

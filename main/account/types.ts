@@ -1,4 +1,4 @@
-// What the account keeps and what the host hands it.
+// What the account stores, and what the host passes to it.
 
 import type { SyncNotice } from "../../shared/account.ts";
 import type { SyncableStore } from "../../shared/documents.ts";
@@ -18,38 +18,44 @@ import type {
 } from "../sharing/workspace-partitions.ts";
 
 export interface AccountManagerOptions {
-  /** The address is read at each use. */
+  /** Called for each use, because the address may change. */
   serverUrl: () => string;
-  /** Holds the session and the kept vault keys. */
+  /** Contains the session and the kept vault keys. */
   credentials: KeyStore;
-  /** Holds the install id, which outlives every sign-out; the same store when absent. */
+  /**
+   * Contains the install id, which stays the same after a sign-out. By default, this is
+   * `credentials`.
+   */
   installCredentials?: CredentialStore;
-  /** With null, no connection for the server's notices is ever opened. */
+  /** With null, there is no connection for the server's notices. */
   syncIntervalMs?: number | null;
   /**
-   * Called when anything about the account has changed: read `status` again. Resolves once what the
-   * account has is open, or waits for a password.
+   * Called after every change of the account's status. Resolves when the account's workspace is
+   * open or waits for a password.
    */
   onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
   /**
-   * Asks the user before something ends that can't be taken back. Without this, everything is
-   * agreed to. The signal says that the question no longer arises.
+   * Asks the user before something that can't be undone. Without this function, the answer is
+   * always yes. The signal is aborted when the question is no longer needed.
    */
   confirm?: (question: ActionRequest, signal?: AbortSignal) => Promise<boolean>;
-  /** Called when a key has come to this device: questions from the time without it can go. */
+  /**
+   * Called when this device has received a key, so that questions about the missing key can be
+   * closed.
+   */
   onKey?: () => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
   /** The connection for notices was made or lost. */
   onRealtimeChange?: (connected: boolean) => void;
-  /** The closed workspaces that can be written into now. Opens nothing: ask it at any time. */
+  /** The closed workspaces that can be written to at the moment. Calling this doesn't open any. */
   backgroundPartitions?: () => BackgroundPartition[];
-  /** The closed workspaces whose changes can only be parked. */
+  /** The closed workspaces that can't be written to, so their changes have to wait. */
   bufferedPartitions?: () => BufferedPartition[];
-  /** Gives a workspace that came from another device its files; false when its key is missing. */
+  /** Creates the files for a workspace from another device. Returns false if its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
-  /** Where "forget key" is carried out. Without this, only the keys are deleted. */
+  /** Carries out "forget key". Without this, only the keys are deleted. */
   forgotten?: { begin(accountId: string): void; deleteKeys(): Promise<void> };
   /**
    * Tells the server of timers, with readable names, for the lock screens of phones. Off until
@@ -78,7 +84,7 @@ export interface PlatformCopies {
   reset(): void;
 }
 
-/** Stored as one text; members it gains in later versions are kept as they are. */
+/** Stored as one text. Fields of later versions are kept unchanged. */
 export interface AccountSession {
   accountId: string;
   /** The account server where the account is. */
@@ -87,7 +93,7 @@ export interface AccountSession {
   deviceId: string;
   phone: string | null;
   email: string | null;
-  /** Which identity the e-mail came from. */
+  /** The provider that has confirmed the e-mail address. */
   emailDoor?: "google" | "apple";
   tokens: SessionTokens;
   /** The server no longer accepts this session. */
@@ -95,7 +101,9 @@ export interface AccountSession {
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;
-  /** The key was made on this device: nothing older in any log is under it. */
+  /**
+   * The key was made on this device, so no log contains anything older that was encrypted with it.
+   */
   isKeyNew?: true;
   /** The user has replaced the account's key with this one, and the server does not know yet. */
   replacesKey?: true;
@@ -112,22 +120,22 @@ export interface SessionIdentity {
   email: string | null;
   emailDoor?: "google" | "apple";
   devicePrivateKeyPem: string;
-  /** Present when the key came with the sign-in itself. */
+  /** Only if the sign-in itself has brought the key. */
   vaultKeyHex?: string;
 }
 
-/** The open account's list of workspaces, attached after a sign-in. */
+/** The list of workspaces of the account, attached after a sign-in. */
 export interface AccountScope {
   accountId: string;
   workspaceRegistry: WorkspaceRegistryBacking;
   registrySyncDb: () => string | SqlDriver;
-  /** Erased accounts of the same user, to which these workspaces belonged. */
+  /** Deleted accounts of the same user, to which these workspaces belonged. */
   earlierAccounts?: string[];
 }
 
 /**
- * The workspace that is open, attached by its backend and detached before its stores close.
- * By then the account has let go of its files, for `releaseWorkspace` comes first.
+ * The open workspace. Its backend attaches it, and detaches it before it closes the stores. Before
+ * the workspace opens, `releaseWorkspace` has closed the account's own files of it.
  */
 export interface WorkspaceBinding {
   workspaceId: string;

@@ -1,11 +1,11 @@
-// A signed-in device asks the account's others for the vault key, and any of them that holds
-// it answers. One that has another key can ask as well, to take theirs. Anybody who can sign in to
-// the account may ask or answer, and the server carries it all, so both devices show a code, and
-// each user says whether the other device is theirs.
+// A signed-in device asks the account's other devices for the vault key, and any device with the
+// key can answer. A device with another key can also ask, to replace its own. Anybody who can sign
+// in to the account may ask or answer, and all messages go over the server. So both devices show a
+// code, and both users say whether the other device is theirs.
 //
-// The code follows from a public key of each. So that nobody in between can look for keys that give
-// the same code on both, the asking device first sends only a hash of its key, then gets the
-// sender's, and shows its own last, as a second request.
+// The code is made from the public keys of both devices. Somebody in between could search for keys
+// that give the same code on both. To prevent this, the asking device first sends only a hash of
+// its key, then gets the other device's key, and only then sends its own key in a second request.
 
 import { KEY_CHANGE_CANCELLED, type VaultKeyRequestHandle } from "../../shared/account.ts";
 import {
@@ -31,7 +31,7 @@ import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
 const POLL_MS = 1_000;
 const REQUEST_TIMEOUT_MS = 5 * 60_000;
-/** The asking device shows its key by itself, unless the application was closed. */
+/** The asking device sends its key automatically, unless the application was closed. */
 const SHOWN_KEY_TIMEOUT_MS = 20_000;
 const BOOTSTRAP_TIMEOUT_MS = 2 * 60_000;
 
@@ -43,7 +43,7 @@ export class VaultKeyRequests {
   readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #unlock: (vaultKeyHex: string) => Promise<void>;
-  /** What this device asked for last; `keyRequestId` of the account names the request. */
+  /** The latest request of this device. Its id is in `keyRequestId` of the account. */
   #asked: { keyPair: PairingKeyPair; coming: Promise<void> } | undefined;
 
   constructor(
@@ -58,7 +58,7 @@ export class VaultKeyRequests {
 
   // On the device without the key
 
-  /** A device that has a key asks only with `replace`: the user wants another one's. */
+  /** A device that already has a key must set `replace`, to get that of another device instead. */
   async requestVaultKey({ replace = false } = {}): Promise<VaultKeyRequestHandle> {
     const account = this.#account;
     const own = account.session?.vaultKeyHex;
@@ -68,13 +68,13 @@ export class VaultKeyRequests {
     const request = await account.requireTransport().requestVaultKey(commitment);
     account.keyRequestId = request.requestId;
     const coming = this.#takeKey(keyPair);
-    // Callers of `awaitVaultKey` get the failure.
+    // The failure is reported by `awaitVaultKey`.
     coming.catch(() => {});
     this.#asked = { keyPair, coming };
     return request;
   }
 
-  /** Resolves with the vault open, and with a first copy. */
+  /** Resolves when the vault is open and has a first copy. */
   async awaitVaultKey(): Promise<void> {
     if (!this.#asked) throw new Error("ask for the key on this device first");
     return this.#asked.coming;
@@ -84,7 +84,8 @@ export class VaultKeyRequests {
     const account = this.#account;
     const { session } = account;
     const before = session?.vaultKeyHex;
-    // The key may come from a backup or be a kept one. A second key would split the account's data.
+    // Whether the device has got a key from elsewhere in the meantime, such as a backup. A second
+    // key would split the account's data.
     const cameAnotherWay = () => account.session === session && session?.vaultKeyHex !== before;
     let received: ReceivedKey;
     try {
@@ -114,7 +115,7 @@ export class VaultKeyRequests {
     });
   }
 
-  /** Fails unless the key comes from the device that the user says is theirs. */
+  /** Throws unless the user confirms that the key comes from a device of theirs. */
   async #receive(keyPair: PairingKeyPair): Promise<ReceivedKey> {
     const account = this.#account;
     const { sealedPayload: theirKey, approvedByDevice: sender = "" } = await this.#answer();
@@ -162,7 +163,7 @@ export class VaultKeyRequests {
     return answer;
   }
 
-  /** Both devices ask the same question, so that the user compares them. */
+  /** Both devices ask this question, so that the user compares them. */
   async #isTheirs(name: string, code: string, signal?: AbortSignal): Promise<boolean> {
     const { confirm } = this.#account.options;
     const question = {
@@ -175,19 +176,20 @@ export class VaultKeyRequests {
   }
 
   /**
-   * Gets a first copy. Never fails: the key is here by now, and a copy can be asked for at any
-   * time. It does not wait for a password: the other device answers now, and a locked workspace
-   * keeps its copy until it opens.
+   * Gets a first copy, and never rejects, because the device already has the key and can ask for a
+   * copy again at any time. This doesn't wait for a password: the other device answers now, and the
+   * copy of a locked workspace is kept until it opens.
    */
   async #bootstrapAfterHandoff(sender: string, shares: string[]): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
       await this.#account.firstWorkspace(OPENING_LIMIT_MS);
-      // The list comes first: the log of a workspace that it does not name yet is not read.
+      // The list comes first, because only the logs of listed workspaces are read.
       await engines.registry?.round();
       await sharedWorkspacesOf(this.#account)?.takeUpShares(shares);
       await rounds.syncAll();
-      // A copy is always needed: what others once shared is in no log of the account's own.
+      // A copy is always needed, because documents shared by others are in none of the account's
+      // own logs.
       const { id } = await this.#copies.requestFullSync(sender);
       await this.#copies.awaitRelayBootstrap(id, { timeoutMs: BOOTSTRAP_TIMEOUT_MS });
     } catch (error) {
@@ -201,7 +203,7 @@ export class VaultKeyRequests {
     if (!this.#account.session?.vaultKeyHex) return [];
     const requests = await this.#account.requireTransport().listVaultKeyRequests();
     for (const { deviceId } of requests) this.#account.devicesWithoutKey.add(deviceId);
-    // The second request of a device is for the one that has answered its first.
+    // The second request of a device is meant only for the device that has answered the first.
     return requests.filter(({ publicKey }) => isCommitment(publicKey));
   }
 
@@ -215,8 +217,8 @@ export class VaultKeyRequests {
     if (!request) return { ok: false, message: "That request is no longer waiting." };
     const { deviceId, deviceName, publicKey: commitment } = request;
     await askBeforeUsingKey(account, session.vaultKeyHex);
-    // A device that hands over its key keeps that one. Otherwise two devices could just exchange
-    // theirs.
+    // A device that sends its key must not replace it at the same time, or two devices could just
+    // swap their keys.
     withdrawKeyRequest(account);
 
     const keyPair = generatePairingKeyPair();
@@ -253,10 +255,10 @@ export class VaultKeyRequests {
     if (!answer.ok) return answer;
     await makeKeyTheAccounts(account);
     account.devicesWithoutKey.delete(deviceId);
-    // Only this device's request counts: a pairing that is under way waits for its own.
+    // The copy is only for this device. A pairing may be waiting for the request of another one.
     const isFromThem = ({ id, requesterDeviceId }: RelayTransfer) =>
       !known.has(id) && requesterDeviceId === deviceId;
-    // This waits as long as the other device's user may take to confirm this one.
+    // This may take until the user of the other device has confirmed this one.
     this.#copies
       .serveNextRelayRequest(isFromThem, { pollMs: POLL_MS, timeoutMs: REQUEST_TIMEOUT_MS })
       .catch((error: unknown) => onError("vault-key hand-off serve", error));

@@ -1,6 +1,6 @@
-// How the vault key comes to this device. A second key would split the account's data in
-// two, so one is made only after the server has plainly said that there is none yet: any
-// failure to ask fails the question.
+// Gets the vault key for this device. A second key would split the account's data. So a key is only
+// made after the server has said that there is none yet. If the server can't be asked, no key is
+// made.
 
 import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
@@ -13,7 +13,10 @@ import type { AccountContext } from "./context.ts";
 import { keepVaultKey, keptVaultKeysOf } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
-/** The key was made on this device, so nothing older in any log is sealed under it. */
+/**
+ * Whether the key was made on this device, so that no log contains anything older that was
+ * encrypted with it.
+ */
 export function isKeyNew({ session }: AccountContext): boolean {
   return session?.isKeyNew === true;
 }
@@ -27,7 +30,7 @@ export async function hasVaultElsewhere(account: AccountContext): Promise<boolea
   return holdsData || devices.some(holdsKeyElsewhere);
 }
 
-/** Another device of the account that may hold its key; services never do. */
+/** Whether this is another device of the account that may have its key. Services never have it. */
 export function holdsKeyElsewhere(device: DeviceRow): boolean {
   return !device.current && device.kind !== "service";
 }
@@ -42,7 +45,9 @@ export async function holdsRemoteData(transport: SyncTransport): Promise<boolean
   return documents.latest > 0 || workspaces.latest > 0 || isShared;
 }
 
-/** Whether anything is shared, in either direction: it ends when the account gets another key. */
+/**
+ * Whether anything is shared with or by others. All of that ends when the account gets another key.
+ */
 export async function isSharing(transport: SyncTransport): Promise<boolean> {
   const [workspaces, received, invites] = await Promise.all([
     sharedWorkspacesOf(transport),
@@ -51,7 +56,8 @@ export async function isSharing(transport: SyncTransport): Promise<boolean> {
   ]);
   if (workspaces.some(isTiedToKey) || received.length > 0) return true;
   if (invites.some(({ status }) => status === "pending")) return true;
-  // A device without the key knows its own shared folders only by the invites to them.
+  // Without the key, this device only knows the account's own shared folders from the invites to
+  // them.
   const folders = invites.flatMap(({ status, payload }) => {
     const { collectionId } = recordOf(payload);
     return status === "accepted" && typeof collectionId === "string" ? [collectionId] : [];
@@ -60,7 +66,7 @@ export async function isSharing(transport: SyncTransport): Promise<boolean> {
   return grants.flat().some(({ status }) => status === "active");
 }
 
-/** Makes the account's key; it exists nowhere else until another device is handed it. */
+/** Makes the account's key. It only exists here until another device gets it. */
 export async function setupNewVault(account: AccountContext): Promise<void> {
   const session = account.requireSession();
   if (session.vaultKeyHex) throw new Error("vault already set up on this device");
@@ -70,8 +76,8 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
 }
 
 /**
- * Begins to use a key that comes with a backup, or is made for one. It is stored only when the
- * backup is in. Returns the way to give it up.
+ * Uses a key that comes with a backup or is made for it. The key is stored only when the backup is
+ * installed. Returns the function that removes it again.
  */
 export function tryKey(
   session: AccountSession,
@@ -88,7 +94,7 @@ export function tryKey(
   };
 }
 
-/** Takes a key that another device or a backup handed over. */
+/** Stores a key from another device or a backup. */
 export async function storeReceivedKey(
   account: AccountContext,
   vaultKeyHex: string,
@@ -98,18 +104,18 @@ export async function storeReceivedKey(
   const key = vaultKeyHex.toLowerCase();
   const before = session.vaultKeyHex;
   const isOther = before !== undefined && before !== key;
-  // The account's logs and backups still hold what was sealed under this key.
+  // The account's logs and backups still contain data that was encrypted with this key.
   if (isOther) await keepVaultKey(account.options.credentials, session, before);
   delete session.isKeyNew;
   delete session.replacesKey;
   await account.storeVaultKey(session, key);
-  // Running engines would go on sealing under the old key.
+  // Engines that are running would still encrypt with the old key.
   if (isOther) account.stopSyncing();
 }
 
 /**
- * Takes a kept key back; true when the session then holds a key. Never fails: without it
- * the user goes the way they would have gone anyway.
+ * Uses a kept key again. Returns whether the session now has a key. Never rejects, because the user
+ * can still get the key in another way.
  */
 export async function adoptKeptVaultKey(
   account: AccountContext,
@@ -121,8 +127,8 @@ export async function adoptKeptVaultKey(
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
     const listed = await keptVaultKeysOf(account.options.credentials, session.accountId);
-    // A damaged one must not keep the next from being tried. But none that was replaced here comes
-    // back: whoever took it along, and can sign in, could publish it again and read on.
+    // A damaged key is skipped. But older keys that were replaced here aren't used: somebody who
+    // has taken one along and can sign in could publish it again and continue to read.
     const latest = listed.find(isVaultKey);
     if (!latest) return false;
 
@@ -143,7 +149,10 @@ export async function adoptKeptVaultKey(
   return true;
 }
 
-/** The key came another way. An answer to the request would bring a second one. */
+/**
+ * Cancels the request for a key, because the key has come in another way. An answer would bring a
+ * second one.
+ */
 export function withdrawKeyRequest(account: AccountContext): void {
   const { keyRequestId, transport, onError } = account;
   account.keyRequestId = undefined;
@@ -157,14 +166,17 @@ export function isVaultKey(text: string): boolean {
   return /^[0-9a-f]{64}$/i.test(text);
 }
 
-/** Publishes the key that others seal to. It also shows which kept key is the account's. */
+/**
+ * Publishes the account's public key, with which others encrypt what they share. It also tells
+ * which of the kept keys is the account's.
+ */
 export function backfillSharingKey(account: AccountContext): Promise<void> {
-  // These run one at a time, so that a sign-out can wait for the one under way.
+  // One after the other, so that a sign-out can wait for the last one.
   account.sharingBackfill = account.sharingBackfill.then(() => publishSharingKey(account));
   return account.sharingBackfill;
 }
 
-/** Tells the server of a key that replaces the account's, if it does not know yet. */
+/** If this device's key replaces the account's, this tells the server, unless it already knows. */
 export async function publishNewKey(account: AccountContext): Promise<void> {
   if (account.session?.replacesKey) await backfillSharingKey(account);
 }
@@ -175,12 +187,12 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
   try {
     const ours = publishedKeyOf(session.vaultKeyHex);
     const { publicKey } = await transport.getSharingKey();
-    // A device with an earlier key than the account's must not publish it: that would end all
-    // sharing, each time one of the two starts.
+    // A device with an earlier key must not publish it. That would end all sharing, each time one
+    // of the two devices starts.
     const mayPublish = publicKey === null || session.replacesKey === true;
     if (publicKey !== ours && mayPublish) {
       if (publicKey !== null) {
-        // This is noted first: afterwards nothing shows that there was another key.
+        // This is stored first, because afterwards nothing shows that there was another key.
         session.hasReplacedKey = true;
         await account.persistSession();
       }
@@ -200,13 +212,13 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
 }
 
 /**
- * The user says that this device's key is the account's, as by handing it to another device. What
- * was shared under another one ends.
+ * Makes this device's key the key of the account, for example when the user sends it to another
+ * device. Everything that was shared under another key ends.
  */
 export async function makeKeyTheAccounts(account: AccountContext): Promise<void> {
   if (!account.session?.vaultKeyHex) return;
   account.session.replacesKey = true;
-  // This is stored, so that it is done even if the process ends.
+  // This is stored first, so that it is done even if the process ends.
   await account.persistSession().catch((error: unknown) => account.onError("replace key", error));
   await backfillSharingKey(account);
 }

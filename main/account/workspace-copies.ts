@@ -1,10 +1,10 @@
-// Copies items from the open workspace into another one that can be written into now. They
-// go through the store that its engine listens to, or they would not sync.
+// Copies items from the open workspace into another one that can be written to. The copies go
+// through the store to which that workspace's engine listens, or they would not be synced.
 
 import { copyDocuments } from "../sharing/copy-documents.ts";
 import type { Account } from "./account.ts";
 
-/** The workspaces that a copy can go to. */
+/** The workspaces into which items can be copied. */
 export function copyTargets({ engines }: Account): string[] {
   engines.refreshBackground();
   return [...engines.background.keys()];

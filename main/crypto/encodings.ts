@@ -1,5 +1,5 @@
-// Bytes as text. Node's own decoders skip what they don't know. These refuse it, so that a damaged
-// key is noticed where it is read.
+// Converts bytes to text and back. Node's own decoders skip letters that they don't know. These
+// refuse such a text, so that a damaged key is noticed when it is read.
 
 export function toHex(bytes: Uint8Array): string {
   return view(bytes).toString("hex");

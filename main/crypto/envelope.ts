@@ -15,7 +15,7 @@ export function encrypt(key: Uint8Array, plaintext: Uint8Array): Uint8Array {
   return encryptWithIv(key, plaintext, randomBytes(GCM_IV_BYTES));
 }
 
-/** A key must never use an IV twice, so this is only for keys that seal one message. */
+/** A key must never use an IV twice, so this is only for keys that encrypt a single message. */
 export function encryptWithIv(
   key: Uint8Array,
   plaintext: Uint8Array,
@@ -78,7 +78,7 @@ export function unwrapDocumentKey(blob: Uint8Array, wrappingKey: Uint8Array): Ui
   return openSymmetric(wrappingKey, blob);
 }
 
-/** The bytes get an array of their own, outside of Node's shared buffers. */
+/** The result has its own memory, and not a part of Node's shared buffers. */
 export function joinBytes(...parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
   const joined = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;

@@ -1,5 +1,5 @@
-// The keys of an account and of a password. The sharing pair follows from the vault key alone, so
-// every device that has the one has the other.
+// The keys of an account and of a password. The key pair for sharing is made from the vault key, so
+// every device with the vault key has it too.
 
 import {
   createPrivateKey,

@@ -27,7 +27,7 @@ export function wrapKeyForRecipient(
   return sealBox(plaintext, recipientPublicKey, ephemeralSecret, randomBytes(GCM_IV_BYTES), label);
 }
 
-/** Only `wrapKeyForRecipient` calls this, with a fresh secret for every box. */
+/** Must be called with a new secret for every box, as `wrapKeyForRecipient` does. */
 export function sealBox(
   plaintext: Uint8Array,
   recipientPublicKey: Uint8Array,
@@ -73,7 +73,7 @@ function deriveSealedBoxKey(
   return hkdf(secret, joinBytes(label, ephemeralPublicKey, recipientPublicKey));
 }
 
-/** The same for both sides, from one's private and the other's public key. */
+/** Both sides get the same secret, each from its own private key and the other's public key. */
 export function sharedSecret(privateKey: Uint8Array, publicKey: Uint8Array): Uint8Array {
   return diffieHellman({
     privateKey: x25519PrivateKey(privateKey),

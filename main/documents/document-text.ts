@@ -1,8 +1,8 @@
-// What is searched of a document: the words of its markdown body, the documents it links to as
-// [[Title]], and the values of its data.
+// Finds the searchable text of a document: the words of its markdown body, the titles that it links
+// to as [[Title]], and the values of its data.
 //
-// This runs on every write. So plain bodies skip the parser, and of a long note only the passages
-// that changed are parsed again.
+// This runs at every write. So plain texts aren't parsed at all, and in a long note only the
+// passages that have changed.
 
 import { GFM, parser as commonmark } from "@lezer/markdown";
 import { decodeNamedCharacterReference } from "decode-named-character-reference";
@@ -11,7 +11,7 @@ import { removeTags } from "../lib/html.ts";
 
 export interface MarkdownText {
   text: string;
-  /** Titles as written, each only once. */
+  /** The titles as they are written, each only once. */
   linkTargets: string[];
 }
 
@@ -20,7 +20,7 @@ interface Passage {
   links: string[];
 }
 
-/** Code is searched too, but holds no links. */
+/** Code is searchable, but [[Title]] is no link there. */
 export function readMarkdown(body: string): MarkdownText {
   const markdown = withoutData(body);
   const passages =
@@ -43,12 +43,11 @@ function readPassage(markdown: string): Passage {
     : { text: markdown.replace(/^ {0,3}(?:[-+]|#{1,6}) +/gm, ""), links: [] };
 }
 
-// Whatever could be more than a plain line, a "- " item or a "# " heading: inline markup, indented
-// code, quotes, numbered items, rulers.
+// Matches everything that may be more than a plain line, a "- " item or a "# " heading.
 const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
 
-// The parser's time grows with the square of the marks that never close. A passage with so many is
-// code. Its words are found all the same.
+// If many brackets are never closed, the parser takes extremely long. A passage with so many is
+// surely code, and its words are found without the parser.
 const MOST_LINKS = 3000;
 const MOST_MARKS = 5000;
 
@@ -81,7 +80,7 @@ const LINKS = new Set(["Link", "Image"]);
 
 function parsePassage(markdown: string): Passage {
   const text: string[] = [];
-  // A wiki link lies within one run of text. A line break ends both.
+  // A wiki link can't extend over several pieces of text, and a line break ends a piece.
   const runs: string[] = [];
   let at = 0;
   let codeEnd = 0;
@@ -137,7 +136,7 @@ function parsePassage(markdown: string): Passage {
   return { text: withoutBlanks(text.join("")), links };
 }
 
-// Removed marks leave blanks behind, which would show in snippets.
+// Removed marks leave blanks behind, which would be visible in search results.
 function withoutBlanks(text: string): string {
   return text
     .split("\n")
@@ -200,10 +199,10 @@ function passagesOf(markdown: string): string[] {
   return passages;
 }
 
-/** Somebody who looks for a city does not mean the time zone of an event. */
+/** A search for a city should not find every event in its time zone. */
 const ZONE = "recurZone";
 
-/** Every value of a data object at its leaves, in key order. */
+/** All values in a data object, sorted by their keys. */
 export function dataText(data: unknown): string {
   const values: string[] = [];
   const visit = (value: unknown) => {

@@ -1,10 +1,10 @@
-// Which changes the hooks of plugins still have to hear of. Each call is written by the same commit
-// as its change, so a crash can't come between the two.
+// The calls of plugin hooks that are still to be made. Each call is stored in the same transaction
+// as its change, so a crash can't separate the two.
 
 import type { DocumentChange } from "../../shared/documents.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
 
-// AUTOINCREMENT never gives a place twice: a hook may write long after its call has gone.
+// AUTOINCREMENT never uses a number twice. A hook may still write after its call was deleted.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS hook_calls (
     place INTEGER PRIMARY KEY AUTOINCREMENT,

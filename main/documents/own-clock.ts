@@ -1,6 +1,6 @@
-// Timers and alarms ring at the same moment on every device, though clocks differ. So their times
-// are stored by the server's clock, and read through here by this computer's own. Only sync sees
-// what is stored.
+// Timers and alarms ring at the same moment on every device, even if the clocks differ. So their
+// times are stored as the server's clock has them, and converted to this computer's clock here.
+// Only sync uses the stored times.
 
 import {
   AFTER_RING_MS,
@@ -50,15 +50,16 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
 }
 
 /**
- * Moves the alarms that were set by this computer's clock when that was put right. Otherwise "seven
- * o'clock" would go by a clock that no longer exists.
+ * Moves the alarms that were set on this computer after its clock was corrected. Otherwise they
+ * would still ring by the wrong clock.
  */
 export function moveAlarmsWithClock(stored: DocumentStore, lastMs: number, aheadMs: number): void {
   for (const { id, data } of stored.list({ type: "alarm" })) {
     const { clockAheadMs, ...rest } = data;
-    // This is measured to the millisecond, so it tells this computer from the others.
+    // The difference is measured in milliseconds, so it only fits alarms that were set on this
+    // computer.
     if (clockAheadMs !== lastMs) continue;
-    // Another device may have written the next time meanwhile.
+    // Another device may have stored the next time already.
     const isOver = timeMs(rest.nextFireAt) + Math.max(lastMs, aheadMs) <= Date.now();
     const moves = rest.status === "enabled" && !isOver;
     const moved = moves ? shifted("alarm", rest, lastMs - aheadMs) : rest;
@@ -77,8 +78,8 @@ function shifted(type: string, data: DocumentData, byMs: number): DocumentData {
 }
 
 /**
- * "Seven o'clock" is meant by the clock of the computer where the alarm was set or switched on, on
- * later days as well. A device whose clock is two hours ahead must not wake everybody at five.
+ * "Seven o'clock" means the clock of the computer where the alarm was set or switched on, and also
+ * on later days. If the clock of another device is two hours ahead, nobody must be woken at five.
  */
 function storedAlarm(
   data: AlarmData & { clockAheadMs?: number },

@@ -1,5 +1,6 @@
-// In a shared workspace everybody has all memories, but "the user is allergic to nuts" is true only
-// of the person who said it. So each memory is stored with its account, and nobody else sees it.
+// In a shared workspace everybody's memories are stored together, but "the user is allergic to
+// nuts" is true only for the person who said it. So each memory is stored with its account, and
+// other accounts don't see it.
 
 import type { Document } from "../../shared/documents.ts";
 import { MEMORY_TYPE } from "../../shared/memory.ts";
@@ -34,7 +35,7 @@ export function withOwnMemories(
       return store.create(account ? { ...input, data: { ...input.data, account } } : input);
     },
     update(id, patch) {
-      // A correction writes all data of a memory anew.
+      // Correcting a memory replaces all of its data, so the account is added again.
       const account = patch.data && get(id)?.type === MEMORY_TYPE && currentAccount();
       return store.update(id, account ? { ...patch, data: { ...patch.data, account } } : patch);
     },

@@ -1,9 +1,9 @@
-// Keeps pictures apart from the texts they stand in. A note is written with every few words that
-// are typed, and would carry megabytes along each time. A large picture is kept in parts, which can
-// be written one by one ahead of the text.
+// Stores pictures separately from the texts that contain them. A note is saved after every few
+// words, and would otherwise be written with megabytes each time. A large picture is stored in
+// parts, which can be written one by one before the text.
 //
-// A text's row says where its pictures belong. Writing the body removes that row, so that old
-// places never count for a new text.
+// For each text there is a row that says where its pictures belong. Writing the text deletes this
+// row, because the old places would be wrong for a new text.
 
 import { createHash } from "node:crypto";
 import { joinParts, joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";
@@ -21,7 +21,7 @@ const SCHEMA = `
   END;
 `;
 
-/** Undoing may need these pictures, so they are deleted at the next start only. */
+/** Undoing may need these pictures, so they are only deleted at the next start. */
 const UNUSED = `
   DELETE FROM pictures WHERE id NOT IN (
     SELECT json_extract(value, '$[1]') FROM document_pictures, json_each(places)
@@ -31,7 +31,7 @@ const UNUSED = `
 /** A text without its pictures. */
 export interface StoredBody {
   body: string;
-  /** JSON of the places and ids of the pictures, in order; null without any. */
+  /** The positions and ids of the pictures in order, as JSON. Null if there are none. */
   places: string | null;
 }
 
@@ -59,7 +59,8 @@ export class PictureStore {
   /** Must be called in the transaction that writes the text. */
   takeOut(text: string): StoredBody {
     const pieces = piecesOf(text);
-    // The database would return the text like this.
+    // The database would replace broken letters too, so a text is the same before and after it is
+    // stored.
     if (pieces.length === 1) return { body: text.toWellFormed(), places: null };
     const places: Place[] = [];
     let body = "";
@@ -70,7 +71,7 @@ export class PictureStore {
     return { body: body.toWellFormed(), places: JSON.stringify(places) };
   }
 
-  /** Writes pictures ahead of their text, in steps, so that others get their turn. */
+  /** Stores pictures before their text, in steps, so that other work gets a turn. */
   async keepAhead(text: string): Promise<void> {
     for (const [at, piece] of piecesOf(text).entries()) {
       if (at % 2) for (const _ of this.#keep(piece)) await nextTurn();
@@ -98,10 +99,10 @@ export class PictureStore {
     return joinPieces([...pieces, body.slice(done)]);
   }
 
-  /** Stores a picture, and gives the id of each part once that is kept. */
+  /** Stores a picture, and yields the id of each part when that part is stored. */
   *#keep(data: string): Generator<string> {
     const known = this.#known.find((one) => one.data === data);
-    // A picture may be missing in the file after its transaction failed.
+    // If a transaction has failed, the picture is known here but isn't stored.
     if (known?.ids.every((id) => this.#isKept(id))) return yield* known.ids;
     const ids: string[] = [];
     for (const letters of partsOfText(data)) {

@@ -1,10 +1,11 @@
-// Which timers of plugins have had their first run on this device. The plugin's document lists them
-// too, but anybody in the workspace could remove one there, and make it run again with this user's
-// rights.
+// Notes which timers of plugins have had their first run on this device. The plugin's document
+// lists them too, but anybody in the workspace could remove a run there, and the timer would run
+// again with this user's rights.
 
 import type { SqlDriver } from "../store/sqlite.ts";
 
-// These rows outlast the document, which can be brought back and is still allowed then.
+// These rows stay when the document is deleted, because it may be restored and is still approved
+// then.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS timer_runs (
     document_id TEXT NOT NULL,

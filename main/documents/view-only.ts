@@ -1,5 +1,5 @@
-// What others share for reading only could be changed here, and nobody else would see it. The
-// screens offer no such change, and the assistant and scripts are told why there is none.
+// Refuses changes to items that others share for reading only. Such changes would never reach
+// anybody else. The screens don't offer them, and the assistant and scripts get the reason.
 
 import type { DocumentStore } from "./document-store.ts";
 import { withMethods } from "./with-methods.ts";

@@ -1,13 +1,13 @@
-// A web picture makes everybody who opens the note send a request, and its address can hold
-// anything. So a script can't bring in a picture from a host that it may not reach. The assistant
-// can't bring in any, once it has read something that a stranger may have written. A plain link
-// takes the picture's place.
+// Keeps scripts and the assistant from adding web pictures to notes. Everybody who opens such a
+// note sends a request, and the picture's address may contain any text. A script can only add
+// pictures from hosts that it may reach. The assistant can't add any once it has read text that may
+// come from a stranger. The picture is replaced by a plain link.
 //
-// Whole texts are compared, since an address can be put together over several writes. They are not
-// parsed, because the page and the editor each read them in their own way. Whatever could be a
-// picture counts as one, also in code, where a later write could bring it out. What can't be read
-// plainly passes only if it was there before. What sync merges from two devices is not checked
-// here.
+// The whole text is compared with the earlier one, because an address can be put together in
+// several writes. It isn't parsed, because the page and the editor each read notes in their own
+// way. Everything that may be a picture counts as one, even in code, because a later write could
+// turn it into a picture. If something can't be read with certainty, it is only accepted if it was
+// there before. Changes that sync merges from two devices aren't checked here.
 
 import { piecesOf } from "../../shared/long-addresses.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";
@@ -33,7 +33,7 @@ export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed): stri
   });
   if (isHarmless()) return text;
 
-  // Only what was written now can have made the rest: pictures by reference, tags and diagrams.
+  // Only the new text can have created the other kinds: pictures by reference, tags and diagrams.
   const start = commonLength(before, text);
   const rest = text.slice(start);
   const end = rest.length - commonEnd(before.slice(start), rest);
@@ -79,7 +79,7 @@ function bringsPicture(write: BodyWrite, isAllowed: IsAllowed): boolean {
   return false;
 }
 
-/** A stretch of a note that alone decides what is fetched for it. */
+/** A part of a note that contains everything about one possible request. */
 interface Source {
   text: string;
   kind: "address" | "unclear" | "harmless";
@@ -87,18 +87,18 @@ interface Source {
 
 const PLAIN_HOST = /^https?:\/\/[\p{L}\d.:[\]-]+(?=[/?#]|$)/iu;
 
-/** Whether the source is in the note itself, or can't name a host. */
+/** Whether the source is in the note itself or can't contain the name of a host. */
 function staysHere({ text, kind }: Source): boolean {
   if (kind !== "address") return kind === "harmless";
   return /^data:/i.test(text) || !/[:&\\]|^[^!-~]*\/(?!\w)/.test(text);
 }
 
 function* sourcesIn(body: string): Generator<Source> {
-  // A pasted picture has millions of letters. Only those around a "=" could mean something.
+  // A pasted picture has millions of letters. Only those near a "=" can matter.
   const note = piecesOf(body)
     .map((piece, at) => (at % 2 && !piece.slice(0, -2).includes("=") ? piece.slice(-20) : piece))
     .join("");
-  // Stretches may overlap, and reading them must not take without end.
+  // The parts may overlap, so their total length is limited.
   let lettersLeft = 4 * note.length + 100_000;
   for (const sources of [inMarkdown, inTags, inDiagrams]) {
     for (const source of sources(note)) {
@@ -139,7 +139,9 @@ function destinationAt(note: string, at: number): Source {
   return { text: bracketed ?? tangled ?? bare!, kind: tangled ? "unclear" : "address" };
 }
 
-/** Attributes that can fetch something: those of pictures, the paints of drawings, and diagrams. */
+/**
+ * Attributes that can cause a request: those of pictures, the colours of drawings, and diagrams.
+ */
 const ATTRIBUTE =
   /(?<=[\s/"'>])(src(?:set)?|class(?:name)?|fill|stroke|marker-?[a-z]+)[\s>]*=[\s>]*/gi;
 const VALUE = /"([^"]*)|'([^']*)|([^ \t\r\n>]*)/y;
@@ -164,16 +166,16 @@ function* inTags(note: string): Generator<Source> {
   }
 }
 
-/** Entities can spell any name, so they count as well. */
+/** Entities can stand for the letters of any name, so they count as well. */
 const NAMES_DIAGRAM = /mermaid|&/i;
 
-/** These only look like escapes and tags. */
+/** These only look like escapes and tags, but are harmless. */
 const BREAKS_AND_COLOURS = /(?<=[^\s/>])\\n|<br ?\/?>|(?<=(?:fill|stroke|color):)#[\da-f]+;/gi;
 /** The start of an address; escapes that could spell one; comments and tags that could cut one. */
 const COULD_NAME_HOST =
   /\/[\s>]*\/|h[\s>]*t[\s>]*t[\s>]*p[\s>s]*:|\\|&#|[&#]\w+;|\ufb02\xb0|%%|(?<!<)<[a-z!?/]/i;
 
-/** Diagrams can fetch in too many ways to tell them apart, but never without an address. */
+/** Diagrams can cause requests in many ways, but never without an address. */
 function* inDiagrams(note: string): Generator<Source> {
   const lines = `${note.replace(/\r\n?/g, "\n")}\n`;
   for (const { 0: line, 1: fence, index } of lines.matchAll(/(`{3,}|~{3,})[^\n]*/g)) {

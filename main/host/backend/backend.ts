@@ -1,5 +1,5 @@
-// Everything the host runs for the one open workspace, put together here and taken
-// apart here. Subsystems join by a module of their own at their place in `create`.
+// Creates and closes everything that the host runs for the open workspace. Each subsystem has its
+// own module and is started at its place in `create`.
 
 import { join } from "node:path";
 import type { BackendEvent } from "../../../bridge/events.ts";
@@ -51,9 +51,15 @@ import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { AskUser, BackendOptions } from "./types.ts";
 
-/** How much of a question a passage must hold: more than "the", but one telling word is enough. */
+/**
+ * How well a passage must match a question. A match of "the" isn't enough, but that of one rare
+ * word is.
+ */
 const KEYWORD_FLOOR = 0.15;
-/** Together with the limit for chat runs, this is less than a quitting application gets. */
+/**
+ * Together with the limit for chat runs, this is less than the time that an application has to
+ * quit.
+ */
 const INDEXING_LIMIT_MS = 1_000;
 
 interface Parts {
@@ -132,13 +138,13 @@ export class DesktopBackend implements OpenBackend {
     }
   }
 
-  /** Safe to call again: all callers wait for the same end. */
+  /** Can be called several times. All callers wait for the same end. */
   close(): Promise<void> {
     return this.#parts.closing.run();
   }
 }
 
-/** Requests of the page, which loads meanwhile, get their turns in between. */
+/** The page is loading at the same time, so its requests get a turn in between. */
 async function build(options: BackendOptions, closing: ClosingSteps): Promise<Parts> {
   const { dataDir, settings, accountManager: account, encryption, fireEffects } = options;
   const key = encryption?.key;
@@ -350,7 +356,10 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   };
 }
 
-/** Undoes `build`, even halfway through. One failing step never keeps a store open. */
+/**
+ * Undoes `build`, even if that has failed halfway. If one step fails, the others still run, so
+ * every store is closed.
+ */
 class ClosingSteps {
   #steps: { name: string; run: () => unknown }[] = [];
   #running: Promise<void> | undefined;

@@ -1,5 +1,5 @@
-// What runs in an open workspace without anybody asking: jobs, timers, alarms,
-// hooks of plugins and repeating to-dos. All of it is armed from the documents again at each start.
+// Runs everything in the open workspace that works without the user: jobs, timers, alarms, hooks of
+// plugins and repeating to-dos. At each start, they are set up again from the documents.
 
 import type { Document } from "../../../shared/documents.ts";
 import { logFailure, NOTIFY_EFFECTS } from "../../dispatch/effects.ts";
@@ -23,14 +23,17 @@ import type { EventHub } from "./event-hub.ts";
 import type { Extensions } from "./extensions.ts";
 import type { BackendOptions } from "./types.ts";
 
-/** The time for noticing that the computer woke up, about ten seconds, and for news from others. */
+/**
+ * Enough to notice that the computer has woken up, which takes about ten seconds, and to get
+ * changes from other devices.
+ */
 const RING_NEWS_DELAY_MS = 20_000;
-/** A connection that takes longer keeps nothing else waiting. */
+/** Other work doesn't wait any longer for the connections. */
 const CONNECTIONS_LIMIT_MS = 30_000;
 
 export interface BackgroundSetup {
   documents: DocumentStore;
-  /** The same documents, with their times by the account's clock. */
+  /** The same documents with the times as they are stored, by the account's clock. */
   stored: DocumentStore;
   registry: ToolRegistry;
   settings: SettingsStore;
@@ -40,11 +43,13 @@ export interface BackgroundSetup {
   fireEffects: BackendOptions["fireEffects"];
   withdrawNotice: BackendOptions["withdrawNotice"];
   extensions: Pick<Extensions, "changeHooks" | "hearNews" | "hookReady" | "runHook">;
-  /** Resolves when the saved connections are there, or have failed. */
+  /** Resolves when the saved connections are ready or have failed. */
   connected: Promise<unknown>;
 }
 
-/** `started` gets each part's way to stop at once, so a later failure leaves none running. */
+/**
+ * `started` gets the function that stops each part. If a later part fails, all of them are stopped.
+ */
 export function startBackground(
   setup: BackgroundSetup,
   started: (stop: () => unknown) => void,
@@ -55,7 +60,7 @@ export function startBackground(
   const runHook = (pluginId: string, hook: string, params: object) =>
     extensions.runHook(pluginId, hook, params);
 
-  // Overdue jobs run at once, and may use a tool of a connection.
+  // Overdue jobs run at once, and may need a tool of a connection.
   const connected = settledWithin(setup.connected, CONNECTIONS_LIMIT_MS);
 
   const scheduler = new JobScheduler({
@@ -75,7 +80,8 @@ export function startBackground(
     fireEffects,
     onFired: ({ job, error }) => {
       docsChanged();
-      // Somebody may rely on a job that works silently, as one that switches an alarm on again.
+      // Without this, nobody would notice if a silent job fails, such as one that switches on an
+      // alarm.
       if (error === undefined || typeof job.data.prompt !== "string") return;
       // A monthly job schedules its next run itself, so a failed run may have been its last.
       const comesAgain = documents
@@ -123,7 +129,7 @@ export function startBackground(
   const alarms = new AlarmWatcher(ring);
   started(() => alarms.stop());
   alarms.start();
-  // Alarms and timers go by the account's clock, so their times have moved with it.
+  // Alarms and timers are stored by the account's clock, so their times change with it.
   started(
     account.clock.onChange(() => {
       followClock();
@@ -135,7 +141,8 @@ export function startBackground(
   // Without this, an alarm for seven would ring at seven in the place that the user has left.
   started(
     followTimeZone(settings.get().alarmZone, (alarmZone) => {
-      // At the first start nobody has travelled: the alarms may be those of a device elsewhere.
+      // At the first start there is no earlier time zone. The alarms may come from a device in
+      // another one.
       const lastZone = settings.get().alarmZone;
       if (lastZone) {
         alarms.retime();
@@ -144,7 +151,7 @@ export function startBackground(
       try {
         settings.update({ alarmZone });
       } catch (error) {
-        // The disk may be full: the workspace opens all the same, and the next start does it again.
+        // The disk may be full. The workspace still opens, and the next start tries this again.
         logFailure("alarm zone", error);
       }
     }),

@@ -1,5 +1,5 @@
-// The connected calendars of the open workspace: read into documents again and again,
-// written to by the screens and the agent, and cleared away with their connection.
+// The connected calendars of the open workspace. They are read into documents regularly, changed by
+// the screens and the assistant, and deleted with their connection.
 
 import type {
   CalendarTarget,
@@ -56,7 +56,7 @@ export interface CalendarOperationsOptions {
   /** Whether the workspace has such a connection, switched on or off. */
   isSaved: (serverId: string) => boolean;
   devices: Pick<AccountDevices, "gone">;
-  /** The clock that the devices share, which take turns. */
+  /** The clock that all devices share, because they take turns at reading. */
   now?: Clock;
 }
 
