@@ -209,8 +209,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
       return { changes, latest, epoch, ...identity(call, id, latest) };
     }),
 
-    // The log continues its numbers. Readers notice the higher epoch and read it from the
-    // beginning.
+    // The log continues its numbers. Readers notice the higher epoch and start again.
     route("POST", "/v1/collections/:id/reset", (call) => {
       const { id, epoch } = owned(call);
       store.run("DELETE FROM collection_changes WHERE collection = ?", id);

@@ -109,10 +109,7 @@ export class AccountManager {
     this.#account.notices.stop();
   }
 
-  /**
-   * After the computer has slept, the connection may be lost without a sign, so this makes a new
-   * one.
-   */
+  /** Makes a new connection, as the old one may be lost without a sign after a sleep. */
   reconnect(): void {
     this.#account.notices.reconnect();
   }
@@ -225,10 +222,7 @@ export class AccountManager {
     this.#account.changed();
   }
 
-  /**
-   * Makes this device's key the key of the account. This is for users who have lost the device with
-   * the present key.
-   */
+  /** Makes this device's key that of the account, if the device with the present key is lost. */
   async useThisKey(): Promise<void> {
     const { vaultKeyHex } = this.#account.requireSession();
     if (!vaultKeyHex) return;
@@ -294,10 +288,7 @@ export class AccountManager {
     if (this.#account.session?.vaultKeyHex) this.#account.notices.start();
   }
 
-  /**
-   * Whether a workspace may open although none of the account's workspaces are on this computer
-   * yet.
-   */
+  /** Whether a workspace may open although none of the account's are on this computer yet. */
   mayOpenFirst(): boolean {
     return this.#account.mayOpenFirst;
   }
@@ -307,9 +298,7 @@ export class AccountManager {
     return this.#account.knowsList;
   }
 
-  /**
-   * True while a backup is being restored and it isn't known yet which workspaces have a password.
-   */
+  /** A backup is being restored, and it isn't known yet which workspaces have a password. */
   awaitsBackedUpList(): boolean {
     return this.#account.restoring === "list";
   }
@@ -330,10 +319,7 @@ export class AccountManager {
     this.#startEngines();
   }
 
-  /**
-   * Sends changes of the open workspace that are still waiting. Does nothing if the last attempt
-   * has failed.
-   */
+  /** Sends waiting changes of the open workspace. Does nothing if the last attempt failed. */
   async sendOpenWorkspace(): Promise<void> {
     const { open } = this.#account.engines;
     const status = open?.engine.status();
@@ -346,10 +332,7 @@ export class AccountManager {
     return session === null || (await engines.open?.engine.readToEnd()) === "read";
   }
 
-  /**
-   * Stops syncing the open workspace, so that its stores can be closed. The session continues, as
-   * another workspace may open next.
-   */
+  /** Stops syncing the open workspace, so that its stores can be closed. The session continues. */
   detachWorkspace(): void {
     this.#account.engines.closeOpen();
     this.#account.binding = null;
@@ -374,10 +357,7 @@ export class AccountManager {
     return this.#account.parked.unsentIn(workspaceId, pendingDb);
   }
 
-  /**
-   * Whether a workspace that another device has deleted contains something newer. Rejects if that
-   * can't be told.
-   */
+  /** Whether a workspace that another device deleted has newer content. Rejects if unknown. */
   hasNewWords(workspaceId: string, lastTalkMs: number, pendingDb: () => string): Promise<boolean> {
     return hasNewWords(this.#account, workspaceId, lastTalkMs, pendingDb);
   }

@@ -27,10 +27,7 @@ export class Account extends AccountContext {
   readonly devices = new KnownDevices(this);
   readonly plans = new PartitionPlans(this);
   readonly parked = new ParkedWorkspaces(this);
-  /**
-   * Changes from other devices to the open workspace. Listeners can be added before any engine
-   * runs.
-   */
+  /** Changes from other devices to the open workspace. Can be used before any engine runs. */
   readonly remoteWrites = new RemoteWriteFeed();
   readonly timerRelay = new TimerRelay({
     send: async (timer) => this.requireTransport().relayTimer(timer),
@@ -67,10 +64,7 @@ export class Account extends AccountContext {
     return isKeyNew(this) || this.engines.registry?.engine.hasReadToEnd() === true;
   }
 
-  /**
-   * Waits for the list of workspaces, because a copy that arrived earlier could not be stored
-   * anywhere.
-   */
+  /** Waits for the list of workspaces, because without it a copy could not be stored. */
   async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
     const { session, now, timers } = this;
     if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;

@@ -253,10 +253,7 @@ export class CloudBackup implements PlatformCopies {
     }
   }
 
-  /**
-   * Returns the workspaces that have received data. Undefined if there is no copy or the session
-   * has ended.
-   */
+  /** Returns the filled workspaces. Undefined without a copy, or if the session has ended. */
   async #fill(
     session: AccountSession,
     ids: string[],
@@ -325,10 +322,7 @@ export class CloudBackup implements PlatformCopies {
     return this.#snapshots.unreadableWorkspaces().filter((id) => !plans.of(id).isWaiting);
   }
 
-  /**
-   * Nothing for logs of other accounts. They are never pruned, and may have the same names as this
-   * account's.
-   */
+  /** None for other accounts' logs, which are never pruned and may have the same names as ours. */
   #mark(workspaceId: string, upToSeq: number): BackupMark[] {
     const { workspace, owner } = this.#account.plans.of(workspaceId);
     return owner ? [] : [{ workspace, upToSeq }];

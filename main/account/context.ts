@@ -47,10 +47,7 @@ export abstract class AccountContext {
   cloudBackup: PlatformCopies | undefined;
   /** Changes to shared items run one after the other. */
   readonly sharingQueue = new SerialQueue();
-  /**
-   * Shared workspaces that are being changed at the moment. Updates from the server leave them
-   * alone.
-   */
+  /** Shared workspaces that are being changed, so that updates from the server skip them. */
   readonly sharingUnderWay = new Set<string>();
 
   readonly now: Clock;
@@ -101,9 +98,7 @@ export abstract class AccountContext {
     return this.scope?.workspaceRegistry;
   }
 
-  /**
-   * Whether a copy is on its way or being installed. Missing documents may still arrive with it.
-   */
+  /** Whether a copy is on its way or being installed, which may bring missing documents. */
   get bootstrapPending(): boolean {
     return this.#copiesUnderWay > 0;
   }

@@ -9,10 +9,7 @@ import { parseSeen } from "../sharing/workspace-registry-store.ts";
 import { documentsChangedSince } from "../sync/engine/later-changes.ts";
 import type { Account } from "./account.ts";
 
-/**
- * How long to wait for the latest changes from the server. Offline, those that have arrived must
- * do.
- */
+/** How long to wait for the latest changes. Offline, those that have arrived must do. */
 const LAST_LOOK_MS = 3_000;
 
 /** How much of a workspace this device has read, noted when it deletes the workspace. */

@@ -273,16 +273,13 @@ export class PartitionEngines {
     );
   }
 
-  /**
-   * If the list says no, it is read again, because another device may have accepted a moment ago.
-   */
+  /** Reads the list again before it says no, as another device may just have accepted. */
   async #hasAccepted(workspaceId: string, collectionId: string, isHere: boolean): Promise<boolean> {
     const registry = this.#account.registry();
     if (!registry?.get(workspaceId)) return isHere;
     const guests = new GuestList(registry, workspaceId);
     if (guests.hasAccepted(collectionId)) return true;
-    // An earlier version has accepted it without noting that in the list, which a new computer
-    // needs.
+    // An earlier version accepted it without this entry, which a new computer needs.
     if (isHere) guests.accepted(collectionId);
     else await this.#registry?.round();
     return guests.hasAccepted(collectionId);
@@ -331,10 +328,7 @@ export class PartitionEngines {
   }
 }
 
-/**
- * Opens a sync database. A damaged one is deleted, and its content is read from the server and the
- * documents again.
- */
+/** Opens a sync database. A damaged one is deleted, and its content is read again. */
 function withoutDamage<T>(
   { syncDb, wipeSyncDb }: Pick<WorkspaceBinding, "syncDb" | "wipeSyncDb">,
   open: (database: string | SqlDriver) => T,

@@ -22,8 +22,7 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
   const [lists, legacy, sessions] = await Promise.all([
     store.versions(KEPT_VAULT_KEYS_CREDENTIAL),
     store.get(legacyCredential(accountId)),
-    // If the keychain was locked, the user may have signed in a second time. Both sessions are
-    // used.
+    // With a locked keychain, the user may have signed in twice. Both sessions are used.
     store.versions(SESSION_CREDENTIAL),
   ]);
   const kept = lists.flatMap(({ secret }) => keptKeysOf(parsed(secret))?.[accountId]?.keys ?? []);
@@ -88,10 +87,7 @@ export async function deleteVaultKeys(
   }
 }
 
-/**
- * Stores the key before the account's older ones. Those are still needed for what was encrypted
- * with them.
- */
+/** Puts the key before the account's older ones, which still open what they have encrypted. */
 export async function keepVaultKey(
   store: KeyStore,
   session: AccountSession,

@@ -45,10 +45,7 @@ export async function askBeforeFreshStart(account: AccountContext): Promise<void
   });
 }
 
-/**
- * Names the device that uses the account. Somebody may have signed in with another person's
- * address, and would end that person's sharing.
- */
+/** Somebody may have signed in with another person's address, and would end their sharing. */
 async function whoIsThere(account: AccountContext): Promise<string> {
   const devices = (await account.requireTransport().listDevices()).filter(holdsKeyElsewhere);
   const seenAt = ({ lastSeenAt, enrolledAt }: DeviceRow) => lastSeenAt ?? enrolledAt;
@@ -62,10 +59,7 @@ export async function askBeforeRestoring(account: AccountContext, key: string): 
   if (await endsSharing(account, key)) await ask(account, RESTORE);
 }
 
-/**
- * Asks before this device's key becomes the key of the account, for example because it is sent to
- * another device.
- */
+/** Asks before this device's key becomes the account's, as when it is sent to another device. */
 export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
   if (!(await endsSharing(account, key))) return;
   // The question mentions a notice, which appears after this call.

@@ -14,10 +14,7 @@ export class KnownDevices implements AccountDevices {
   /** The account to which these devices belong. */
   #of: string | undefined;
 
-  /**
-   * Reads the list of devices, and never rejects. If it is called during a reading, another one
-   * follows.
-   */
+  /** Reads the list of devices. Never rejects. A call during a reading causes another one. */
   readonly refresh = shareNextRun(() => this.#read());
 
   constructor(account: AccountContext) {

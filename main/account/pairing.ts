@@ -204,10 +204,7 @@ export class DevicePairing {
     this.#joins.clear();
   }
 
-  /**
-   * If the answer is lost, this asks whether the server has the key, because it can't be sent
-   * twice.
-   */
+  /** The key can't be sent twice. So if the answer is lost, this asks whether it has arrived. */
   async #sendKey(pairingId: string, sealedPayload: string): Promise<void> {
     const transport = this.#account.requireTransport();
     try {
@@ -219,9 +216,7 @@ export class DevicePairing {
     }
   }
 
-  /**
-   * Never rejects. The new device already has the key, and can ask for a copy again at any time.
-   */
+  /** Never rejects. The new device already has the key, and can ask for a copy again. */
   async #serveCopy(
     pairingId: string,
     known: Set<string>,
@@ -317,10 +312,7 @@ export class DevicePairing {
     }
   }
 
-  /**
-   * Throws if the invite is for another server. A scanned code must not make this device sign in
-   * there.
-   */
+  /** Throws if the invite is for another server, to which a code must not lead this device. */
   #requireSameServer(serverUrl: string): void {
     if (sameServer(serverUrl, this.#account.serverUrl())) return;
     throw new Error(`This invite is for ${serverUrl}, which is not this app's server`);
@@ -337,9 +329,7 @@ export class DevicePairing {
   }
 }
 
-/**
- * Throws if the server now names another public key than the one whose code the user has compared.
- */
+/** Throws if this isn't the public key whose code the user has compared. */
 export function requireShownKey(shown: string | undefined, key: string): void {
   if (shown === key) return;
   throw new Error(

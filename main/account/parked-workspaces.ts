@@ -103,10 +103,7 @@ export class ParkedWorkspaces {
     dropKeptSnapshot(pendingDb);
   }
 
-  /**
-   * Keeps a copy for a workspace until it opens. Returns false if the workspace isn't waiting for
-   * that.
-   */
+  /** Keeps a copy for a workspace until it opens. False if the workspace isn't waiting for that. */
   keep(workspaceId: string, copy: SnapshotToInstall): boolean {
     const target = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     if (!target) return false;
@@ -202,10 +199,7 @@ export class ParkedWorkspaces {
     else this.#unsent.delete(workspaceId);
   }
 
-  /**
-   * The workspaces whose changes are parked. The host lists a workspace until it is open, so that
-   * no changes are lost in between.
-   */
+  /** The host lists a workspace until it is open, so that no changes are lost in between. */
   #buffered(): BufferedPartition[] {
     const { options, binding } = this.#account;
     const listed = options.bufferedPartitions?.() ?? [];

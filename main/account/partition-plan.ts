@@ -19,10 +19,7 @@ export interface PartitionPlan {
   shared?: SharedPartition;
   /** For a private workspace: whether an epoch was sealed under an earlier key of the account. */
   isLostEpoch?: SyncEngineOptions["isLostEpoch"];
-  /**
-   * The user has joined the workspace, but its owner's device hasn't let them in yet. So nothing
-   * syncs.
-   */
+  /** The user has joined, but the owner's device hasn't let them in yet. Nothing syncs. */
   isWaiting: boolean;
   /** Identifies the partition and the role. If it changes, the engine has to be replaced. */
   shape: string;

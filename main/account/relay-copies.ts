@@ -47,15 +47,10 @@ export class RelayCopies {
   readonly #snapshots: Snapshots;
   /** The workspace that each request is for, by the id of the request. */
   readonly #workspaces = new Map<string, string>();
-  /**
-   * Recognises the requests of devices that were just let in. These are answered without asking the
-   * user.
-   */
+  /** Recognises requests of devices that were just let in. These are answered automatically. */
   readonly #awaited = new Set<IsAwaited>();
   #hasTakenAll = false;
-  /**
-   * The answers that are being sent, by request. Two answers to one request would mix their parts.
-   */
+  /** The running answers by request. Two answers to one request would mix their parts. */
   readonly #answers = new Map<string, Promise<SentCopy>>();
 
   constructor(account: Account, snapshots: Snapshots) {
@@ -63,9 +58,7 @@ export class RelayCopies {
     this.#snapshots = snapshots;
   }
 
-  /**
-   * Whether a workspace lacks changes that the server has dropped, or couldn't be read completely.
-   */
+  /** Whether a workspace lacks changes that the server has deleted, or couldn't be read. */
   get isMissingData(): boolean {
     const { open } = this.#account.engines;
     return this.#needsAll || (open !== undefined && !isWhole(open));
@@ -92,10 +85,7 @@ export class RelayCopies {
     return this.#request(ALL_WORKSPACES_TRANSFER, targetDeviceId);
   }
 
-  /**
-   * Installs the copy in the workspace for which it was requested, even if another one is open by
-   * then.
-   */
+  /** Installs the copy in the workspace that needs it, even if another one is open by then. */
   async awaitRelayBootstrap(transferId: string, wait: WaitOptions = {}): Promise<CopyResult> {
     const account = this.#account;
     const transport = account.requireTransport();
@@ -124,13 +114,9 @@ export class RelayCopies {
     }
   }
 
-  /**
-   * The requests that the user may answer. Requests to this device alone are answered
-   * automatically.
-   */
+  /** The requests for the user. Requests to this device alone are answered automatically. */
   async listRelayRequests(): Promise<RelayRequest[]> {
-    // This includes requests that this device can't answer. The error then tells the user what
-    // helps.
+    // Some can't be answered from here. The error then tells the user what helps.
     const requests = await this.#openRequests();
     return requests
       .filter(({ targetDeviceId }) => !targetDeviceId)
@@ -234,10 +220,7 @@ export class RelayCopies {
     }
   }
 
-  /**
-   * The latest one counts, because the user may have started again after an earlier device was
-   * switched off.
-   */
+  /** The latest one counts: an earlier device may be off, and the user has started again. */
   #awaitedBy(request: RelayTransfer): IsAwaited | undefined {
     return [...this.#awaited].findLast((isAwaited) => isAwaited(request));
   }
@@ -250,10 +233,7 @@ export class RelayCopies {
     return { ...transfer, workspaceId };
   }
 
-  /**
-   * A copy of one workspace doesn't contain the list of workspaces, but the server always has all
-   * of it.
-   */
+  /** A copy of one workspace lacks the list of workspaces, but the server has all of it. */
   async #rereadList(): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {

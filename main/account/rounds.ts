@@ -56,8 +56,7 @@ export class SyncRounds {
     const { engines, parked, onError } = this.#account;
     // Without the connection for notices, some changes can be missed, so this sync doesn't count.
     if (this.#isLineUp) this.#isCaughtUp = true;
-    // The server must know a new key first. Until then, it refuses changes to logs that were
-    // shared.
+    // Until the server knows a new key, it refuses changes to logs that were shared.
     await publishNewKey(this.#account);
     await this.reconcileShared().catch(() => {});
     try {

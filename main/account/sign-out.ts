@@ -17,9 +17,7 @@ export interface SignOutOptions {
   forgetKey?: boolean;
   /** Forgets the key even if a backup of it can still be read. */
   forgetBackupAnyway?: boolean;
-  /**
-   * For an account that was deleted. Forgets its key, and how far the open workspace was synced.
-   */
+  /** For a deleted account: forgets its key, and how far the open workspace was synced. */
   eraseLocalData?: boolean;
 }
 

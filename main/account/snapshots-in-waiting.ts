@@ -33,10 +33,7 @@ export function keepSnapshot(
   writeFileAtomic(fileOf(pendingDb), protectSnapshot(copy, { kind: "vault" }, vaultKey));
 }
 
-/**
- * The caller deletes the copy after installing it. A copy that was encrypted with an earlier key
- * can't be opened and is deleted here.
- */
+/** The caller deletes the copy after installing it. One with an earlier key is deleted here. */
 export function keptSnapshot(
   pendingDb: string,
   vaultKey: Uint8Array,

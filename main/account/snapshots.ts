@@ -36,18 +36,12 @@ const NOT_READY_TO_EXPORT = "Sign in and set up the vault before exporting";
 const NOT_READY_TO_IMPORT = "Sign in and set up the vault before importing";
 const LIST_NOT_READ =
   "Your list of workspaces could not be read from the server, so nothing was restored. Try again in a moment.";
-/**
- * How long an export waits for the latest changes from the server. After that it contains what is
- * here.
- */
+/** How long an export waits for the latest changes. After that it contains what is here. */
 const CATCH_UP_LIMIT_MS = 20_000;
 /** The host opens the account's workspace right after a sign-in. */
 export const OPENING_LIMIT_MS = 30_000;
 
-/**
- * The sending device may have been offline, so the changes that it has not read still have to be
- * read here.
- */
+/** The sender may have been offline, so changes that it hasn't read are still read here. */
 const FROM_A_DEVICE = { keepGap: true };
 
 export interface InstalledCopy {
@@ -66,10 +60,7 @@ export interface RestoredBackup extends InstalledCopy {
 interface InstallSnapshotOptions extends Pick<SnapshotToInstall, "isFile" | "keepGap"> {
   /** Which workspaces may be written to. By default, all of them. */
   fill?: (workspaceId: string) => boolean;
-  /**
-   * Adds an entry of the copy's list of workspaces to the account's own list. By default, the list
-   * is left out.
-   */
+  /** Adds an entry of the copy's list of workspaces to the account's. By default, none is added. */
   applyEntry?: (entry: SyncedWorkspace) => void;
   /** The workspace for a copy that contains only one. */
   into?: string;
@@ -149,10 +140,7 @@ export class Snapshots {
     return ids.filter((id) => !engines.of(id));
   }
 
-  /**
-   * Reads the latest changes from the server, even for workspaces that were never opened on this
-   * device.
-   */
+  /** Reads the latest changes, even for workspaces that were never opened on this device. */
   async catchUp(): Promise<void> {
     const { engines, options, plans, rounds } = this.#account;
     for (const id of this.unreadableWorkspaces()) {
@@ -162,9 +150,7 @@ export class Snapshots {
     await settledWithin(rounds.syncAll(), CATCH_UP_LIMIT_MS);
   }
 
-  /**
-   * Restores documents that are in a backup file but were deleted or emptied in the account since.
-   */
+  /** Restores documents of a backup file that were deleted or emptied since. */
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
     const content = await this.#placed(this.#read(bytes, passphrase));
@@ -286,8 +272,7 @@ export class Snapshots {
   /** A copy that another device of the account sent for one workspace. */
   async importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
     const content = this.#open(bytes);
-    // The copies come over the server, which could send that of a private workspace for a shared
-    // one.
+    // The server could send the copy of a private workspace for a shared one.
     if (content.single && content.single.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
@@ -310,9 +295,7 @@ export class Snapshots {
     return this.installSnapshot(content, { applyEntry, ...FROM_A_DEVICE });
   }
 
-  /**
-   * Returns a function that adds a workspace to the list, unless the list has ever contained it.
-   */
+  /** The function adds a workspace to the list, unless the list has ever contained it. */
   async additionsToList(): Promise<(entry: SyncedWorkspace) => void> {
     const list = this.#account.engines.registry;
     await list?.round();
@@ -364,10 +347,7 @@ export class Snapshots {
     return result;
   }
 
-  /**
-   * Creates the files for a workspace that was never opened here. Returns whether the workspace can
-   * take a copy, now or later.
-   */
+  /** Creates missing files of a workspace. Returns whether it can take a copy, now or later. */
   #canHold(workspaceId: string): boolean {
     const { engines, options, plans } = this.#account;
     const isListed = this.#account.registry()?.get(workspaceId) !== undefined;
@@ -418,8 +398,7 @@ export class Snapshots {
   #open(bytes: Uint8Array): SnapshotContent {
     const { session } = this.#account;
     if (!session?.vaultKeyHex) throw new Error(NOT_READY_TO_IMPORT);
-    // Only devices of the account can encrypt a copy with its key. An unencrypted one could come
-    // from the server.
+    // Only the account's devices can encrypt with its key. Anything else may come from the server.
     if (snapshotProtectionOf(bytes) !== "vault") {
       throw new SnapshotError("decrypt", "This copy did not come from one of your devices.");
     }

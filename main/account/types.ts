@@ -22,10 +22,7 @@ export interface AccountManagerOptions {
   serverUrl: () => string;
   /** Contains the session and the kept vault keys. */
   credentials: KeyStore;
-  /**
-   * Contains the install id, which stays the same after a sign-out. By default, this is
-   * `credentials`.
-   */
+  /** Contains the install id, which a sign-out doesn't delete. By default, `credentials`. */
   installCredentials?: CredentialStore;
   /** With null, there is no connection for the server's notices. */
   syncIntervalMs?: number | null;
@@ -40,10 +37,7 @@ export interface AccountManagerOptions {
    * always yes. The signal is aborted when the question is no longer needed.
    */
   confirm?: (question: ActionRequest, signal?: AbortSignal) => Promise<boolean>;
-  /**
-   * Called when this device has received a key, so that questions about the missing key can be
-   * closed.
-   */
+  /** Called when this device has got a key, so that questions about that can be closed. */
   onKey?: () => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
@@ -101,9 +95,7 @@ export interface AccountSession {
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;
-  /**
-   * The key was made on this device, so no log contains anything older that was encrypted with it.
-   */
+  /** The key was made on this device, so no log contains anything older with this key. */
   isKeyNew?: true;
   /** The user has replaced the account's key with this one, and the server does not know yet. */
   replacesKey?: true;

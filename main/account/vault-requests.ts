@@ -84,8 +84,7 @@ export class VaultKeyRequests {
     const account = this.#account;
     const { session } = account;
     const before = session?.vaultKeyHex;
-    // Whether the device has got a key from elsewhere in the meantime, such as a backup. A second
-    // key would split the account's data.
+    // The key may also come from a backup. A second one would split the account's data.
     const cameAnotherWay = () => account.session === session && session?.vaultKeyHex !== before;
     let received: ReceivedKey;
     try {
@@ -188,8 +187,7 @@ export class VaultKeyRequests {
       await engines.registry?.round();
       await sharedWorkspacesOf(this.#account)?.takeUpShares(shares);
       await rounds.syncAll();
-      // A copy is always needed, because documents shared by others are in none of the account's
-      // own logs.
+      // A copy is always needed, as documents of other people are in none of the account's logs.
       const { id } = await this.#copies.requestFullSync(sender);
       await this.#copies.awaitRelayBootstrap(id, { timeoutMs: BOOTSTRAP_TIMEOUT_MS });
     } catch (error) {

@@ -13,10 +13,7 @@ import type { AccountContext } from "./context.ts";
 import { keepVaultKey, keptVaultKeysOf } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
-/**
- * Whether the key was made on this device, so that no log contains anything older that was
- * encrypted with it.
- */
+/** Whether the key was made on this device. Then no log contains anything older with it. */
 export function isKeyNew({ session }: AccountContext): boolean {
   return session?.isKeyNew === true;
 }
@@ -45,9 +42,7 @@ export async function holdsRemoteData(transport: SyncTransport): Promise<boolean
   return documents.latest > 0 || workspaces.latest > 0 || isShared;
 }
 
-/**
- * Whether anything is shared with or by others. All of that ends when the account gets another key.
- */
+/** Whether anything is shared with or by others, which ends with a new key of the account. */
 export async function isSharing(transport: SyncTransport): Promise<boolean> {
   const [workspaces, received, invites] = await Promise.all([
     sharedWorkspacesOf(transport),
@@ -56,8 +51,7 @@ export async function isSharing(transport: SyncTransport): Promise<boolean> {
   ]);
   if (workspaces.some(isTiedToKey) || received.length > 0) return true;
   if (invites.some(({ status }) => status === "pending")) return true;
-  // Without the key, this device only knows the account's own shared folders from the invites to
-  // them.
+  // Without the key, only the invites tell which folders the account shares.
   const folders = invites.flatMap(({ status, payload }) => {
     const { collectionId } = recordOf(payload);
     return status === "accepted" && typeof collectionId === "string" ? [collectionId] : [];
@@ -149,10 +143,7 @@ export async function adoptKeptVaultKey(
   return true;
 }
 
-/**
- * Cancels the request for a key, because the key has come in another way. An answer would bring a
- * second one.
- */
+/** Cancels the request for a key that has come in another way, or a second one would arrive. */
 export function withdrawKeyRequest(account: AccountContext): void {
   const { keyRequestId, transport, onError } = account;
   account.keyRequestId = undefined;
@@ -166,10 +157,7 @@ export function isVaultKey(text: string): boolean {
   return /^[0-9a-f]{64}$/i.test(text);
 }
 
-/**
- * Publishes the account's public key, with which others encrypt what they share. It also tells
- * which of the kept keys is the account's.
- */
+/** Publishes the key with which others encrypt shares. It also shows which kept key is valid. */
 export function backfillSharingKey(account: AccountContext): Promise<void> {
   // One after the other, so that a sign-out can wait for the last one.
   account.sharingBackfill = account.sharingBackfill.then(() => publishSharingKey(account));

@@ -56,8 +56,7 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
 export function moveAlarmsWithClock(stored: DocumentStore, lastMs: number, aheadMs: number): void {
   for (const { id, data } of stored.list({ type: "alarm" })) {
     const { clockAheadMs, ...rest } = data;
-    // The difference is measured in milliseconds, so it only fits alarms that were set on this
-    // computer.
+    // The difference has milliseconds, so it only fits alarms that were set here.
     if (clockAheadMs !== lastMs) continue;
     // Another device may have stored the next time already.
     const isOver = timeMs(rest.nextFireAt) + Math.max(lastMs, aheadMs) <= Date.now();

@@ -59,8 +59,7 @@ export class PictureStore {
   /** Must be called in the transaction that writes the text. */
   takeOut(text: string): StoredBody {
     const pieces = piecesOf(text);
-    // The database would replace broken letters too, so a text is the same before and after it is
-    // stored.
+    // The database would also replace broken letters, so both texts are the same.
     if (pieces.length === 1) return { body: text.toWellFormed(), places: null };
     const places: Place[] = [];
     let body = "";

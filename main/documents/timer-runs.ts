@@ -4,8 +4,7 @@
 
 import type { SqlDriver } from "../store/sqlite.ts";
 
-// These rows stay when the document is deleted, because it may be restored and is still approved
-// then.
+// These rows stay for a deleted document, which may be restored and is still approved.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS timer_runs (
     document_id TEXT NOT NULL,

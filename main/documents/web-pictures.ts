@@ -139,9 +139,7 @@ function destinationAt(note: string, at: number): Source {
   return { text: bracketed ?? tangled ?? bare!, kind: tangled ? "unclear" : "address" };
 }
 
-/**
- * Attributes that can cause a request: those of pictures, the colours of drawings, and diagrams.
- */
+/** Attributes that can cause a request: for pictures, colours of drawings and diagrams. */
 const ATTRIBUTE =
   /(?<=[\s/"'>])(src(?:set)?|class(?:name)?|fill|stroke|marker-?[a-z]+)[\s>]*=[\s>]*/gi;
 const VALUE = /"([^"]*)|'([^']*)|([^ \t\r\n>]*)/y;

@@ -1,6 +1,5 @@
-// Copies items, with everything below the folders among them, from one workspace's store into
-// another's. The copies stand on their own: they are shared with nobody, and links to parents lead
-// to copies.
+// Copies items from one workspace's store into another's, with everything in the folders among
+// them. The copies aren't shared with anybody, and refer to each other instead of the originals.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 
@@ -29,7 +28,7 @@ export function copyDocuments(
   const rootIds: string[] = [];
   const copies = new Map<string, string>();
 
-  // All or nothing, so that a second attempt doesn't meet half of the first.
+  // In one transaction, so that a second attempt doesn't find half of the first.
   target.transaction(() => {
     for (const root of chosen) {
       if (liesUnderAnother(root, chosen, parents)) continue;

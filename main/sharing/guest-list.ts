@@ -1,12 +1,12 @@
-// Lists who may have what this account shares, and which shares of others it has accepted. Only the
-// account's own devices write it, and it travels with their list of workspaces. The server knows of
-// invites and members as well, but its word alone is not enough: whoever can sign in to the account
-// can send an invite, a dishonest server can invent one, and one that was put back from a backup
-// has people in again who were taken out.
+// Lists who may use what this account shares, and which shares of others the account has accepted.
+// Only the account's own devices write this list, and it is synced with their list of workspaces.
+// The server also knows invites and members, but that isn't enough. Whoever can sign in to the
+// account can send an invite, a dishonest server can invent one, and after the server was restored
+// from a backup, people are members again who were removed.
 //
-// Earlier versions of this program kept no such notes. What they shared is taken over once, with
-// everybody who is in at that moment. `begin` marks the end of that, and whatever is shared from now
-// on begins with the mark: nobody can come in that way later.
+// Earlier versions had no such list. What they have shared is taken over once, with everybody who
+// is a member at that moment. `begin` marks that this is done, and new shares start with this mark.
+// After that, nobody can become a member in this way.
 
 import { normalizeEmail } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
@@ -23,22 +23,22 @@ export class GuestList {
   }
 
   /**
-   * To be called before the invite goes out: after a crash, nothing else shows who sent it. Each has
-   * a note of its own, so that two devices that invite at once don't undo each other's.
+   * Call this before the invite is sent. After a crash, nothing else shows who has sent it. Each
+   * invite has its own entry, so that two devices can invite people at the same time.
    */
   invited(email: string, inviteId: string, collectionId?: string): void {
     this.#note(invitation(email, collectionId) + inviteId, [removal(email, collectionId)]);
   }
 
-  /** This person was taken out or has left. No invite lets them in until the next one is noted. */
+  /** This person was removed or has left. Only a new invite lets them in again. */
   removed(email: string, collectionId?: string): void {
     this.#note(removal(email, collectionId), this.#invitations(email, collectionId));
   }
 
   /**
-   * Whether the invite lets anybody in. Undefined when no device of the account has sent it. Whoever
-   * is invited again can also come by an earlier invite: a server that was put back from a backup may
-   * know no other.
+   * Whether the invite lets somebody in. Undefined if no device of the account has sent it. A
+   * person who is invited again may also use an earlier invite, because the server may have been
+   * restored from a backup and know only that one.
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
     const invitations = this.#invitations(email, collectionId);
@@ -47,7 +47,7 @@ export class GuestList {
     return invitations.includes(invitation(email, collectionId) + id) || undefined;
   }
 
-  /** To be called before a member gets the keys. From then on, only this key stands for them. */
+  /** Call this before a member gets the keys. From then on, this public key identifies them. */
   letIn(publicKey: Uint8Array): void {
     const key = toHex(publicKey);
     this.#note(MEMBER + key, [FORMER + key]);
@@ -57,7 +57,7 @@ export class GuestList {
     return this.#isMember(toHex(publicKey));
   }
 
-  /** To be called when a workspace has a new key, with the public keys of all who got it. */
+  /** Call this when a workspace has a new key, with the public keys of all who got it. */
   onlyIn(publicKeys: Uint8Array[]): void {
     const staying = publicKeys.map(toHex);
     const members = Object.keys(this.#notes).filter((note) => note.startsWith(MEMBER));
@@ -68,8 +68,8 @@ export class GuestList {
   }
 
   /**
-   * From here on, only those who are noted are in. `lastEarlierEpoch` is the number of the last
-   * workspace key that an earlier version made.
+   * From now on, only people in this list are members. `lastEarlierEpoch` is the number of the last
+   * workspace key that an earlier version has made.
    */
   begin(collectionId = "", lastEarlierEpoch = 0): void {
     if (this.hasBegun(collectionId)) return;
@@ -80,7 +80,7 @@ export class GuestList {
     return this.#notes[`begun ${collectionId}`] !== undefined;
   }
 
-  /** Later keys of the workspace must prove that its owner made them. */
+  /** For later keys, the owner must prove that they come from them. */
   lastEarlierEpoch(): number {
     return this.#notes["begun "] ?? Infinity;
   }
@@ -110,7 +110,7 @@ export class GuestList {
     return this.#notes[note] ?? 0;
   }
 
-  /** The note is later than those that it overrules, also when another device's clock is ahead. */
+  /** The entry gets a later time than those it replaces, even if another clock is ahead. */
   #note(note: string, overruled: string[] = []): void {
     const at = Math.max(Date.now(), ...overruled.map((one) => this.#at(one) + 1));
     this.#registry.noteGuest(this.#workspaceId, note, at);

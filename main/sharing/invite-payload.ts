@@ -1,5 +1,4 @@
-// What an invite is for. The server carries it unread, so whoever sent it may have written
-// anything there.
+// The content of an invite. The server doesn't check it, so the sender may have written anything.
 
 import { recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
@@ -13,7 +12,7 @@ export interface WorkspaceInvitePayload {
 
 export function workspacePayload(value: unknown): WorkspaceInvitePayload | undefined {
   const { kind, workspace, name, icon } = recordOf(value);
-  // The id becomes part of addresses, and of a binding that other devices check.
+  // The id becomes part of addresses and is stored in the list of workspaces.
   if (kind !== "workspace" || !isSafeId(workspace)) return undefined;
   return {
     kind,

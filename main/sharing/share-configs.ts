@@ -1,7 +1,6 @@
-// The list of people that an item is shared with. It is kept in the documents: a folder or a list
-// has it itself, and for a tag there is a document of its own. It travels with the item to
-// everybody who has it, and whoever may edit the item may edit this too. So it says what to show,
-// and never by itself what somebody may have.
+// The list of people with whom an item is shared. A folder or a list contains it, and a tag has a
+// document for it. It is synced with the item, and everybody who may edit the item can also edit
+// this list. So it is only used for showing who has the item, and never decides who may get it.
 
 import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../shared/documents.ts";
@@ -12,7 +11,7 @@ import type { SyncedStore } from "../sync/engine/types.ts";
 
 type Store = Pick<SyncedStore, "get" | "list" | "update">;
 
-/** Every share that the documents of this workspace know of, one's own and received ones. */
+/** All shares in the documents of this workspace, both the account's own and those of others. */
 export function allShares(store: Pick<Store, "list">): ShareView[] {
   return ["folder", "list", TAG_SHARE_TYPE].flatMap((type) =>
     store.list({ type }).flatMap((document) => shareOf(document) ?? []),
@@ -29,7 +28,7 @@ export function shareOf(document: Document): ShareView | undefined {
   return { docId, kind, collectionId: config.collectionId, people };
 }
 
-/** Notes in the document who it is shared with. Does nothing when the document is gone. */
+/** Stores in the document with whom it is shared. Does nothing if the document was deleted. */
 export function writeShare(store: Store, docId: string, config: ShareConfig): void {
   const document = store.get(docId);
   if (!document) return;
@@ -41,7 +40,7 @@ export function writeShare(store: Store, docId: string, config: ShareConfig): vo
   store.update(docId, { data: { ...document.data, ...(isTag ? share : { share }) } });
 }
 
-/** Whether all that this collection brought was deleted. No name is left then to show it by. */
+/** Whether all documents of this share were deleted. Then nothing is left that could be shown. */
 export function isReceivedGone(engine: SyncEngine, collectionId: string): boolean {
   const ids = engine.documentsReceived(collectionId);
   return ids.length > 0 && ids.every((id) => engine.isDeleted(id));

@@ -1,8 +1,8 @@
-// A whole workspace shared between accounts, as one device of one of them sees it. The owner
-// hands out the keys and makes new ones when somebody goes; a member waits to be let in, and
-// keeps a private copy in the end. What counts stands in two places: the account's list of
-// workspaces and the server. `reconcile` brings the one in line with the other, so any step
-// may be the last before the process dies.
+// Shares a whole workspace between accounts, for the owner and for the members. The owner's devices
+// give the keys to members and make new ones when somebody leaves. A member waits until the owner's
+// device lets them in, and keeps a private copy after leaving. The state is stored in two places:
+// in the account's list of workspaces and on the server. `reconcile` updates one from the other, so
+// the process may end after any step.
 
 import { randomUUID } from "node:crypto";
 import { recordOf } from "../../shared/json.ts";
@@ -48,20 +48,20 @@ export interface SharedWorkspacesDeps {
   sharingPrivateKey: Uint8Array;
   sharingPublicKey: Uint8Array;
   registry: WorkspaceRegistryBacking;
-  /** What was begun is noted on this device, so that it can be completed after a crash. */
+  /** Notes on this device which changes have begun, so that they can be completed after a crash. */
   memos: Pick<SyncEngine, "keepMemo" | "memos">;
-  /** The keys of those memos whose work is running. */
+  /** The memos of changes that are running at the moment. */
   underWay: Set<string>;
-  /** The account's key was replaced, and the list may not know what was shared before that. */
+  /** The account has got another key, and the list may not contain what was shared before. */
   hasReplacedKey: boolean;
-  /** Whether the account's list has ever had the workspace as shared by this account. */
+  /** Whether this account's list has ever said that the account shares the workspace. */
   wasShared: (workspaceId: string) => boolean;
-  /** The engine of a workspace on this device, whether that is open or not. */
+  /** The engine of a workspace on this device, open or closed. */
   engineFor: (workspaceId: string) => SyncEngine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
-  /** Reads the account's list to its end; false when that can't be done now. */
+  /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
   readList: () => Promise<boolean>;
-  /** Moves every engine whose workspace now syncs elsewhere. */
+  /** Replaces the engine of each workspace that now syncs with another partition. */
   refreshEngines: () => void;
   onError: OnError;
 }
@@ -116,12 +116,12 @@ export class SharedWorkspaces {
     memos.keepMemo(key, id);
     this.#clearCalendars(id, leaveDescriptions);
     try {
-      // What was written before goes out first, under the account's own key.
+      // Earlier changes are sent first, encrypted with the account's own key.
       await engine.syncNow().catch(() => {});
       this.#adoptShare(id, await this.#shareOnServer(id));
     } catch (error) {
-      // After any other failure the workspace may be shared all the same. The memo stays, and
-      // `reconcile` finds out.
+      // After any other failure, the workspace may still be shared. The memo stays, and `reconcile`
+      // finds out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -138,8 +138,9 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Takes over the `ownShares` of the device whose key this one has taken. Under its earlier key,
-   * this device has noted that their sharing had ended, and in the list that may be the newer note.
+   * Restores the shares of the device from which this one has taken the key. With its earlier key,
+   * this device has noted in the list that their sharing had ended, and that may be the newest
+   * entry.
    */
   async takeUpShares(ids: readonly string[]): Promise<void> {
     const { registry, transport } = this.#deps;
@@ -159,20 +160,20 @@ export class SharedWorkspaces {
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
     const inviteId = randomUUID();
-    // They may have accepted one that no device of this account sent, and wait with it.
+    // This person may have accepted an invite that no device of this account has sent, and be
+    // waiting to be let in.
     const earlier = (await this.#invitesTo(id))
       .filter(({ targetEmail }) => normalizeEmail(targetEmail) === address)
       .map((invite) => invite.id);
     for (const one of [...earlier, inviteId]) this.#guests(id).invited(address, one);
-    // The account's other devices must know of the invite, or they would take this person for
-    // somebody who was taken out.
+    // The account's other devices must know of the invite. Otherwise they would refuse this person.
     await this.#deps.readList();
     const invite = await this.#deps.transport.createInvite(email, payload, inviteId);
     this.dismissEnded(id);
     return invite;
   }
 
-  /** One for each address, newest first. */
+  /** One invite for each address, the newest first. */
   async pendingInvites(id: string): Promise<{ email: string; sentAt: string }[]> {
     this.#requireOwned(id);
     const newest = new Map<string, string>();
@@ -192,7 +193,7 @@ export class SharedWorkspaces {
     this.#guests(id).removed(email);
   }
 
-  /** Takes back all open invites to somebody. False when one of them was answered a moment ago. */
+  /** Withdraws all open invites to somebody. Returns false if one of them was just answered. */
   async #withdraw(id: string, email: string): Promise<boolean> {
     let isOpen = true;
     for (const invite of await this.#openInvites(id)) {
@@ -215,7 +216,7 @@ export class SharedWorkspaces {
     return members.map(({ account, email, role }) => ({ account, email, role }));
   }
 
-  /** For the owner: everybody who was invited and is not in, once each. */
+  /** For the owner: everybody who was invited but isn't a member, each once. */
   async invitedPeople(id: string): Promise<InvitedPerson[]> {
     this.#requireOwned(id);
     const { transport, accountId } = this.#deps;
@@ -237,7 +238,7 @@ export class SharedWorkspaces {
     return [...people.values()];
   }
 
-  /** Takes back an invite, also one that was accepted while no device of this account could hear it. */
+  /** Withdraws an invite, even if it was accepted while this account's devices were offline. */
   async removeInvited(id: string, email: string): Promise<void> {
     this.#requireOwned(id);
     this.#guests(id).removed(email);
@@ -248,7 +249,7 @@ export class SharedWorkspaces {
     if (refused.length > 0) await this.#rotate(id, refused);
   }
 
-  /** Takes a member out. They keep a private copy, and receive nothing written later. */
+  /** Removes a member. They keep a private copy and don't receive later changes. */
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id, account);
@@ -293,7 +294,7 @@ export class SharedWorkspaces {
     return invites;
   }
 
-  /** Returns the id under which the workspace appears. It opens once the owner agrees. */
+  /** Returns the workspace's id on this device. It opens when the owner's device lets us in. */
   async accept(inviteId: string, { keepsCopyApart = false } = {}): Promise<string> {
     const { transport, registry, memos, underWay } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
@@ -316,8 +317,8 @@ export class SharedWorkspaces {
       memos.keepMemo(key);
       return id;
     } catch (error) {
-      // If only the answer was lost, the invite is accepted all the same. The memo stays, and
-      // `reconcile` finds out.
+      // If only the answer was lost, the invite is accepted. The memo stays, and `reconcile` finds
+      // out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -342,8 +343,9 @@ export class SharedWorkspaces {
   }
 
   /**
-   * The workspace comes back to the list, out of a backup or a device that slept. Either may have
-   * missed a time of sharing, past which its log could not be read: the next `reconcile` asks.
+   * Call this when a backup or an old device has brought the workspace back to the list. It may
+   * have been shared in the meantime, and then its log can't be read. So the next `reconcile` asks
+   * the server.
    */
   noteReturned(id: string): void {
     this.#deps.memos.keepMemo(`${RETURNED}${id}`, id);
@@ -351,7 +353,7 @@ export class SharedWorkspaces {
 
   // Both
 
-  /** Brings the account's list in line with the server. True when a workspace changed its place. */
+  /** Updates the list from the server. Returns whether a workspace now has another partition. */
   async reconcile(): Promise<boolean> {
     const { registry, transport, hasReplacedKey, onError } = this.#deps;
     const joins = this.#leftOver(JOIN);
@@ -405,14 +407,15 @@ export class SharedWorkspaces {
     }
     const isWanted = this.#isOwed(`${SHARE}${id}`);
     if (row.status !== "active") {
-      // Only the server says that this workspace was once shared. If that were believed, the server
-      // could write into it under a key of that time.
+      // Here, only the server says that this workspace was ever shared. If this device believed it,
+      // the server could write to the workspace with a key from that time.
       if (shared || isWanted || wasShared(id)) await this.#followEnd(id, shared);
       return;
     }
     if (shared?.status !== "active") {
-      // What the user never shared stays private, whatever the server says. It could otherwise hand
-      // out a key that it knows, and read all that is sent under it.
+      // A workspace that the user has never shared stays private, whatever the server says.
+      // Otherwise the server could provide a key that it knows, and read everything that is
+      // encrypted with it.
       if (!isWanted) return this.#endAgain(id, row);
       this.#adoptShare(id, row);
     }
@@ -426,7 +429,7 @@ export class SharedWorkspaces {
     await this.#reconcileMembers(id, row, await outgoing());
   }
 
-  /** The server was put back from a backup that is older than the sharing. */
+  /** The server was restored from a backup that is older than the sharing. */
   async #endForgotten(id: string): Promise<void> {
     const rows = await this.#deps.transport.listSharedWorkspaces();
     // Another device may have shared it a moment ago.
@@ -435,12 +438,12 @@ export class SharedWorkspaces {
     this.#setBinding(id, { ...shared, status: "unshared" }, await this.#endedForOwner(id));
   }
 
-  /** A device of this account may have ended the sharing before the server was put back. */
+  /** The server was restored from a backup, and this account had already ended the sharing. */
   async #endAgain(id: string, { keyEpoch }: SharedWorkspaceRow): Promise<void> {
     const { accountId, transport, registry } = this.#deps;
     const isEnded = () => {
       const { shared } = registry.get(id) ?? {};
-      // Without an epoch, only the server has ever said that it was over.
+      // Without an epoch, only the server has said that the sharing was over.
       return shared?.status === "unshared" && keyEpoch <= (shared.epoch ?? 0);
     };
     if (!isEnded()) return;
@@ -453,8 +456,8 @@ export class SharedWorkspaces {
     const { accountId: owner, memos } = this.#deps;
     memos.keepMemo(`${UNSHARE}${id}`);
     if (shared?.status !== "unshared") {
-      // The user is told when the sharing has ended because the account lost its earlier key. If
-      // another device had ended it, the list would say so.
+      // The user is told if the sharing has ended because the account got another key. If another
+      // device had ended it, the list would say so.
       const isNews =
         shared?.status === "active" &&
         ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
@@ -464,7 +467,7 @@ export class SharedWorkspaces {
     this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [owner]));
   }
 
-  /** Takes out who may not be in, makes a new key where that is due, and lets in who was invited. */
+  /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
   async #reconcileMembers(
     id: string,
     row: SharedWorkspaceRow,
@@ -524,8 +527,8 @@ export class SharedWorkspaces {
       if (isIn) return;
     }
     if (placeOf(shared, rows) === shared.status) return;
-    // What this computer takes off the list goes from every other one. It may have slept through
-    // the latest news, so it reads the list first.
+    // If this device removes a workspace from the list, it disappears on all others. So it first
+    // reads the latest changes to the list.
     if (!(await this.#deps.readList())) return;
     const now = registry.get(id)?.shared;
     if (now?.role !== "member") return;
@@ -537,8 +540,8 @@ export class SharedWorkspaces {
     } else if (now.status === "pending") {
       await this.#dropJoin(id);
     } else {
-      // The server also says "left" when the account has got another key. The user did not choose
-      // that, and is told.
+      // The server also says "left" if the account has got another key. The user didn't choose
+      // that, so they are told.
       const isNews =
         !hasLeft(now, current) || this.#deps.hasReplacedKey || (await this.#isKeyReplaced());
       await this.#keepPrivately(id, { isNews });
@@ -549,7 +552,7 @@ export class SharedWorkspaces {
 
   async #shareOnServer(id: string): Promise<SharedWorkspaceRow> {
     const { transport, sharingPublicKey } = this.#deps;
-    // Without an answer it is most likely the first; reconciling sees to one that is not.
+    // Without an answer, this is probably the first time. If not, `reconcile` corrects it.
     const rows = await transport.listSharedWorkspaces().catch(() => []);
     const before = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     const epoch = (before?.keyEpoch ?? 0) + 1;
@@ -557,14 +560,14 @@ export class SharedWorkspaces {
       const key = this.#wrap(generateWorkspaceKey(), sharingPublicKey, { workspace: id, epoch });
       return await transport.shareWorkspace(id, key);
     } catch (error) {
-      // It may be shared all the same, with only the answer lost.
+      // The workspace may be shared although the answer was lost.
       const row = ownShareIn(await transport.listSharedWorkspaces().catch(() => []), id);
       if (!row) throw error;
       return row;
     }
   }
 
-  /** Takes accounts out and moves everybody who stays to a new key, in one step. */
+  /** Removes accounts and gives a new key to everybody who stays, in one step. */
   async #rotate(id: string, remove: string[]): Promise<void> {
     const { transport, accountId } = this.#deps;
     await this.#beginNotes(id);
@@ -575,10 +578,10 @@ export class SharedWorkspaces {
     const isLeaving = (member: RosterMember) =>
       remove.includes(member.account) || strangers.includes(member);
     const leaving = members.filter(isLeaving);
-    // Another invite that they have not answered would let them in again.
+    // With another open invite, they could join again.
     for (const { email } of leaving) if (email) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
-    // Members may know later epochs than a server that was put back from a backup.
+    // If the server was restored from a backup, members may know later epochs than it does.
     const { shared } = this.#requireOwned(id);
     const epoch = Math.max(keyEpoch, shared.epoch ?? 0) + 1;
     const staying = members
@@ -598,8 +601,9 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Members whom no device of this account has let in. Somebody who can sign in to the account may
-   * have done it, or the server was put back from a backup and has people in who were taken out.
+   * Members whom no device of this account has let in. Somebody else who can sign in to the account
+   * may have done it, or the server was restored from a backup and people are members again who
+   * were removed.
    */
   async #strangersAmong(id: string, members: RosterMember[]): Promise<RosterMember[]> {
     const isStranger = ({ role, publicKey }: RosterMember) =>
@@ -610,7 +614,7 @@ export class SharedWorkspaces {
     return members.filter(isStranger);
   }
 
-  /** The accounts that have accepted an invite which was taken back, and wait to be let in. */
+  /** Accounts that have accepted a withdrawn invite and wait to be let in. */
   async #refusedAmong(id: string, invites: OutgoingInvite[], spent: string[]): Promise<string[]> {
     const isRefused = (invite: OutgoingInvite) =>
       stateOf(invite, spent) === "joining" && this.#guests(id).has(invite) === false;
@@ -620,12 +624,12 @@ export class SharedWorkspaces {
     return invites.filter(isRefused).flatMap(({ acceptor }) => acceptor ?? []);
   }
 
-  /** Takes over what an earlier version has shared, with everybody who is in or invited. */
+  /** Adds the members and invites of an earlier version, which had no guest list. */
   async #beginNotes(id: string): Promise<void> {
     const { transport, accountId, registry } = this.#deps;
     const guests = this.#guests(id);
     if (guests.hasBegun()) return;
-    // Another device may have done it, and taken somebody out since.
+    // Another device may have done this already, and removed somebody since.
     await this.#requireList();
     if (guests.hasBegun()) return;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
@@ -648,7 +652,7 @@ export class SharedWorkspaces {
     throw new Error("This device can't sync just now. Try again.");
   }
 
-  /** Lets somebody in, with the keys of all epochs, so that the whole history opens. */
+  /** Lets somebody in. They get the keys of all epochs, so that they can read the whole history. */
   async #admit(id: string, inviteId: string, publicKeyHex: string): Promise<void> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
@@ -657,7 +661,7 @@ export class SharedWorkspaces {
       return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
     this.#guests(id).letIn(publicKey);
-    // The account's other devices must not take them for a stranger.
+    // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
   }
@@ -678,18 +682,18 @@ export class SharedWorkspaces {
 
   // Becoming shared and private
 
-  /** Members are served nothing from before, so the whole history is sent again first. */
+  /** Members can't read older records, so the whole history is sent again first. */
   #adoptShare(id: string, row: SharedWorkspaceRow): void {
     const { engineFor, accountId, memos, registry } = this.#deps;
-    // What an earlier version has shared before is still to be taken over.
+    // The members of an earlier version still have to be added to the guest list.
     const earlier = registry.get(id)?.shared;
     if (!earlier) this.#guests(id).begin();
-    // Another device may have shared it.
+    // The workspace may have been shared on another device, so this is done here too.
     this.#clearCalendars(id, leaveDescriptions);
     engineFor(id)?.requestReemit(row.sharedFromSeq);
     const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
-    // A server that was put back from a backup may count from an epoch whose key members still hold.
-    // The next `reconcile` then makes a later one.
+    // If the server was restored from a backup, it may begin with an epoch whose key earlier
+    // members still have. The next `reconcile` then makes a later one.
     this.#setBinding(id, { ...sharing, epoch: (earlier?.epoch ?? 0) + 1 });
     memos.keepMemo(`${SHARE}${id}`);
   }
@@ -711,7 +715,7 @@ export class SharedWorkspaces {
       if (invited.has(id) || grants.some(({ status }) => status === "active")) live.push(id);
     }
     if (live.length > 0 || received.length > 0) throw new NestedSharingError(live, received);
-    // What these shared was deleted, so there is no screen on which the user could stop sharing it.
+    // The shared items were deleted, so no screen lets the user stop sharing them.
     for (const id of shares.received) await engine.leaveCollection(id);
     for (const id of shares.owned.filter((one) => !owned.includes(one))) {
       for (const { granteeAccount, status } of await transport.listGrants(id).catch(() => [])) {
@@ -733,7 +737,7 @@ export class SharedWorkspaces {
         failed: "This device can't sync just now, so nobody was removed. Try again.",
       });
       if (others.length > 0) await this.#rotate(id, others);
-      // What they wrote until the new key reached them belongs to the workspace, too.
+      // Changes that the members have made until they got the new key belong to the workspace too.
       refuseUnread(await this.#readToTheEnd(id), {
         stranded:
           "Everyone else is out, but this device is missing part of this workspace's history. Restore it from a device that has everything or from a backup, then try again to make it private.",
@@ -755,7 +759,7 @@ export class SharedWorkspaces {
   async #readToTheEnd(id: string): Promise<ReadToEnd> {
     const engine = this.#deps.engineFor(id);
     if (!engine) return "failed";
-    // Everybody who is still in gets what was written for them.
+    // The remaining members get the last changes before the sharing ends.
     await engine.syncNow();
     return engine.readToEnd();
   }
@@ -768,7 +772,7 @@ export class SharedWorkspaces {
     const id = memberWorkspaceId(owner, workspace, inviteId);
     if (!registry.get(id)) {
       const copy = await this.#keptWorkspace(join).catch(() => undefined);
-      // The workspace is shared again, so the notice that sharing has ended goes.
+      // The workspace is shared again, so the notice that its sharing has ended disappears.
       if (copy) this.dismissEnded(copy);
       const into = keepsCopyApart ? undefined : copy;
       const shared: WorkspaceSharing = {
@@ -787,7 +791,7 @@ export class SharedWorkspaces {
     return id;
   }
 
-  /** Lists a workspace whose invite was accepted in an earlier run, if that run ended too soon. */
+  /** Lists a workspace whose invite was accepted in an earlier run that was interrupted. */
   async #finishJoin(key: Memo, join: Join, rows: SharedWorkspaceRow[]): Promise<void> {
     const { registry, memos } = this.#deps;
     const isListed = registry
@@ -797,7 +801,7 @@ export class SharedWorkspaces {
     memos.keepMemo(key);
   }
 
-  /** The private copy that is left from an earlier membership in this workspace. */
+  /** Finds the private copy from an earlier membership in this workspace. */
   async #keptWorkspace({
     owner,
     ownerEmail,
@@ -814,8 +818,8 @@ export class SharedWorkspaces {
       const copy = registry.get(memberWorkspaceId(owner, workspace, row.inviteId));
       if (copy && !copy.shared) return copy.id;
     }
-    // The owner may have a new account since the old one was erased, or may have made a lost
-    // workspace anew.
+    // The owner may have a new account because the old one was deleted, or may have created a lost
+    // workspace again.
     return registry.list().find(({ name: copyName, shared, ended }) => {
       const isTheirs = ownerEmail !== undefined && ended?.emails.includes(ownerEmail);
       if (shared || ended?.role !== "member" || !isTheirs) return false;
@@ -826,11 +830,11 @@ export class SharedWorkspaces {
     })?.id;
   }
 
-  /** When the copy became private, if it was written in since. Unreadable counts as written in. */
+  /** When the copy became private, if it was changed since. An unreadable one counts as changed. */
   #writtenSince(copyId: string, workspace: string): number | undefined {
     const { registry, storeFor } = this.#deps;
     const { ended } = registry.get(copyId) ?? {};
-    // The owner has made the workspace anew, so the others have nothing of what is in this copy.
+    // The owner has created the workspace again, so its other members have nothing of this copy.
     if (ended && ended.workspace !== workspace) return 0;
     const endedAt = ended?.endedAt ?? 0;
     const documents = storeFor(copyId)?.list({});
@@ -838,19 +842,19 @@ export class SharedWorkspaces {
     return documents?.every(isOlder) ? undefined : endedAt;
   }
 
-  /** Shares the private copy again, with all that was written in it since. False without a copy. */
+  /** Uses the private copy for the membership again, with later changes. False without a copy. */
   #goBackInto(joinId: string, { into, ...sharing }: WorkspaceSharing): boolean {
     const { registry, memos } = this.#deps;
     const join = registry.get(joinId);
     const copy = into && registry.get(into);
     if (!join || !copy || copy.shared) return false;
-    // Other devices may have written into the copy. That stands in its own log, which nobody reads
-    // once the copy syncs with the others.
+    // Other devices may have changed the copy. These changes are in its own log, which nobody reads
+    // once the copy syncs with the shared one.
     if (!this.#deps.engineFor(copy.id)?.hasReadPartition()) return false;
     const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
     const { name, icon } = join;
     const key: Memo = `${JOIN}${inviteId}`;
-    // If the process dies between the two steps, the next start joins once more.
+    // If the process ends between the two steps, the next start repeats them.
     memos.keepMemo(key, JSON.stringify({ owner, ownerEmail, workspace, inviteId, name, icon }));
     if (this.#guests(joinId).hasBegun()) this.#guests(copy.id).begin();
     const isBack = registry.removeJoined(joinId);
@@ -866,7 +870,7 @@ export class SharedWorkspaces {
       if (!isMissing(error)) throw error;
     }
     if (status !== "pending") return this.#keepPrivately(id);
-    // Another computer may have been let in meanwhile.
+    // Another device of this account may have been let in in the meantime.
     if (!(await this.#deps.readList())) return;
     if (this.#deps.registry.get(id)?.shared?.status === "pending") await this.#dropJoin(id);
     else await this.#keepPrivately(id);
@@ -893,7 +897,7 @@ export class SharedWorkspaces {
 
   // Small things
 
-  /** The next start completes this work if the process dies. After a failure, the user decides. */
+  /** If the process ends, the next start completes the work. After a failure, the user decides. */
   async #untilKilled(key: Memo, text: string, work: () => Promise<void>): Promise<void> {
     const { memos, underWay } = this.#deps;
     underWay.add(key);
@@ -910,7 +914,7 @@ export class SharedWorkspaces {
     return new GuestList(this.#deps.registry, id);
   }
 
-  /** A number alone doesn't count: a false one would keep back all that is written here. */
+  /** Only a number with its key counts. A false one could stop everything sent from here. */
   async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
     const { registry, transport, sharingPrivateKey } = this.#deps;
     const { shared } = registry.get(id) ?? {};
@@ -931,7 +935,7 @@ export class SharedWorkspaces {
     if (shared?.status === "active") this.#setBinding(id, { ...shared, epoch }, ended);
   }
 
-  /** What an earlier run has begun and not ended. */
+  /** Changes that an earlier run has begun but not completed. */
   #leftOver(prefix: Memo): { key: Memo; text: string }[] {
     const { memos, underWay } = this.#deps;
     return memos.memos(prefix).filter(({ key }) => !underWay.has(key));
@@ -953,7 +957,7 @@ export class SharedWorkspaces {
     return invites.filter(({ targetEmail }) => normalizeEmail(targetEmail) === email).length;
   }
 
-  /** Whether another device has begun the sharing anew, since this one wanted to end it. */
+  /** Whether another device has sent new invites since this one wanted to end the sharing. */
   async #isInvitedSince(sentBefore: string, id: string, account?: string): Promise<boolean> {
     return (await this.#invitesSent(id, account)) > Number(sentBefore);
   }
@@ -965,7 +969,7 @@ export class SharedWorkspaces {
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
-  /** Whether another key than this account's has sealed the newest workspace key. */
+  /** Whether the newest workspace key was encrypted with a key other than this account's. */
   async #isUnderOtherKey(id: string): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
@@ -978,7 +982,7 @@ export class SharedWorkspaces {
     return { role: "owner", emails, endedAt: Date.now(), isNews: true };
   }
 
-  /** Tells the owner who has left, by choice or because their account's key was replaced. */
+  /** Tells the owner who has left, either by choice or because their account got another key. */
   async #tellWhoHasGone(id: string): Promise<void> {
     const people = await this.invitedPeople(id);
     const emails = people.filter(({ status }) => status === "gone").map(({ email }) => email);
@@ -1043,13 +1047,13 @@ interface JoinPlace {
 }
 
 interface Join extends JoinPlace {
-  /** What was written in the copy of an earlier membership is not for the others. */
+  /** Changes in the copy from an earlier membership aren't sent to the others. */
   keepsCopyApart?: boolean;
   inviteId: string;
   icon: string;
 }
 
-/** Where the server has this account in the workspace; "unshared" when it is out. */
+/** The account's state in the workspace on the server; "unshared" if it is no member. */
 function placeOf(
   { owner, workspace }: WorkspaceSharing,
   rows: SharedWorkspaceRow[],
@@ -1068,7 +1072,7 @@ function ownShareIn(rows: SharedWorkspaceRow[], id: string): SharedWorkspaceRow 
   );
 }
 
-/** Whether the membership that began with this invite still lasts. */
+/** Whether the membership that began with this invite still exists. */
 function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
   return rows.some(
     (row) =>
@@ -1077,7 +1081,7 @@ function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
   );
 }
 
-/** Whether the account has left by itself, as on another device. */
+/** Whether the account has left by choice, for example on another device. */
 function hasLeft({ inviteId }: WorkspaceSharing, rows: SharedWorkspaceRow[]): boolean {
   return rows.some((row) => row.inviteId === inviteId && row.memberStatus === "left");
 }

@@ -1,10 +1,10 @@
-// A folder, a list or the to-dos of a tag, shared with other people out of a private workspace.
-// What somebody may have is decided by what only the owner's devices can write: the guest list, the
-// grants on the server and the memos of this device. The list of people in the document follows
-// that.
+// Shares single items of a private workspace with other people: folders, lists, or the to-dos of a
+// tag. Who may use them depends only on what the owner's devices can write: the guest list, the
+// grants on the server and the memos on this device. The list of people in the document only shows
+// the result.
 //
-// Any step can be the last one before the process dies. What was begun stands in a memo, and the
-// next pass ends it.
+// The process may end after any step. A memo says what has begun, and the next `reconcileShares`
+// completes it.
 
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
@@ -44,14 +44,14 @@ export interface SharingManagerOptions {
   engine: SyncEngine;
   transport: SyncTransport;
   workspaceId: string;
-  /** The address that others invite this account by, as far as it is known. */
+  /** The address to which others send invites for this account, if it is known. */
   ownEmail?: string | null;
-  /** Whether the workspace as a whole has other people in it. */
+  /** Whether the whole workspace is shared with other people. */
   isWorkspaceShared: () => boolean;
-  /** One queue for all managers of a workspace, so that two changes of one share don't cross. */
+  /** All managers of a workspace share this queue, so that changes don't overlap. */
   queue: SerialQueue;
   guests: GuestList;
-  /** Reads the account's list of workspaces: its other devices may have noted more guests. */
+  /** Reads the account's list of workspaces, because its other devices may have added guests. */
   readList: () => Promise<unknown>;
 }
 
@@ -76,19 +76,19 @@ type Rule =
   | { kind: "list"; docId: string }
   | { kind: "tag"; tag: string };
 
-/** What this device knows of one invite, beyond what others could write. */
+/** What this device knows about an invite. Unlike the document, other people can't change this. */
 interface Memo {
   collectionId: string;
   inviteId: string;
-  /** The role that the owner gave last; the invite itself names the first one. */
+  /** The latest role. The invite itself only contains the first one. */
   role?: ShareRole;
   removal?: "stop" | "full";
-  /** The change is not done yet. */
+  /** The change has begun and still has to be completed. */
   isOwed?: boolean;
   areKeysNew?: boolean;
 }
 
-/** The value of an `ended:` memo that the user has not read yet. The engine sets it, too. */
+/** The value of an `ended:` memo until the user has read the notice. The engine sets it, too. */
 const UNREAD = "1";
 const GONE = { status: "revoked", hasLeft: true } as const;
 const NOT_YOURS = "This was shared with you. Only its owner can decide who else has it.";
@@ -156,7 +156,7 @@ export class SharingManager {
     });
   }
 
-  /** Changes every invite to this person: two devices of the owner may each have sent one. */
+  /** Changes every invite to this person, as two devices of the owner may each have sent one. */
   async #changeRoles(share: ShareView, email: string, role: ShareRole): Promise<ShareView> {
     for (const person of share.people) {
       if (isActive(person, email)) await this.#changeRole(share, person, role);
@@ -180,7 +180,7 @@ export class SharingManager {
     this.#forget(inviteId);
   }
 
-  /** Takes back every invite to somebody: two devices of the owner may each have sent one. */
+  /** Withdraws every invite to this person, as two devices of the owner may each have sent one. */
   removePerson(collectionId: string, email: string, mode?: "stop" | "full"): Promise<ShareView> {
     return this.#alone(async () => {
       const share = this.#requireShare(collectionId);
@@ -225,7 +225,7 @@ export class SharingManager {
     return allShares(this.#options.store);
   }
 
-  /** Whether a pass could have anything to do for the people this account shares with. */
+  /** Whether this account shares anything, so that `reconcileShares` may have something to do. */
   hasOwnShares(): boolean {
     const { owned, received } = this.#options.engine.perItemShares();
     return (
@@ -234,7 +234,7 @@ export class SharingManager {
     );
   }
 
-  /** Lets in everybody who has accepted, and completes what an earlier run had begun. */
+  /** Lets in people who have accepted, and completes changes that an earlier run has begun. */
   reconcileShares(): Promise<{ grantsCreated: number }> {
     return this.#alone(async () => {
       const { engine, transport } = this.#options;
@@ -268,7 +268,7 @@ export class SharingManager {
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
-          // Refused, lapsed or ended: the same person can then be invited again.
+          // The invite was refused or has expired or ended. The person can then be invited again.
           if (person.status === "pending" && invite && isOver(invite)) {
             this.#edit(share, person.inviteId, { status: "revoked" });
             continue;
@@ -296,7 +296,7 @@ export class SharingManager {
     });
   }
 
-  /** What is shared arrives once a device of the owner has let this account in. */
+  /** The shared documents arrive when a device of the owner has let this account in. */
   async acceptInvite(id: string): Promise<void> {
     const { transport, engine, workspaceId, isWorkspaceShared, guests, readList } = this.#options;
     if (isWorkspaceShared()) throw new AcceptIntoSharedWorkspaceError();
@@ -304,12 +304,12 @@ export class SharingManager {
     const { collectionId } = recordOf(invite?.payload);
     if (typeof collectionId === "string") {
       guests.accepted(collectionId);
-      // The account's other devices take nothing that they don't know to be accepted.
+      // The account's other devices only accept documents of shares that are in this list.
       await readList();
       if (invite?.fromEmail) engine.keepMemo(`from:${collectionId}`, invite.fromEmail);
     }
     await transport.acceptInvite(id, workspaceId);
-    // It is accepted all the same, and the next round asks again.
+    // The invite is accepted anyway, and the next sync asks again.
     await engine.refreshSharedCollections().catch(() => {});
   }
 
@@ -317,7 +317,7 @@ export class SharingManager {
     await this.#options.transport.declineInvite(id);
   }
 
-  /** True when something else is shared with this account now, or in another way. */
+  /** Returns whether something has changed that others share with this account. */
   refreshShared(): Promise<boolean> {
     return this.#options.engine.refreshSharedCollections();
   }
@@ -338,14 +338,14 @@ export class SharingManager {
         ...(hasEnded && { hasEnded }),
       };
       if (role === "editor") return { collectionId, role, ...out };
-      // A share is of one kind, so one document tells of all.
+      // All documents of a share are of the same kind, so one of them is enough.
       const known = ids.find((id) => store.get(id));
       const isTag = known !== undefined && store.get(known)?.type === TODO_TYPE;
       return { collectionId, role: "viewer", ...(isTag && { todoIds: ids }), ...out };
     });
   }
 
-  /** Shares in either direction that have ended, as long as the user has not read that. */
+  /** The account's own and received shares that have ended, until the user has read the notice. */
   endedShares(): EndedShare[] {
     const { engine } = this.#options;
     const ended = engine.memos("ended:").filter(({ text }) => text === UNREAD);
@@ -372,7 +372,7 @@ export class SharingManager {
     this.#options.engine.keepMemo(`ended:${collectionId}`, "read");
   }
 
-  /** Whether other people have it as well. */
+  /** Whether other people have this document too. */
   isWithOthers(docId: string): boolean {
     const { engine, isWorkspaceShared } = this.#options;
     if (isWorkspaceShared() || engine.isReceived(docId)) return true;
@@ -387,7 +387,7 @@ export class SharingManager {
     return this.#options.engine.isReceived(docId);
   }
 
-  /** What others share with this account, with a name that people know it by. */
+  /** Everything that others share with this account, each with a name that the user knows. */
   receivedShares(): ReceivedShare[] {
     const { engine, store } = this.#options;
     const named = this.listShares();
@@ -399,12 +399,12 @@ export class SharingManager {
       }
       if (isReceivedGone(engine, collectionId)) return [];
       const items = engine.documentsReceived(collectionId).flatMap((id) => store.get(id) ?? []);
-      // The owner shares the same things anew. This collection is forgotten at the next look at the
-      // grants.
+      // The owner shares the same documents in a new collection. This old one is removed at the
+      // next update.
       const hasEnded = engine.memo(`ended:${collectionId}`) !== undefined;
       if (hasEnded && items.every(({ id }) => engine.collectionsOf(id).length > 1)) return [];
       if (items.some(({ type }) => type !== TODO_TYPE)) {
-        // Its owner deleted the folder, and kept what was in it.
+        // The owner has deleted the folder itself but not its documents.
         const title = items.map((item) => item.title).join(", ");
         return { collectionId, role, kind: "folder", title };
       }
@@ -418,7 +418,7 @@ export class SharingManager {
     });
   }
 
-  /** Sends what was just written, and gives the share back. Its documents go from own devices. */
+  /** Sends the last changes and leaves the share. This account's devices lose its documents. */
   leaveShare(collectionId: string): Promise<void> {
     return this.#alone(async () => {
       const { engine } = this.#options;
@@ -477,14 +477,14 @@ export class SharingManager {
     });
   }
 
-  /** Finds or makes the collection that covers just this, with its people if it has any. */
+  /** Finds or creates the collection for exactly this item. */
   async #register(
     rule: Rule,
     known: ShareView | undefined,
     newId: string,
   ): Promise<Pick<ShareView, "collectionId" | "people">> {
     const { engine } = this.#options;
-    // Another device of the account may have begun it, and its key may be on the way.
+    // Another device of the account may have created it, and its key may still be on the way.
     if (known && !engine.holdsCollection(known.collectionId)) await engine.syncNow();
     const fits = (id: string) => sameRule(engine.ruleOf(id), rule);
     const taken = this.listShares().map((share) => share.collectionId);
@@ -497,7 +497,7 @@ export class SharingManager {
     return { collectionId, people: isKnown ? known.people : [] };
   }
 
-  /** Notes in the document which collection it belongs to, before anybody is invited. */
+  /** Stores the collection's id in the document, before anybody is invited. */
   #nameCollection(docId: string, share: Pick<ShareView, "collectionId" | "people">): ShareView {
     if (this.#read(docId)?.collectionId !== share.collectionId) {
       writeShare(this.#options.store, docId, share);
@@ -514,15 +514,15 @@ export class SharingManager {
       const email = normalizeEmail(address);
       const known = activePerson(this.#latest(share), email);
       if (known) {
-        // They may wait with an invite that was never noted.
+        // They may be waiting with an invite that was never added to the guest list.
         this.#noteGuest(this.#latest(share), email);
         if (known.role !== role) await this.#changeRoles(this.#latest(share), email, role);
         continue;
       }
       const inviteId = randomUUID();
       guests.invited(email, inviteId, collectionId);
-      // The account's other devices must know of the invite, or they would take this person for
-      // somebody who was taken out.
+      // The account's other devices must know of the invite. Otherwise they would refuse this
+      // person.
       await readList();
       await transport.createInvite(email, { collectionId, role }, inviteId);
       this.#add(docId, { email, role, inviteId, status: "pending" });
@@ -530,7 +530,7 @@ export class SharingManager {
     return this.#latest(share);
   }
 
-  /** The user wants this person in, by any of their invites. */
+  /** The user wants this person as a guest, whichever invite they use. */
   #noteGuest({ collectionId, people }: ShareView, email: string): void {
     for (const person of people) {
       if (!isActive(person, email)) continue;
@@ -541,7 +541,7 @@ export class SharingManager {
   #requireShare(collectionId: string): ShareView {
     const { engine } = this.#options;
     const shares = this.listShares().filter((share) => share.collectionId === collectionId);
-    // Somebody may have written the id into another document, too.
+    // Somebody may also have written the collection's id into another document.
     const share = shares.find((candidate) => this.#isOwn(candidate)) ?? shares[0];
     if (!share) throw new Error("This is not shared any more.");
     if (engine.perItemShares().received.includes(collectionId)) throw new Error(NOT_YOURS);
@@ -583,12 +583,12 @@ export class SharingManager {
     return this.#latest(share);
   }
 
-  /** Takes over what an earlier version has shared, with everybody who has it or is invited. */
+  /** Adds the guests of an earlier version, which had no guest list. */
   async #beginNotes(share: ShareView, invites: OutgoingInvite[]): Promise<void> {
     const { guests } = this.#options;
     const { collectionId } = share;
     if (guests.hasBegun(collectionId)) return;
-    // Another device may have done it, and taken somebody out since.
+    // Another device may have done this already, and removed somebody since.
     await this.#catchUp();
     if (guests.hasBegun(collectionId)) return;
     const { people } = this.#latest(share);
@@ -600,7 +600,7 @@ export class SharingManager {
     guests.begin(collectionId);
   }
 
-  /** Adds people whose invite went out unnoted, after a crash or another device's write. */
+  /** Adds people whose invite was sent but is missing in the document, as after a crash. */
   #takeUpLost(docId: string, invites: OutgoingInvite[]): void {
     const known = new Set(this.#read(docId)?.people.map(({ inviteId }) => inviteId));
     for (const invite of invites) {
@@ -611,7 +611,7 @@ export class SharingManager {
     }
   }
 
-  /** Whether the user wants this person in; undefined when no own device has sent the invite. */
+  /** Whether the user has invited this person. Undefined if no device of the account did. */
   #isGuest(invite: OutgoingInvite): boolean | undefined {
     const { collectionId } = payloadOf(invite);
     return this.#options.guests.has(invite, String(collectionId));
@@ -621,7 +621,7 @@ export class SharingManager {
     return !isOver(invite) && this.#isGuest(invite) !== false;
   }
 
-  /** Whether the document doesn't tell yet what has become of the invite. */
+  /** Whether the document doesn't yet contain the present state of the invite. */
   #isNews({ collectionId, people }: ShareView, invite: OutgoingInvite): boolean {
     if (payloadOf(invite).collectionId !== collectionId) return false;
     const person = people.find(({ inviteId }) => inviteId === invite.id);
@@ -629,8 +629,8 @@ export class SharingManager {
   }
 
   /**
-   * To be called before a grant. Another device of the owner may have made new keys, and somebody
-   * who is given an old one can't read what is written since.
+   * Call this before giving somebody a key. Another device of the owner may have made new keys, and
+   * with an old one, nobody can read later changes.
    */
   async #catchUp(): Promise<void> {
     await this.#options.readList();
@@ -642,7 +642,7 @@ export class SharingManager {
     if ((await this.#options.engine.readToEnd()) === "failed") throw new Error(CANNOT_SYNC);
   }
 
-  /** Ends a share that was made under an earlier key of this account. Nobody has it any more. */
+  /** Ends a share that was made with an earlier key of this account. Nobody can use it any more. */
   async #endLost(share: ShareView): Promise<void> {
     const { engine, transport } = this.#options;
     const inside = share.people.filter(({ status }) => status === "accepted");
@@ -660,7 +660,7 @@ export class SharingManager {
     }
   }
 
-  /** Ends what others shared with an earlier key of this account. Its content is a copy now. */
+  /** Ends a received share that belongs to an earlier key of this account. Its content stays. */
   async #endReceived({ collectionId }: ShareView): Promise<void> {
     const { engine, transport } = this.#options;
     const key: EngineMemo = `ended:${collectionId}`;
@@ -669,7 +669,7 @@ export class SharingManager {
     if (!entries.some((entry) => entry.collectionId === collectionId)) engine.keepMemo(key, UNREAD);
   }
 
-  /** Whether an erased account of this user has made the share, and not somebody else. */
+  /** Whether the share belongs to a deleted account of this user, and not to somebody else. */
   #isOfErasedAccount({ docId }: ShareView): boolean {
     const { engine, ownEmail, isWorkspaceShared } = this.#options;
     const people = this.#peopleAround(docId);
@@ -677,7 +677,7 @@ export class SharingManager {
     return !isGuest && !engine.isReceived(docId) && !isWorkspaceShared();
   }
 
-  /** Everybody who has the document or a folder around it: parts of a folder can be shared, too. */
+  /** Everybody who has the document or a folder around it, as these can be shared separately. */
   #peopleAround(docId: string): SharePerson[] {
     const { store } = this.#options;
     const visited = new Set<string>();
@@ -695,15 +695,15 @@ export class SharingManager {
     const { collectionId, people } = share;
     if (people.every(({ status }) => status === "pending")) return;
     const grants = await this.#options.transport.listGrants(collectionId);
-    // A guest who may edit can also write the list of people. The grants put it right, so that
-    // nobody vanishes from it.
+    // A guest who may edit can also change the list of people. It is corrected from the grants, so
+    // nobody can disappear from it.
     for (const { inviteId, role, status, granteeAccount } of grants) {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
       const invite = invites.find(({ id }) => id === inviteId);
       if (status !== "active" || !invite) continue;
       if (this.#isGuest(invite) === false) await this.#options.readList();
       if (this.#isGuest(invite) === false) {
-        // This person was taken out, and then the server was put back from an older backup.
+        // This person was removed, and then the server was restored from an older backup.
         await this.#shutOut(share, inviteId, granteeAccount);
         continue;
       }
@@ -728,8 +728,8 @@ export class SharingManager {
         this.#edit(share, inviteId, { status: "revoked" });
         continue;
       }
-      // They gave back what they had ("left"), their account was erased, or this one had another key
-      // for a while, which ended all that it shared ("revoked").
+      // Either this person has left ("left") or their account was deleted. Or this account had
+      // another key for a while, which has ended all its shares ("revoked").
       const grant = grants.find((one) => one.inviteId === inviteId);
       const hasLeft = grant?.status === "left";
       const isBack = grants.some(
@@ -746,7 +746,7 @@ export class SharingManager {
     }
   }
 
-  /** If there is a grant to end, only the device that ends it makes new keys. */
+  /** Ends somebody's access. If there is a grant, only the device that ends it makes new keys. */
   async #shutOut(share: ShareView, inviteId: string, grantee?: string): Promise<void> {
     const { collectionId } = share;
     const memo: Memo = { collectionId, inviteId, removal: "stop", isOwed: true };
@@ -785,9 +785,9 @@ export class SharingManager {
   }
 
   /**
-   * Hands the collection's key to somebody. The account's other devices must be able to read of
-   * that key before. A device that then removes this person makes a later key than any they hold,
-   * whatever the devices' clocks say.
+   * Gives the collection's key to somebody. Before that, the account's other devices must be able
+   * to read of this key. A device that later removes this person then makes a later key than any
+   * that they have, whatever the devices' clocks say.
    */
   async #grant(collectionId: string, invite: AcceptedInvite, role: ShareRole): Promise<string> {
     const { engine, transport } = this.#options;
@@ -821,7 +821,7 @@ export class SharingManager {
     if (grantee) await this.#options.transport.revokeGrant(collectionId, grantee);
   }
 
-  /** An invite that was answered meanwhile stays answered; nothing is granted for it any more. */
+  /** If the invite was already answered, it stays so, but nothing is granted for it any more. */
   async #withdraw(inviteId: string): Promise<void> {
     try {
       await this.#options.transport.cancelInvite(inviteId);
@@ -830,7 +830,7 @@ export class SharingManager {
     }
   }
 
-  /** Makes new keys once access is gone, so that what is still on its way stays closed to them. */
+  /** Makes new keys after somebody's access has ended, so that they can't read later changes. */
   async #finishRemoval(memo: Memo, share?: ShareView): Promise<void> {
     const { engine } = this.#options;
     const { collectionId, inviteId, removal } = memo;
@@ -839,7 +839,7 @@ export class SharingManager {
       const rule = engine.ruleOf(collectionId);
       if (!memo.areKeysNew && rule) {
         await this.#readKeys();
-        // Every document gets a new key. This finds those that another device has put in.
+        // Every document gets a new key. This also finds documents that another device has added.
         await engine.ensureOwnedCollection(collectionId, rule);
         engine.stopSharing(collectionId);
       }
@@ -867,7 +867,7 @@ export class SharingManager {
     }
   }
 
-  /** Hands out the valid key, after two devices of the owner made and gave out one each. */
+  /** Sends the valid key to everybody, if two devices of the owner have made one at once. */
   async #grantNewKeys(): Promise<void> {
     const { engine } = this.#options;
     if (engine.memos("regrant:").length === 0) return;
@@ -886,7 +886,7 @@ export class SharingManager {
 
   // Memos
 
-  /** Completes a change that was cut off when the process ended. */
+  /** Completes a change that was interrupted because the process ended. */
   async #finish(memo: Memo): Promise<void> {
     const { collectionId, inviteId, role, removal } = memo;
     const share = this.listShares().find(
@@ -902,7 +902,7 @@ export class SharingManager {
     }
   }
 
-  /** Keeps a memo while a change is made. If its first step fails, there was no change. */
+  /** Keeps a memo during a change. If the first step fails, there was no change. */
   async #orNothing(memo: Memo, firstStep: () => Promise<void>): Promise<void> {
     this.#keep(memo);
     try {
@@ -937,7 +937,7 @@ function isAccepted(invite: OutgoingInvite): invite is AcceptedInvite {
   return invite.status === "accepted" && invite.acceptorPublicKey !== undefined;
 }
 
-/** Whether the server refuses a grant because another own device has removed this person. */
+/** Whether the grant was refused because another device has removed the person. */
 function wasRemoved(error: unknown): boolean {
   return error instanceof SyncApiError && error.status === 409;
 }

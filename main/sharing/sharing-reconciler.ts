@@ -1,6 +1,6 @@
-// When this device asks how sharing has moved on. That happens on other people's devices,
-// and their notices can be lost: so it also asks by itself, rarely while notices come
-// through, more often while they don't, and less and less while it fails.
+// Decides when this device asks the server about changes in sharing. These are made on other
+// people's devices, and the notices of them can be lost. So it also asks regularly: seldom while
+// notices arrive, more often while they don't, and less and less often while it fails.
 
 import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
@@ -10,9 +10,9 @@ const SHARING_MAX_BACKOFF_MS = 10 * 60_000;
 const SHARING_FRESH_MS = 30_000;
 
 export interface SharingReconcilerOptions {
-  /** Asks the server once. It reports its own failures, and then fails. */
+  /** Asks the server once. If this fails, it reports the failure itself and rejects. */
   round: () => Promise<void>;
-  /** Whether notices come through now. */
+  /** Whether notices arrive at the moment. */
   connected: () => boolean;
   idleMs?: number;
   pollMs?: number;
@@ -54,14 +54,14 @@ export class SharingReconciler {
     else this.reschedule();
   }
 
-  /** A round in flight ends by itself. */
+  /** A request that has already begun ends by itself. */
   stop(): void {
     this.#stopped = true;
     this.#again = false;
     this.#cancelTimer?.();
   }
 
-  /** Something has changed. The round in progress may have asked too early to see it. */
+  /** Something has changed, so the server is asked again even if a request has just begun. */
   kick(): void {
     if (this.#stopped) return;
     if (this.#running) this.#again = true;
@@ -69,8 +69,8 @@ export class SharingReconciler {
   }
 
   /**
-   * Notices come through again, and those sent meanwhile are lost. A line that comes and goes
-   * must not cost a round each time: after a recent one the next waits.
+   * Notices arrive again, but those in between are lost. If the connection is lost often, that must
+   * not cause a request each time, so there is a pause after a recent one.
    */
   catchUp(): void {
     const { now, freshMs, timers } = this.#options;
@@ -80,7 +80,7 @@ export class SharingReconciler {
     this.#cancelTimer = timers.after(this.#lastRoundAt + freshMs - now(), () => this.kick());
   }
 
-  /** To be called when notices begin or cease to come through. */
+  /** Call this when notices begin or stop to arrive. */
   reschedule(): void {
     if (!this.#stopped && !this.#running) this.#arm();
   }

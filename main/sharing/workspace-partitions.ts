@@ -1,5 +1,5 @@
-// What the account sees of the workspaces on this device: the list that it keeps the
-// same on every device, and the ones it may sync while they are not open.
+// What the account knows of the workspaces on this device: the list that is the same on all
+// devices, and the closed workspaces that it can sync.
 
 import type { SyncableStore } from "../../shared/documents.ts";
 import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts";
@@ -14,7 +14,7 @@ export interface KdfParams {
   p: number;
 }
 
-/** A workspace as it travels between the account's devices. */
+/** An entry in the list of workspaces, as all devices of the account have it. */
 export interface SyncedWorkspace {
   id: string;
   name: string;
@@ -22,77 +22,77 @@ export interface SyncedWorkspace {
   encrypted: boolean;
   createdAt: number;
   kdf?: KdfParams;
-  /** Proves a password right without opening a database. */
+  /** Shows whether a password is right without opening a database. */
   verifier?: string;
-  /** The lock of a password that another device set at the same time, and that does not count. */
+  /** The lock of a password that another device has set at the same time, and that isn't used. */
   rival?: { kdf: KdfParams; verifier: string };
   shared?: WorkspaceSharing;
   ended?: EndedSharing;
-  /** When somebody was invited or taken out; see guest-list.ts. */
+  /** The entries of guest-list.ts, with the time of each. */
   guests?: Record<string, number>;
-  /** In a deleted workspace's entry: what was read of it. Devices that have more keep theirs. */
+  /** For a deleted workspace, how much its device had read. Devices with more keep theirs. */
   seen?: Seen;
 }
 
-/** What a device had of a workspace that it deleted: the log up to `upTo`, and its own edits. */
+/** What a device had read of a workspace that it deleted: the log up to `upTo`, and own edits. */
 export interface Seen {
   upTo: number;
   by: string;
-  /** When, by the account's clock. */
+  /** The time of this by the account's clock. */
   at: number;
 }
 
 export interface WorkspaceChange {
   id: string;
   kind: "create" | "update" | "delete";
-  /** For a deleted workspace: its last entry, from which other devices learn why. */
+  /** For a deleted workspace, its last entry. It tells other devices why it was deleted. */
   last?: SyncedWorkspace;
 }
 
 export interface WorkspaceRegistryBacking {
   /**
-   * True when this device lost its list and made it anew: a workspace missing from it
-   * was then not deleted by anybody.
+   * Whether this device has lost its list and created a new one. Workspaces that are missing in it
+   * weren't deleted by anybody.
    */
   isRebuilt(): boolean;
-  /** Whether this device deleted the workspace; an old list put back lacks newer ones as well. */
+  /** Whether this device deleted the workspace. An older list from a backup may also lack it. */
   wasRemoved(id: string): boolean;
-  /** The list is whole again. */
+  /** Call this when the list is complete again. */
   markComplete(): void;
   list(): SyncedWorkspace[];
   get(id: string): SyncedWorkspace | undefined;
-  /** How a workspace is shared. Works for a deleted one, too, as long as it is on this device. */
+  /** How a workspace is shared. Also for a deleted one whose files are still on this device. */
   sharingOf(id: string): WorkspaceSharing | undefined;
-  /** Takes over what another device says; not announced. */
+  /** Stores an entry from another device, without announcing it. */
   applyRemote(workspace: SyncedWorkspace): void;
   /**
-   * Another device deleted the workspace. Whether it goes here too is decided later. Until then,
-   * and if it stays, it has the entry `last`, or it would be back without its password.
+   * Another device has deleted the workspace. Whether it is also deleted here is decided later.
+   * Until then it keeps the entry `last`, because it would otherwise be without its password.
    */
   removeRemote(id: string, last?: SyncedWorkspace): void;
   onLocalChange(listener: (change: WorkspaceChange) => void): () => void;
   setShared(id: string, shared?: WorkspaceSharing, ended?: EndedSharing): void;
   noteGuest(id: string, key: string, at: number): void;
-  /** Adds a workspace that was joined; nothing when it is listed. */
+  /** Adds a workspace that was joined, unless it is already in the list. */
   addWorkspace(workspace: SyncedWorkspace): void;
-  /** Drops a joined workspace that was never let in; false when it has content or is in use. */
+  /** Removes a workspace whose owner never let us in. False if it has content or is open. */
   removeJoined(id: string): boolean;
 }
 
 export type ClosableStore = SyncableStore & { close(): void };
 
-/** A workspace that is not open but can be written into. */
+/** A closed workspace that can be written to. */
 export interface BackgroundPartition {
   workspaceId: string;
-  /** Opens its documents, and the caller closes them. Throws when they cannot be read. */
+  /** Opens its documents. The caller has to close them. Throws if they can't be read. */
   openStore: () => ClosableStore;
   syncDb: () => string | SqlDriver;
   wipeSyncDb: () => void;
-  /** Where changes are parked while the workspace cannot be written into. */
+  /** The file for changes that arrive while the workspace can't be written to. */
   pendingDb: () => string;
 }
 
-/** A workspace whose changes can only be parked. */
+/** A workspace that can't be written to, so its changes have to wait. */
 export interface BufferedPartition {
   workspaceId: string;
   pendingDb: () => string;

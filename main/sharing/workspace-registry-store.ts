@@ -1,6 +1,6 @@
-// The list of workspaces as a store of documents. The account's devices keep one list, and
-// it travels like any other content; so the engine that syncs it finds a document for each
-// workspace. What it writes here came from other devices: nothing of it is announced again.
+// Makes the list of workspaces look like a store of documents. So the same engine can sync it that
+// syncs the documents. Everything that the engine writes here comes from other devices and isn't
+// announced again.
 
 import type {
   Document,
@@ -21,10 +21,10 @@ import type {
 } from "./workspace-partitions.ts";
 
 const DOCUMENT_TYPE = "workspace";
-/** Begins a guest's field. Each has its own, since two devices may note people at once. */
+/** Each guest has a field of their own, as two devices may change guests at the same time. */
 const GUEST = "guest ";
 const DEFAULT_ICON = "📁";
-/** The furthest instant a date can hold. */
+/** The latest time that a date can have. */
 const MAX_DATE_MS = 8.64e15;
 
 export class WorkspaceRegistryStore implements SyncedStore {
@@ -76,7 +76,7 @@ export class WorkspaceRegistryStore implements SyncedStore {
     this.#onRemoteApplied(id);
   }
 
-  /** Each entry is written whole, and none depends on another. */
+  /** Entries don't depend on each other, so this needs no real transaction. */
   transaction<T>(work: () => T): T {
     return work();
   }
@@ -85,7 +85,7 @@ export class WorkspaceRegistryStore implements SyncedStore {
     return true;
   }
 
-  /** The list itself says when it was lost and made anew. */
+  /** Always the same, because the list itself says when it was lost. */
   storeId(): string {
     return DOCUMENT_TYPE;
   }
@@ -110,7 +110,7 @@ export class WorkspaceRegistryStore implements SyncedStore {
   }
 
   #apply(workspace: SyncedWorkspace): Document {
-    // Ids become folders. One that could lead elsewhere is left out of the list.
+    // Ids are also names of folders. An id that could lead to another place is ignored.
     if (isSafeId(workspace.id)) {
       this.#backing.applyRemote(workspace);
       this.#onRemoteApplied(workspace.id);
@@ -186,7 +186,7 @@ function parseEndedSharing(value: unknown): EndedSharing | undefined {
   };
 }
 
-/** Another device's word on where a workspace syncs; undefined unless it is whole. */
+/** How another device says that a workspace is shared. Undefined if that isn't complete. */
 export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
   if (!isRecord(value)) return undefined;
   const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined, epoch } = value;

@@ -1,12 +1,12 @@
-// Values of many megabytes, as a note with a picture leaves for sync. Reading or writing one in a
-// single step would keep everybody waiting. So they are kept in parts, in a table of their own, and
-// their column only names them.
+// Stores values of many megabytes, such as the sync state of a note with a picture. Reading or
+// writing one in a single step would block everything else. So they are stored in parts in a table
+// of their own, and their column only contains a name.
 
 import { randomUUID } from "node:crypto";
 import { nextTurn } from "../lib/async.ts";
 import type { SqlDriver } from "./sqlite.ts";
 
-/** The bytes, or the name of long ones. */
+/** The bytes themselves, or the name of a long value. */
 export type StoredBytes = Uint8Array | string;
 
 const LONG_BYTES = 500_000;
@@ -14,7 +14,7 @@ const PART_BYTES = 250_000;
 
 export class LongValues {
   readonly #database: SqlDriver;
-  /** Values that are written, but not yet in their column, by owner. */
+  /** Values that are already written but aren't named in their column yet, by owner. */
   readonly #ahead = new Map<string, Map<Uint8Array, string>>();
 
   /** `columns` names one column for each table. */
@@ -37,8 +37,8 @@ export class LongValues {
   }
 
   /**
-   * Writes long values in steps, ahead of their transaction. Those that this owner never used are
-   * deleted.
+   * Writes long values in steps, before the transaction that needs them. Earlier ones of this owner
+   * that were never used are deleted.
    */
   async keepAhead(owner: string, values: Uint8Array[]): Promise<void> {
     this.#drop(owner);
@@ -72,7 +72,7 @@ export class LongValues {
     return typeof stored === "string" ? Buffer.concat([...this.#partsOf(stored)]) : stored;
   }
 
-  /** Undefined when the value was deleted meanwhile. */
+  /** Undefined if the value was deleted in the meantime. */
   async readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
     if (typeof stored !== "string") return stored;
     const size = "SELECT sum(length(part)) FROM long_values WHERE name = ?";

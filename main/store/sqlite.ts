@@ -1,5 +1,5 @@
-// The one way into SQLite, for plain and encrypted files. Statements are kept, since preparing one
-// takes longer than running most of them.
+// Opens all SQLite databases, plain or encrypted. Prepared statements are kept, because preparing
+// one takes longer than running most of them.
 
 import { closeSync, existsSync, mkdirSync, openSync, readSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
@@ -32,26 +32,26 @@ export interface SqlDriver {
   all<Row>(sql: string, ...values: SqlValue[]): Row[];
   /** The values of a query for a single column. */
   column<Value = string>(sql: string, ...values: SqlValue[]): Value[];
-  /** The same text gives the same statement; don't keep an iteration open across calls. */
+  /** The same text gives the same statement, which can only be used for one iteration at a time. */
   prepare(sql: string): SqlStatement;
-  /** Takes the write lock first. A nested transaction that throws is undone alone. */
+  /** Locks the database for writing. If a nested transaction throws, only that one is undone. */
   transaction<T>(work: () => T): T;
-  /** Changes are announced when this is false. */
+  /** When this is false, changes are committed and can be announced. */
   readonly inTransaction: boolean;
   loadExtension?(path: string): void;
   close(): void;
 }
 
-/** Makes the file and its folders when missing. With a key of 32 bytes, it is encrypted. */
+/** Creates the file and its folders if necessary. With a key of 32 bytes, it is encrypted. */
 export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
   if (path !== ":memory:") mkdirSync(dirname(path), { recursive: true });
   const database = new Database(path);
   try {
     if (key) database.pragma(`key="x'${Buffer.from(key).toString("hex")}'"`);
-    // A wrong key passes the pragma above and fails here.
+    // If the key is wrong, this is the first statement that fails.
     database.pragma("journal_mode = WAL");
-    // With a write-ahead log only a power cut can take the last moments, and never leaves half a
-    // write.
+    // With a write-ahead log, a power cut can only undo the last few writes, and never leaves half
+    // of one.
     database.pragma("synchronous = NORMAL");
     database.pragma("busy_timeout = 5000");
     // Long lists are sorted in temporary files, which are never encrypted.
@@ -65,9 +65,8 @@ export function openDatabase(path: string, key?: Uint8Array): SqlDriver {
 }
 
 /**
- * One that is open here isn't read for that. On Linux, closing the file would end this process's
- * locks on it, and another program that opens the database would then remove the log of the last
- * writes.
+ * If the database is open here, the file isn't read. On Linux, closing it would end this process's
+ * locks, and another program that opens the database could then delete the last writes.
  */
 export function isEncrypted(path: string): boolean {
   const [, isUnderKey] = [...opened].find(([{ name }]) => name === path) ?? [];
@@ -82,7 +81,7 @@ export function isEncrypted(path: string): boolean {
   }
 }
 
-/** A file that the store cannot use is closed again. */
+/** If the store can't use the file, it is closed again. */
 export function openStore<Store>(
   path: string,
   key: Uint8Array | undefined,
@@ -97,13 +96,13 @@ export function openStore<Store>(
   }
 }
 
-/** Whether the file is damaged, or under another key. */
+/** Whether the file is damaged or has another key. */
 export function isDamage(error: unknown): boolean {
   const { code } = (error ?? {}) as { code?: unknown };
   return typeof code === "string" && /^SQLITE_(CORRUPT|NOTADB)/.test(code);
 }
 
-/** Keeps an unreadable database out of the way of a new one. */
+/** Renames an unreadable database, so that a new one can take its place. */
 export function setDatabaseAside(path: string): void {
   const kept = `${path}.unreadable-${Date.now()}`;
   for (const suffix of SUFFIXES) {
@@ -179,7 +178,7 @@ export function queriesWith(
   };
 }
 
-/** Quotes each word, so that no sign in it is read as an operator. */
+/** Quotes each word, so that no character in it counts as an operator. */
 export function quoteFullText(words: string[]): string {
   return words
     .map((word) => word.replaceAll("\0", ""))

@@ -51,15 +51,9 @@ import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { AskUser, BackendOptions } from "./types.ts";
 
-/**
- * How well a passage must match a question. A match of "the" isn't enough, but that of one rare
- * word is.
- */
+/** How well a passage must match a question. "The" isn't enough, but one rare word is. */
 const KEYWORD_FLOOR = 0.15;
-/**
- * Together with the limit for chat runs, this is less than the time that an application has to
- * quit.
- */
+/** Together with the limit for chat runs, less than the application has for quitting. */
 const INDEXING_LIMIT_MS = 1_000;
 
 interface Parts {
@@ -356,10 +350,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   };
 }
 
-/**
- * Undoes `build`, even if that has failed halfway. If one step fails, the others still run, so
- * every store is closed.
- */
+/** Undoes `build`, even halfway. If one step fails, the others still close their stores. */
 class ClosingSteps {
   #steps: { name: string; run: () => unknown }[] = [];
   #running: Promise<void> | undefined;

@@ -23,10 +23,7 @@ import type { EventHub } from "./event-hub.ts";
 import type { Extensions } from "./extensions.ts";
 import type { BackendOptions } from "./types.ts";
 
-/**
- * Enough to notice that the computer has woken up, which takes about ten seconds, and to get
- * changes from other devices.
- */
+/** Enough to notice that the computer woke up (ten seconds) and to get others' changes. */
 const RING_NEWS_DELAY_MS = 20_000;
 /** Other work doesn't wait any longer for the connections. */
 const CONNECTIONS_LIMIT_MS = 30_000;
@@ -47,9 +44,7 @@ export interface BackgroundSetup {
   connected: Promise<unknown>;
 }
 
-/**
- * `started` gets the function that stops each part. If a later part fails, all of them are stopped.
- */
+/** `started` gets each part's function to stop it, in case a later part fails. */
 export function startBackground(
   setup: BackgroundSetup,
   started: (stop: () => unknown) => void,
@@ -80,8 +75,7 @@ export function startBackground(
     fireEffects,
     onFired: ({ job, error }) => {
       docsChanged();
-      // Without this, nobody would notice if a silent job fails, such as one that switches on an
-      // alarm.
+      // Somebody may rely on a silent job, such as one that switches on an alarm.
       if (error === undefined || typeof job.data.prompt !== "string") return;
       // A monthly job schedules its next run itself, so a failed run may have been its last.
       const comesAgain = documents
@@ -141,8 +135,7 @@ export function startBackground(
   // Without this, an alarm for seven would ring at seven in the place that the user has left.
   started(
     followTimeZone(settings.get().alarmZone, (alarmZone) => {
-      // At the first start there is no earlier time zone. The alarms may come from a device in
-      // another one.
+      // At the first start there is no earlier zone, and alarms may come from another device.
       const lastZone = settings.get().alarmZone;
       if (lastZone) {
         alarms.retime();

@@ -90,7 +90,7 @@ export class CalendarOperations implements CalendarFollower {
       onChanged: () => this.#docsChanged(),
     });
     this.#ended = new EndedCalendars(store, () => options.events.emit({ type: "account-changed" }));
-    // Another device may have thought that this calendar had ended, and cleared it.
+    // If another device has deleted these events by mistake, they are read again.
     this.#unsubscribe = store.onChange(({ docType, origin }) => {
       if (docType === CALENDAR_SOURCE_TYPE && origin === "sync") void this.#refresher.refresh();
     });
@@ -122,7 +122,7 @@ export class CalendarOperations implements CalendarFollower {
 
   // ---- For the screens
 
-  /** What the user should know of the calendars; empty when there is nothing. */
+  /** A message about the calendars for the user; empty if there is none. */
   notice(): string {
     return this.#ended.notice();
   }
@@ -133,15 +133,15 @@ export class CalendarOperations implements CalendarFollower {
     return answer;
   }
 
-  /** The description of a connected event, which its copy lacks in a shared workspace. */
+  /** The description of a connected event. In a shared workspace, its copy doesn't contain it. */
   notes(id: string): string {
     const event = this.#options.store.get(id);
     return event ? this.#mirror.notesOf(event) : "";
   }
 
-  /** Returns the new event's copy; null while it can't be had. */
+  /** Returns the copy of the new event, or null if it can't be read yet. */
   async create(input: RemoteEventCreate): Promise<Document | null> {
-    // The user sees both events, and has no way to answer a refusal.
+    // The user sees if there are two events, and could not answer a refusal.
     const { event } = await this.#write(input.serverId, () =>
       createRemoteEvent(this.#options.host, input, { allowDuplicates: true }),
     );
@@ -160,7 +160,7 @@ export class CalendarOperations implements CalendarFollower {
     await this.#copyOf(event.serverId);
   }
 
-  /** To be called when the window gets the focus or the machine wakes up. */
+  /** Call this when the window gets the focus or the computer wakes up. */
   refreshIfStale(): Promise<boolean> {
     return this.#refresher.refreshIfStale();
   }
@@ -212,8 +212,8 @@ export class CalendarOperations implements CalendarFollower {
     }
   }
 
-  // The server has the change, so the operation has succeeded even if its copy fails. Otherwise the
-  // user would make the event a second time.
+  // The server has made the change, so a failure to update its copy isn't reported. Otherwise the
+  // user would create the event a second time.
   async #copyOf(serverId: string, written?: WrittenEvent): Promise<Document | null> {
     const { store } = this.#options;
     await this.#mirror

@@ -1,6 +1,6 @@
-// Turns chat requests into runs of the agent, one at a time for each conversation. Every
-// message is stored before anything else happens to it, so a run that is stopped, fails
-// or is cut off by a quit can be taken up again.
+// Runs the agent for chat requests, one at a time for each conversation. Every message is stored
+// before anything else happens to it, so a run can continue after it was stopped, has failed or was
+// interrupted.
 
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -49,9 +49,9 @@ const TOLD_WINDOW_MS = 3_600_000;
 const FIRST_LINE_PAUSE_MS = 2_000;
 const LAST_LINE_PAUSE_MS = 60_000;
 const LINE_LIMIT_MS = 3_600_000;
-/** Answers of a model server that is overloaded, or still loads its model. */
+/** The answers of a model server that is overloaded or is still loading its model. */
 const BUSY_STATUSES = [429, 502, 503, 504];
-/** The result of a scheduled run is of no use later than that. */
+/** After this time, the result of a scheduled run is of no use. */
 const LONGEST_LEAVE_MS = 24 * 3_600_000;
 const CUT_OFF = "The workspace was closed before this answer was complete.";
 
@@ -70,7 +70,7 @@ export interface ChatRunsOptions {
 export class ChatRuns {
   readonly #with: ChatRunsOptions;
   readonly #queues = new Map<string, SerialQueue>();
-  /** Stop switches of the runs under way, never of those still waiting. */
+  /** Aborting these stops the runs that have begun. */
   readonly #switches = new Map<string, AbortController>();
   #told = { by: "", untilMs: 0, windows: new Map<string, number>() };
   readonly #deleted = new Map<string, TaskSnapshot>();
@@ -78,9 +78,9 @@ export class ChatRuns {
 
   constructor(options: ChatRunsOptions) {
     this.#with = options;
-    // Only a failed run can be taken up again.
+    // These runs were interrupted. Only failed runs can be continued.
     options.tasks.failUnfinished(CUT_OFF);
-    // Only now, as a deleted conversation could be restored until the workspace closed.
+    // Done at the start, as deleted conversations can be restored until the end.
     options.documents.forgetTasks((id) => !this.has(id));
   }
 
@@ -96,7 +96,7 @@ export class ChatRuns {
     });
   }
 
-  /** Goes on from the last stored message. */
+  /** Continues from the last stored message. */
   retry(id: string): Promise<ConversationSummary> {
     return this.#run(id, (runner) => runner.resumeTask(id, true));
   }
@@ -106,9 +106,9 @@ export class ChatRuns {
   }
 
   /**
-   * Starts a run that must happen once. One that was cut off goes on, one that has ended is left
-   * alone. Nobody is there to press "Retry", so it waits for a model server that is busy or cannot
-   * be reached, as when the computer has just woken up.
+   * Starts a run that must happen only once, or continues it if it was interrupted. Nobody is there
+   * to press "Retry". So it waits if the model server is busy or can't be reached, for example
+   * because the computer has just woken up.
    */
   async startOrResume(id: string, prompt: string, job: Document): Promise<ConversationSummary> {
     const next = plannedRunAfter(job.data as JobData, Date.now());
@@ -128,14 +128,14 @@ export class ChatRuns {
       if (!askedMs && !isBusy && !isUnreached(failure)) return run;
       if (waitedMs >= LINE_LIMIT_MS || askedMs > LONGEST_LEAVE_MS) return run;
       const restMs = Math.max(pauseMs, askedMs);
-      // The job's next time must not come while this run still waits or tries.
+      // This run must have ended before the job's next one.
       if (next && Date.now() + restMs + LAST_LINE_PAUSE_MS > nextRunMs(next)) return run;
       await sleep(restMs, undefined, { ref: false });
       waitedMs += restMs;
-      // A conversation that was deleted meanwhile must not begin anew.
+      // If the conversation was deleted in the meantime, it must not start again.
       if (this.#closing || !this.has(id)) return run;
       if (this.#isCalledOff(id, job.id)) {
-        // It ends as by "Stop". If it failed, the user would be asked to try it again.
+        // This ends it as "Stop" would. After a failure, the user would be asked to try again.
         return this.#run(id, (runner) => {
           this.cancel(id);
           return runner.resumeTask(id);
@@ -145,14 +145,14 @@ export class ChatRuns {
     }
   }
 
-  /** Whether the job was cancelled. A run that has begun goes on: it may have done that itself. */
+  /** Whether the job was cancelled before this run called a tool. Later, the run may do that. */
   #isCalledOff(id: string, jobId: string): boolean {
     const job = this.#with.documents.get(jobId);
     if (job && job.data.status !== "cancelled") return false;
     return !this.#with.tasks.getMessages(id).some((message) => message.role === "tool");
   }
 
-  /** False when nothing of the conversation runs, or it is stopping already. */
+  /** Returns false if the conversation isn't running or is already stopping. */
   cancel(id: string): boolean {
     const stop = this.#switches.get(id);
     if (!stop || stop.signal.aborted) return false;
@@ -192,7 +192,7 @@ export class ChatRuns {
     return toSummary(task);
   }
 
-  /** What the active model server offers, whichever provider is chosen. */
+  /** The models of the active model server, even if the provider is another one. */
   modelsList(): Promise<ModelInfo[]> {
     const server = resolveActiveServer(this.#with.settings.get());
     return server ? listServerModels(server, this.#with.logins) : Promise.resolve([]);
@@ -209,14 +209,14 @@ export class ChatRuns {
     try {
       fetched = await listServerModels(server, logins);
       const hasNone = fetched.length === 0 && !server.models.some((model) => model.manual);
-      // The chat itself says what to do when the account has no model.
+      // If the account has no model, the chat explains what to do.
       if (hasNone && !isAccountServer(server.url)) {
         lastError = noModelsListed(server.url);
       }
     } catch (error) {
       lastError = errorText(error);
     }
-    // The servers may have been edited while this one took its time, so they are read again.
+    // The servers may have been edited during the request, so they are read again.
     const servers = settings.get().servers.map((known) => {
       if (known.id !== serverId) return known;
       const models = fetched ? mergeServerModels(known.models, fetched) : known.models;
@@ -227,7 +227,7 @@ export class ChatRuns {
     return settings.get();
   }
 
-  /** Somebody who adds their first model server wants to chat with it. */
+  /** Uses the new server if the present one has no models, as for somebody's first server. */
   async #useWhereNoneAnswers(serverId: string): Promise<void> {
     const { settings, logins } = this.#with;
     const chosen = resolveActiveServer(settings.get());
@@ -237,7 +237,7 @@ export class ChatRuns {
     settings.update({ activeModel: { serverId, modelId: "" } });
   }
 
-  /** The key counts for this server's address alone. An empty one removes it. */
+  /** The key is only used for this server's address. An empty one deletes it. */
   async setServerKey(serverId: string, key: string): Promise<void> {
     const server = this.#server(serverId);
     if (server && key.trim() && isAccountServer(server.url)) {
@@ -246,7 +246,7 @@ export class ChatRuns {
     await this.#with.logins.keys.set(server ?? { id: serverId, url: "" }, key);
   }
 
-  /** The servers that a key is kept for. */
+  /** The ids of the servers that have a key. */
   async keyedServers(): Promise<string[]> {
     const { settings, logins } = this.#with;
     const ids = settings
@@ -259,7 +259,7 @@ export class ChatRuns {
     return listLocalModels();
   }
 
-  /** Stops what runs and waits for it, so that no run meets a closed store. */
+  /** Stops all runs and waits for them, because their stores close next. */
   async close(): Promise<void> {
     this.#closing = true;
     for (const stop of this.#switches.values()) stop.abort();
@@ -277,12 +277,12 @@ export class ChatRuns {
     try {
       const task = await queue.run(async () => {
         const stop = new AbortController();
-        // A message that waited its turn is still stored, though nobody answers it now.
+        // A message that was waiting is still stored, but no longer answered.
         if (this.#closing) stop.abort();
         this.#switches.set(id, stop);
         try {
           const ended = await work(this.#buildRunner(id, stop.signal, onFailure));
-          // If the run were shown as cancelled, it would look like the user's own wish.
+          // A cancelled run would look as if the user had stopped it.
           const isCutOff = this.#closing && stop.signal.aborted && ended.status === "failed";
           return isCutOff ? this.#with.tasks.updateTask(id, { error: CUT_OFF }) : ended;
         } finally {
@@ -295,7 +295,7 @@ export class ChatRuns {
     }
   }
 
-  /** Context sizes that this server named when it refused a request. Editing it forgets them. */
+  /** Context sizes that this server named in refusals. Editing the server deletes them. */
   #toldWindows(): Map<string, number> {
     const server = resolveActiveServer(this.#with.settings.get());
     const by = JSON.stringify(server && [server.id, server.url, server.models]);
@@ -344,7 +344,7 @@ export class ChatRuns {
       contextProvider: ({ prompt }) => this.#retrieveContext(prompt),
       localTime: localNowLabel,
       onEvent: (event) => events.emit({ type: "harness", event }),
-      // Nobody watches a scheduled run: its failure is reported, and nobody can be asked.
+      // Nobody is watching a scheduled run, so its failure is reported and it can't ask anything.
       ...(onFailure ? { onFailure } : { askUser }),
       titleOf: (id) => documents.get(id.replace(/^docs:/, ""))?.title,
       signal,
@@ -352,7 +352,7 @@ export class ChatRuns {
     });
   }
 
-  /** Looks only in the user's own documents: never in old conversations, never on the web. */
+  /** Searches only the user's own documents, not earlier conversations or the web. */
   async #retrieveContext(prompt: string): Promise<RetrievedContext | null> {
     const query = prompt.trim();
     if (!query || !this.#with.settings.get().autoContext) return null;
@@ -376,13 +376,13 @@ export class ChatRuns {
     );
   }
 
-  /** This is made once: the same system prompt serves the whole conversation. */
+  /** The system prompt is made only once and stays the same for the whole conversation. */
   #newConversation(prompt: string, scheduled?: Document): TaskConfig {
     const { registry, documents, settings } = this.#with;
     const current = settings.get();
     return {
       prompt,
-      // The notification has used this title.
+      // The same title as in the notification.
       ...(scheduled?.title && { title: scheduled.title }),
       ...(scheduled?.data.isFromStrangers === true && { isFromStrangers: true }),
       system: chatSystemPrompt({

@@ -1,6 +1,5 @@
-// The workspace's connections to outside servers, from the saved file to the agent's tools.
-// Saved ones come back by themselves at each start, but only the user's own request may
-// open a sign-in page.
+// The workspace's connections to outside servers, and their tools for the assistant. Saved
+// connections are made again at each start, but only a user's request may open a sign-in page.
 
 import { join } from "node:path";
 import type {
@@ -33,7 +32,7 @@ import { MCP_CATALOG } from "./connection-catalogue.ts";
 import type { EventHub } from "./event-hub.ts";
 
 const ACCOUNT_PERMISSIONS = "https://myaccount.google.com/permissions";
-/** The longest that a user who connects a server waits for its events. */
+/** A user who connects a calendar waits at most this long for its events. */
 const FIRST_MIRROR_MS = 20_000;
 const TOOL_PREFIX = "mcp__";
 
@@ -45,7 +44,7 @@ const NO_KEYRING =
 export interface ConnectionOperationsOptions {
   /** The workspace's folder. */
   dataDir: string;
-  /** Seals the saved connections of a workspace with a password. */
+  /** Encrypts the saved connections if the workspace has a password. */
   cipher?: TextCipher;
   host: McpHost;
   credentials: CredentialStore;
@@ -53,7 +52,7 @@ export interface ConnectionOperationsOptions {
   events: Pick<EventHub, "emit">;
   calendar: CalendarFollower;
   googleCalendarOAuth?: GoogleCalendarOAuth;
-  /** The clock that the devices share, which change one calendar. */
+  /** The clock that all devices share, because they change the same calendar. */
   now?: Clock;
 }
 
@@ -88,7 +87,7 @@ export class ConnectionOperations {
     const { config, secret } = input;
     const { id, transport } = config;
     if (!id) throw new Error("connection id is required");
-    // Other characters could name another connection's credentials.
+    // With other characters, the id could match the stored secrets of another connection.
     if (!/^[a-zA-Z0-9_-]+$/.test(id)) {
       throw new Error("A connection id can only have letters, digits, _ and -.");
     }
@@ -97,14 +96,14 @@ export class ConnectionOperations {
         `There is a connection "${id}" already. Remove it first, or take another id.`,
       );
     }
-    // Such settings could only fail once saved, and the user would have to type everything again.
+    // Checked before saving. Afterwards, the user would have to type everything again.
     if (transport.type === "stdio" && !transport.command) {
       throw new Error("Enter the command that starts the server.");
     }
     if (transport.type === "http" && !/^https?:$/.test(URL.parse(transport.url)?.protocol ?? "")) {
       throw new Error("Enter the server's whole address, such as https://example.com/mcp.");
     }
-    // A removal that was cut short may have left credentials, which must not go to the new server.
+    // If an earlier removal was interrupted, there may be secrets that the new server must not get.
     await this.#deleteCredentials(id);
     if (secret) await this.#options.credentials.set(id, secret);
     this.#configs.put(config);
@@ -134,7 +133,7 @@ export class ConnectionOperations {
     if (!entry.template) throw new Error(`catalog entry "${key}" has no connection template`);
     const { id } = entry.template;
     await this.#signInGoogleCalendar(id);
-    // Without a default calendar new events simply stay where they went before.
+    // If this fails, new events are simply created where they were before.
     await this.#options.calendar.adopt(id).catch(() => {});
     return this.#afterConnect(id);
   }
@@ -146,7 +145,7 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /** Its row goes last: if the process ends before, the user still sees what to remove. */
+  /** Deleted last. If the process ends earlier, the user can still see and remove it. */
   async remove(id: string): Promise<ConnectionInfo[]> {
     const { calendar, events } = this.#options;
     this.#removing.add(id);
@@ -164,7 +163,7 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /** No server waits for another, nor for its events. Resolves when each is there or has failed. */
+  /** Connects all saved servers at the same time. Resolves when each is connected or has failed. */
   async reconnectSaved(): Promise<void> {
     await this.#adoptLegacyGoogleCalendar();
     await Promise.all(
@@ -177,7 +176,7 @@ export class ConnectionOperations {
     );
   }
 
-  /** The agent's tools follow the connections; so do the screens. */
+  /** Updates the assistant's tools and the screens. */
   changed(): void {
     if (this.#closed) return;
     const { registry, events } = this.#options;
@@ -204,7 +203,7 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /** Connects a server. A failure stays visible in the connection's row. */
+  /** Connects a server. A failure is shown with the connection. */
   async #connectServer(config: McpServerConfig, interactive: boolean): Promise<void> {
     await this.#host.connect(config, { interactive }).catch(() => {});
     await this.#dropIfRemoved(config.id);
@@ -214,12 +213,12 @@ export class ConnectionOperations {
     if (!this.#savedConfig(id)) await this.#host.disconnect(id);
   }
 
-  /** Undefined for a connection that is being removed, so that a connect under way gives up. */
+  /** Undefined if the connection is being removed. Then nothing connects to it any more. */
   #savedConfig(id: string): McpServerConfig | undefined {
     return this.#removing.has(id) ? undefined : this.#configs.get(id);
   }
 
-  /** False without a stored grant; then nothing has happened. */
+  /** Returns false if there is no stored sign-in. */
   async #connectGoogleCalendar(
     id: string,
     initial?: { accessToken: string; expiresAt: number },
@@ -254,7 +253,7 @@ export class ConnectionOperations {
     return true;
   }
 
-  /** Whether Google has refused the stored sign-in. Its token was dropped then. */
+  /** Whether Google has refused the stored sign-in, which is then deleted. */
   async #grantIsDead(id: string): Promise<boolean> {
     if (this.#host.get(id)?.status === "connected") return false;
     return (await this.#options.credentials.get(googleRefreshKey(id))) === undefined;

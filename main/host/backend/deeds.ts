@@ -1,5 +1,5 @@
-// Deeds that can be undone. Each writes everything in one transaction and returns what it did to
-// each document. Undoing it spares what others have changed since.
+// Actions on documents that can be undone. Each runs in one transaction and returns how it has
+// changed each document. Undoing it keeps what others have changed since.
 
 import { isDeepStrictEqual } from "node:util";
 import type {
@@ -65,21 +65,21 @@ export function takeBack(
       } else if (now && isAsMade(now, after)) {
         unmake(now);
       } else if (now?.type === EVENT_TYPE) {
-        // It stays, since others have worked on it: what made way for it would stand there twice.
+        // Others have changed the event, so it stays. With the old one, there would be two.
         return;
       }
     }
   });
 }
 
-/** Applies a change to an earlier reading of the document. The rest is as it is now. */
+/** Applies a change to an earlier version of the document, and keeps what has changed since. */
 export function withChange(now: Document, { before, after }: Required<DocumentStep>) {
   return mergeVersions({ base: shapeOf(before), one: shapeOf(now), other: shapeOf(after) });
 }
 
 const shapeOf = (document: Document) => ({ ...toSnapshot(document), deleted: false });
 
-/** Whether the document is as the deed made it. Somebody who has worked on it keeps it. */
+/** Whether nobody has changed the document since it was created here. */
 function isAsMade(now: Document, made: Document): boolean {
   const contentOf = ({ title, body, tags, data }: Document) => [title, body, tags, data];
   return isDeepStrictEqual(contentOf(now), contentOf(made));
@@ -87,7 +87,7 @@ function isAsMade(now: Document, made: Document): boolean {
 
 const FIELDS = ["title", "body", "data", "tags"] as const;
 
-/** Puts back what the deed changed, as far as nobody has changed the same since. */
+/** The patch that undoes the change, except where somebody has changed the same since. */
 function patchBack(before: Document, after: Document, now: Document): DocumentPatch {
   const merged = mergeVersions({
     base: shapeOf(after),

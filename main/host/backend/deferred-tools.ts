@@ -1,6 +1,6 @@
-// Which tools a request offers. Every tool's parameters cost tokens in each request, and a small
-// model has room for few. So the tools for everyday wishes are there in full, and the others are
-// named in the description of a tool that loads them for the next step.
+// Chooses the tools for each request. The description of every tool costs tokens each time, and a
+// small model has little room. So the tools for common requests are included in full. The others
+// are only named in the description of a tool that loads them for the next step.
 
 import { excerpt } from "../../../shared/text.ts";
 import { textsOf } from "../../tools/arguments.ts";
@@ -14,12 +14,12 @@ import {
 export const LOAD_TOOLS_NAME = "load_tools";
 
 interface ToolFamily {
-  /** What the tools that are not offered at once can do. */
+  /** What the tools of the family can do, for families that are only named. */
   about: string;
   everyday?: string[];
 }
 
-/** Families by the beginning of their tools' names. A tool without a family is always offered. */
+/** The families by the beginning of their tools' names. Tools without one are always included. */
 const FAMILIES: Record<string, ToolFamily> = {
   note_: {
     about: "delete or move notes",
@@ -44,17 +44,17 @@ const FAMILIES: Record<string, ToolFamily> = {
 };
 
 const OUTSIDE_TOOL = "mcp__";
-/** These tools find something only in a conversation that was shortened. */
+/** These tools are only useful if the conversation was shortened. */
 const TRANSCRIPT_TOOLS = ["chat_history", "expand_result"];
 
-/** The beginning of a tool's name, if that names a family. Scripts ("script__…") have none. */
+/** The family to which a tool's name belongs. Scripts ("script__…") have none. */
 function familyOf(name: string): string | undefined {
   const [prefix = ""] = /^[a-z]+_(?!_)/.exec(name) ?? [];
   if (!Object.hasOwn(FAMILIES, prefix)) return undefined;
   return FAMILIES[prefix]?.everyday?.includes(name) ? undefined : prefix;
 }
 
-/** A tool's first sentence, on one line. */
+/** The first sentence of a tool's description, on one line. */
 function toolSummary(tool: Pick<ToolDefinition, "description">): string {
   const [sentence = ""] = tool.description.split(/(?<=[.!?])\s/, 1);
   return excerpt(sentence.replace(/\s+/g, " ").trim(), 110, 109);
@@ -71,7 +71,7 @@ function describe(waiting: ToolDefinition[]): string {
   ].join("\n");
 }
 
-/** The tools of one run, and all that the workspace has by now. It can run more than it offers. */
+/** The tools of one run. It can execute every tool of the workspace, not only those it offers. */
 class DisclosureRegistry extends ToolRegistry {
   readonly #workspace: ToolRegistry;
   readonly #isCondensed: () => boolean;
@@ -126,7 +126,7 @@ class DisclosureRegistry extends ToolRegistry {
 
   #load(input: unknown) {
     const given = (input as { names?: unknown } | null)?.names;
-    // Some models write all names in one text.
+    // Some models write all names into one text.
     const names = textsOf(given)?.flatMap((text) => text.match(/[^\s,]+/g) ?? []) ?? [];
 
     const deferred = this.list().flatMap(({ name }) => (this.#isDeferred(name) ? [name] : []));
@@ -146,7 +146,7 @@ class DisclosureRegistry extends ToolRegistry {
   }
 }
 
-/** `isCondensed` tells whether the conversation's beginning is out of the model's sight. */
+/** With `isCondensed`, the model no longer sees the beginning of the conversation. */
 export function buildDisclosureRegistry(
   workspace: ToolRegistry,
   isCondensed: () => boolean = () => false,

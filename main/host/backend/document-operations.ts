@@ -1,5 +1,4 @@
-// The screens' own work on documents. Each write is announced once it has happened; a
-// failed one is not.
+// The document requests of the screens. Each successful write is announced.
 
 import { isDeepStrictEqual } from "node:util";
 import type {
@@ -26,7 +25,7 @@ export interface DocumentOperationsOptions {
   documents: DocumentStore;
   currentAccountId: () => string | null;
   onChanged: () => void;
-  /** Called with the ids of documents that are about to be read. */
+  /** Called before documents are read, with their ids. */
   beforeRead?: (ids: readonly string[]) => void;
 }
 
@@ -47,7 +46,7 @@ export class DocumentOperations {
     this.#beforeRead = beforeRead;
   }
 
-  /** Empty texts in the query count as left out. */
+  /** Empty texts in the query are ignored. */
   list(query: DocumentQuery = {}): Document[] {
     const { type, space, title, ids } = query;
     if (ids) this.#beforeRead(ids);
@@ -63,7 +62,7 @@ export class DocumentOperations {
     return this.#documents.search(query);
   }
 
-  /** Stores a large new picture before its text. Without one, the write happens at once. */
+  /** If the text contains a large new picture, that is stored first, in steps. */
   withPictures<Result>(
     body: string | undefined,
     write: (documents: this) => Result,
@@ -76,19 +75,19 @@ export class DocumentOperations {
     return written;
   }
 
-  /** Resolves when all writes that have begun are done. */
+  /** Resolves when all writes that have begun are finished. */
   get written(): Promise<void> {
     return this.#written;
   }
 
-  /** A new timer or alarm rings for the account that made it. */
+  /** A new timer or alarm rings for the account that has created it. */
   create(input: DocumentInput): Document {
     return this.#announced(() =>
       this.#documents.create(stampRingFor(withNewClaim(input), this.#currentAccountId())),
     );
   }
 
-  /** What the user writes over a memory becomes the claim that the assistant reads. */
+  /** If the user edits a memory, their text becomes the claim that the assistant reads. */
   update(id: string, { baseBody, ...patch }: DocumentEdit): Document {
     const stored = this.#documents.get(id);
     if (stored && baseBody !== undefined && patch.body !== undefined) {
@@ -98,7 +97,7 @@ export class DocumentOperations {
     return this.#announced(() => this.#documents.update(id, edit));
   }
 
-  /** Changes a value that was made from an earlier one, unless another device has replaced that. */
+  /** Changes the document only if the changed fields still have the values that the user saw. */
   change(id: string, before: DocumentPatch, patch: DocumentPatch): Document | null {
     const stored = this.#documents.get(id);
     const keys = Object.keys(patch) as (keyof DocumentPatch)[];

@@ -1,5 +1,5 @@
-// Every event of an open workspace passes through here. Late readers get the last events of a run
-// from here, and a burst of document changes becomes one event.
+// Passes on all events of an open workspace. It keeps the last events of each run for pages that
+// load later, and turns many changes of documents into one event.
 
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { ChangedDocuments, DocumentChange } from "../../../shared/documents.ts";
@@ -7,16 +7,16 @@ import { isMcpCalendarWriteTool } from "../../calendar/write-back.ts";
 import { systemTimers } from "../../lib/clock.ts";
 
 const EVENT_BUFFER_CAP = 500;
-/** Older runs are shown from their transcript. */
+/** Runs that aren't among these are shown from their transcript. */
 const BUFFERED_TASKS = 50;
 const FEED_DELAY_MS = 150;
-/** With more changed documents, the page is quicker if it reads the whole list again. */
+/** If more documents have changed, the page is quicker when it reads the whole list again. */
 const MAX_CHANGED_IDS = 200;
 
 export interface EventHubOptions {
-  /** Runs before listeners hear of changed documents: what is built from these is then ready. */
+  /** Called before the listeners, to update everything that depends on the documents. */
   beforeDocsChanged?: () => void;
-  /** Reads the connected calendars again. Listeners are told when that has changed documents. */
+  /** Reads the connected calendars again. Resolves with whether that has changed any documents. */
   readCalendars?: () => Promise<boolean>;
 }
 
@@ -26,9 +26,9 @@ export class EventHub {
   readonly #beforeDocsChanged: () => void;
   readonly #readCalendars: () => Promise<boolean>;
   #cancelFeed: (() => void) | undefined;
-  /** Types by document id, since the last event; undefined while no store is followed. */
+  /** The types of the documents that have changed since the last event, by document id. */
   #changed: Map<string, string> | undefined;
-  /** The changed documents whose change came by sync. */
+  /** The documents that were changed by sync. */
   readonly #synced = new Set<string>();
 
   constructor(options: EventHubOptions = {}) {
@@ -57,7 +57,7 @@ export class EventHub {
     }
   }
 
-  /** A tool of a connection may have changed a calendar, whose events are documents here. */
+  /** The tool may have changed a connected calendar, so that is read again. */
   #toolSucceeded(tool: string): void {
     const docsChanged = () => this.emit({ type: "docs-changed" });
     const changesEvents = isMcpCalendarWriteTool(tool);
@@ -77,7 +77,7 @@ export class EventHub {
     this.#buffers.delete(taskId);
   }
 
-  /** Reports changes from any writer, at most once in 150 ms. Returns the way to stop. */
+  /** Reports all changes, at most every 150 ms. Returns the function that stops this. */
   follow(store: { onChange(listener: (change: DocumentChange) => void): () => void }): () => void {
     this.#changed = new Map();
     const unsubscribe = store.onChange((change) => {
@@ -96,7 +96,7 @@ export class EventHub {
     };
   }
 
-  /** Reports changes from sync before these documents are read. Undo depends on knowing them. */
+  /** Reports changes from sync before these documents are read, because undo has to know them. */
   tellSynced(ids: readonly string[]): void {
     if (ids.some((id) => this.#synced.has(id))) this.emit({ type: "docs-changed" });
   }
@@ -122,14 +122,14 @@ export class EventHub {
     if (!taskId) return;
     const buffer = this.#buffers.get(taskId) ?? [];
     const last = buffer.at(-1);
-    // A long answer comes in thousands of pieces. Kept one by one, they would push out the run.
+    // A long answer comes in thousands of pieces. They are joined, or no other events would fit.
     if (event.type === "chat-delta" && last?.type === "chat-delta" && !event.reset) {
       buffer[buffer.length - 1] = { ...last, delta: last.delta + event.delta };
     } else {
       buffer.push(event);
     }
     if (buffer.length > EVENT_BUFFER_CAP) buffer.splice(0, buffer.length - EVENT_BUFFER_CAP);
-    // Puts this run last, so that the first one is the one that has been quiet for longest.
+    // Moves this run to the end, so that the first one is always the oldest.
     this.#buffers.delete(taskId);
     this.#buffers.set(taskId, buffer);
     const [quietest] = this.#buffers.keys();

@@ -1,5 +1,5 @@
-// The agent's event tools, for every calendar. They replace those of the events plugin, which know
-// only the application's own events.
+// The assistant's event tools for all calendars. They replace those of the events plugin, which
+// only knows the application's own events.
 
 import { eventRuleSummary } from "../../../shared/event-rules.ts";
 import { filled, isRecord, parseJson, recordOf } from "../../../shared/json.ts";
@@ -42,7 +42,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
       inputSchema: schema,
       runsOnce,
       async execute(input, call) {
-        // Only a refusal mentions this argument, so it costs no words in each request.
+        // Only mentioned when a calendar refuses an event, to save tokens in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
         return run({ ...argumentsOf(rest, schema, call), allowDuplicates }, call);
       },
@@ -66,7 +66,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
           notes: textOf(input.notes),
           rule,
           ...calendarIn(input.calendar),
-          // Only a calendar's refusal names this argument, so no request pays for it.
+          // Only mentioned in a calendar's refusal, as above.
           allowDuplicates: input.allowDuplicates === true,
           ...createCommonFields(input),
         });
@@ -93,7 +93,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
   };
 }
 
-/** Warns of a past event. In the last days of a year, models write January with the old year. */
+/** Warns of an event in the past. In late December, models write January with the old year. */
 function toldIfOver({ start, end, recur }: Record<string, unknown>): { over?: string } {
   const lastMs = readMs(end) ?? readMs(start) ?? Infinity;
   if (recur || lastMs > Date.now() - DAY_MS) return {};
@@ -111,7 +111,7 @@ function textsIn<Name extends string>(
   return Object.fromEntries(given.map((name) => [name, input[name]])) as { [Key in Name]?: string };
 }
 
-/** Also takes a calendar as `settings_get` lists it. An unreadable one is not the default. */
+/** Also accepts a calendar as `settings_get` writes it. An invalid one isn't the default. */
 function calendarIn(value: unknown): Pick<NewEvent, "calendar"> {
   const given = typeof value === "string" ? (parseJson(value) ?? value) : value;
   const { kind, serverId, calendarId } = recordOf(given);

@@ -1,6 +1,6 @@
-// Saved scripts and data plugins in an open workspace. Both are documents, which a tool,
-// a screen or another device may change at any time; what they add to the application
-// (tools, screens, search scopes, hooks) follows whenever documents have changed.
+// Saved scripts and data plugins in an open workspace. Both are documents, which a tool, a screen
+// or another device may change at any time. After each change, their tools, screens, search scopes
+// and hooks are updated.
 
 import { join } from "node:path";
 import type { CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
@@ -57,10 +57,10 @@ import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts"
 import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
 import type { AskUser, BackendAccount } from "./types.ts";
 
-/** Every run adds these to the tools it finds. A second tool of the same name would fail it. */
+/** These tools are added to every run. A second tool with the same name would make it fail. */
 const TOOLS_OF_A_RUN = [LOAD_TOOLS_NAME, "expand_result", "chat_history"];
 
-/** Explains why a tool is missing: scripts sync, but the connections that they use don't. */
+/** Explains why a tool is missing: scripts are synced, but the connections that they use aren't. */
 function whyNot(toolName: string): string {
   const connection = /^mcp__(.+?)__/.exec(toolName)?.[1];
   if (!connection) return "";
@@ -97,14 +97,14 @@ export class Extensions {
   #tools: ToolDefinition[] = [];
   #scopes = new Set<string>();
   #changeHooks: ReturnType<typeof dataPluginChangeHooks> | undefined;
-  /** True once documents have changed and `sweep` has something to follow. */
+  /** Whether documents have changed since the last `sweep`. */
   #isOutdated = false;
-  /** No device runs these timers, and another one may have taken them over already. */
+  /** Some timers need a new device, but first the latest changes have to arrive. */
   #waitsForNews = false;
   #unsubscribe = () => {};
   #closed = false;
 
-  /** Resolves when it is certain which timers this device has to run. */
+  /** Resolves when this device knows which timers it has to run. */
   readonly hearNews = singleFlight(async () => {
     const { account } = this.#options;
     while (!this.#closed && !(await account.readOpenWorkspace())) {
@@ -147,7 +147,7 @@ export class Extensions {
     this.#codeContext = { store, runner, isTrusted: this.#trust.isTrusted, runs: this.#runs };
   }
 
-  /** The tools by which the assistant manages scripts and plugins. */
+  /** The plugins with the tools for managing scripts and plugins. */
   plugins(): PluginDefinition[] {
     const { registry, confirmGrant } = this.#options;
     const validateScript = createScriptValidator({
@@ -181,7 +181,7 @@ export class Extensions {
     ];
   }
 
-  /** Call this once the application's own tools are registered: none of them may be replaced. */
+  /** Call this after registering the application's own tools, so that none of them is replaced. */
   start(builtIn: Pick<ToolSet, "docTypes" | "uiViews">): void {
     this.#builtIn = builtIn;
     const { documents, account } = this.#options;
@@ -199,7 +199,7 @@ export class Extensions {
     this.sweep();
   }
 
-  /** Brings tools, scopes and jobs in line with the documents; does nothing when they are. */
+  /** Updates tools, search scopes and jobs if documents have changed. */
   sweep(): void {
     if (!this.#isOutdated || this.#closed) return;
     this.#isOutdated = false;
@@ -219,7 +219,7 @@ export class Extensions {
     return [...this.#builtIn.uiViews, ...dataPluginViews(this.#codeContext)];
   }
 
-  /** Called at every change of any document, so the answer is kept. */
+  /** Kept, because this is called for every change of a document. */
   changeHooks() {
     this.#changeHooks ??= dataPluginChangeHooks(this.#codeContext);
     return this.#changeHooks;
@@ -269,7 +269,7 @@ export class Extensions {
     return this.pluginsList();
   }
 
-  /** Call this before open questions are withdrawn: that is no refusal by the user. */
+  /** Call this before withdrawing questions, or the user would seem to have refused. */
   stopAsking(): void {
     this.#closed = true;
     this.#trust.close();
@@ -294,14 +294,14 @@ export class Extensions {
     return this.#options.account.devices.nameOf(on.device) ?? "another computer";
   }
 
-  /** Follows the devices that run timers. Never fails: the next change tries again. */
+  /** Takes over timers of devices that have left. Never rejects: the next change tries again. */
   async #followDevices(): Promise<void> {
     const { documents, account, isShared } = this.#options;
     try {
       settleTimerJobs(documents, this.#here(), Date.now());
       await takeOverTimers(documents, {
         here: this.#here(),
-        // After a sign-in under a locked keychain, this device is listed twice, but runs only once.
+        // A sign-in with a locked keychain lists this device twice. The earlier entry runs nothing.
         gone: (devices) => account.devices.gone(devices, { withEarlierSelf: true }),
         readNews: async () => {
           this.#waitsForNews = !(await account.readOpenWorkspace());
@@ -335,12 +335,12 @@ export class Extensions {
     return holder !== undefined && !(this.#tools.includes(holder) && holder.pluginId === pluginId);
   }
 
-  /** In a private workspace, extensions are the user's own. In a shared one, the user is asked. */
+  /** In a shared workspace, the user is asked about scripts and plugins of other people. */
   #settleTrust(): void {
     const { documents } = this.#options;
     const scripts = savedScripts(documents);
     const plugins = installedPlugins(documents);
-    // A script that asks for more than was approved is not allowed in a private workspace either.
+    // Even in a private workspace, a script must not use more than was approved.
     const isApproved = ({ data }: ScriptDocument | PluginDocument) => unapproved(data).length === 0;
     if (!this.#trust.hasOthers()) {
       return this.#trust.allow(...[...scripts, ...plugins].filter(isApproved));
@@ -365,7 +365,7 @@ export class Extensions {
 
   #replaceTools(tools: ToolDefinition[]): void {
     const { registry } = this.#options;
-    // Compares the definition and not the name, which another tool may have taken.
+    // Another tool may have the same name by now, so the definitions are compared.
     for (const tool of this.#tools) {
       if (registry.get(tool.name) === tool) registry.unregister(tool.name);
     }

@@ -1,5 +1,5 @@
-// Questions that only the user can answer, shown in the window. Ids go on counting for the whole
-// run: an answer meant for an earlier workspace's question must never fit a later one.
+// Shows questions to the user and waits for the answers. No two questions ever have the same id, so
+// an answer can't belong to a question of another workspace.
 
 import type { UserQuestion } from "../../../shared/grants.ts";
 import type { EventHub } from "./event-hub.ts";
@@ -17,7 +17,7 @@ export class GrantQuestions {
     this.#events = events;
   }
 
-  /** The question stays open until it is answered, no longer arises, or the workspace closes. */
+  /** The question stays open until it is answered or aborted, or the workspace closes. */
   ask(request: UserQuestion, signal?: AbortSignal): Promise<boolean> {
     const id = `grant-${++lastId}`;
     signal?.addEventListener("abort", () => this.#withdraw(id));
@@ -33,14 +33,14 @@ export class GrantQuestions {
     this.#waiting.delete(id);
   }
 
-  /** Asks again when the page has just loaded and has heard none of the questions. */
+  /** Shows the open questions again to a page that has just loaded. */
   askAgain(): void {
     for (const [id, { request }] of this.#waiting) {
       this.#events.emit({ type: "grant-request", id, request });
     }
   }
 
-  /** Asks the waiting questions in another way when the window has gone. */
+  /** Asks the open questions in another way because there is no window any more. */
   askElsewhere(ask: (request: UserQuestion) => Promise<boolean>): void {
     for (const [id, { request }] of this.#waiting) {
       // If nobody can be asked, the answer is no.
@@ -50,7 +50,7 @@ export class GrantQuestions {
     }
   }
 
-  /** Takes away all questions. Each counts as refused. */
+  /** Withdraws all questions. Each counts as refused. */
   withdrawAll(): void {
     for (const id of [...this.#waiting.keys()]) this.#withdraw(id);
   }

@@ -1,6 +1,5 @@
-// Opens the databases a workspace cannot do without, and finds out what became of them
-// since last time: a file that is gone would pass for an emptied workspace, and a damaged
-// one must not take the others with it.
+// Opens the databases that a workspace needs. If a file is missing, the workspace would look as if
+// somebody had emptied it, so the user is told. If one file is damaged, the others still open.
 
 import { join } from "node:path";
 import { SqliteTaskStore } from "../../agent/task-store.ts";
@@ -16,7 +15,7 @@ export const TASKS_SET_ASIDE =
 export const SETTINGS_SET_ASIDE =
   "The settings of this workspace could not be read, so they are as in a new one. Their damaged file was set aside. Enter your model servers again under Settings → Model.";
 
-/** Names the document store that was here last time. */
+/** Contains the id of the document store that was here last time. */
 const NOTE_FILE = "store.json";
 
 export function openDocuments(folder: string, key?: Uint8Array) {
@@ -32,13 +31,13 @@ export function openDocuments(folder: string, key?: Uint8Array) {
   return { store, isLost };
 }
 
-/** To be called after the documents have opened, which proves the key right. */
+/** Call this after the documents have opened, because that shows that the key is right. */
 export function openTasks(folder: string, key?: Uint8Array) {
   const path = join(folder, "tasks.db");
   const open = () =>
     openStore(path, key, (database) => {
       const tasks = new SqliteTaskStore(database);
-      // This reads every conversation, any of which may be damaged.
+      // This reads all conversations, to notice a damaged one.
       database.prepare("SELECT count(*) FROM tasks WHERE status = 'running'").get();
       return tasks;
     });
@@ -52,7 +51,7 @@ export function openTasks(folder: string, key?: Uint8Array) {
   }
 }
 
-/** SQLite does not say which file it means, nor what the user can do. */
+/** Adds to SQLite's message which file is damaged and what the user can do. */
 function explained<T>(folder: string, open: () => T): T {
   try {
     return open();

@@ -1,5 +1,5 @@
-// A space is a label inside a workspace. Models took it for the name of another workspace, and told
-// the user that something was now there.
+// A space is only a label within a workspace. Some models used it for the name of another
+// workspace, and told the user that they had put something there. This refuses such calls.
 
 import { isRecord, recordOf } from "../../../shared/json.ts";
 import type { PublicWorkspace } from "../../../shared/workspaces.ts";

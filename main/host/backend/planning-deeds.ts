@@ -1,5 +1,5 @@
-// What the screens do to to-dos and events, in the same way as the tools. Each deed is one
-// transaction, and returns what `docsTakeBack` needs to undo it.
+// The changes to to-dos and events that screens can make, with the same rules as the assistant's
+// tools. Each is one transaction and returns what `docsTakeBack` needs to undo it.
 
 import type { BridgeCalls } from "../../../bridge/channels.ts";
 import type {
@@ -48,7 +48,7 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
       takeBack(store, steps, (made) => unmake(store, made, before));
       onChanged();
     },
-    // Does only what the box has promised: a second click before the answer changes nothing.
+    // Only does what the checkbox has shown, so a second click before the answer changes nothing.
     todoSetDone(id, isDone) {
       const todo = stored(id);
       return isOpen(todo) === isDone ? done((writer) => setDone(writer, todo, isDone)) : [];
@@ -73,7 +73,8 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
       ),
     eventChange(opened, change, scope) {
       const isSingle = scope === "occurrence";
-      // Parted by a step of its own, the date keeps what others change in it when this is undone.
+      // Separated first, in its own step. If this is undone, others' changes to the occurrence
+      // stay.
       const part = (writer: DocumentWriter) => isSingle && partOccurrence(writer, opened);
       return done(part, (writer) => {
         const event = stored(isSingle ? singleEventId(opened) : opened.id);

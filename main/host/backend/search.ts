@@ -1,5 +1,4 @@
-// Connects the search of a workspace with what it searches: documents, conversations
-// and the web.
+// Sets up the search of a workspace in its documents, its conversations and the web.
 
 import { resolveActiveServer } from "../../../shared/settings-rules.ts";
 import type { SqliteTaskStore } from "../../agent/task-store.ts";
@@ -23,7 +22,7 @@ import type { SettingsStore } from "../../workspaces/settings-store.ts";
 
 const typesIn = (scope: string) => typesWhere(({ searchScope }) => searchScope === scope);
 
-/** What a search can be narrowed to by name. */
+/** The names of the areas to which a search can be limited. */
 export const HOST_SCOPES: Record<string, SearchFilter> = {
   "notes+calendar": { types: typesIn("notes+calendar") },
   local: { sources: ["docs"] },
@@ -32,7 +31,7 @@ export const HOST_SCOPES: Record<string, SearchFilter> = {
   memory: { types: typesIn("memory"), sources: ["docs"] },
 };
 
-/** Servers that have answered that they cannot search, for all workspaces. */
+/** Servers that have no search, according to their answer. All workspaces share this. */
 const withoutSearch = new Set<string>();
 
 export interface SearchSetup {
@@ -44,7 +43,7 @@ export interface SearchSetup {
   logins: ModelLogins;
 }
 
-/** Documents and conversations enter the index in the background, while the workspace is open already. */
+/** Documents and conversations are indexed in the background, after the workspace has opened. */
 export async function startSearch(setup: SearchSetup): Promise<void> {
   const { search, documents, tasks, registry } = setup;
   await search.addDatasource(
@@ -77,16 +76,16 @@ export async function startSearch(setup: SearchSetup): Promise<void> {
     ),
   );
   registry.register(createWebfetchTool(search));
-  // Replaces the tool of the memory plugin, which finds only words.
+  // Replaces the memory plugin's own tool, which only searches by words.
   registry.unregister("memory_search");
   registry.register(createMemorySearchTool(search, documents));
 
   search.startEmbedLoop();
-  // The loop tries again after a failure. Until then, search goes by keywords.
+  // A failure is tried again. Until then, the search uses only words.
   void search.swept().then(() => search.pumpEmbeddings().catch(() => {}));
 }
 
-/** The provider is chosen at every call, so that a changed setting counts at once. */
+/** The provider is looked up for each search, so a changed setting counts at once. */
 function webProvider({ settings, logins }: SearchSetup) {
   const current = settings.get();
   if (current.webSearch.provider === "duckduckgo") return duckDuckGoDatasource();

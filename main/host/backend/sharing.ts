@@ -1,5 +1,5 @@
-// Sharing moves on while nobody looks: people accept, are let in, are removed. This runs the rounds
-// that follow it for the open workspace.
+// Other people may accept an invitation or leave at any time. This regularly updates everything
+// that is shared in the open workspace.
 
 import { SharingReconciler } from "../../sharing/sharing-reconciler.ts";
 import type { SharingManager } from "../../sharing/sharing-manager.ts";
@@ -15,7 +15,7 @@ export interface SharingRoundsOptions {
 export class SharingRounds {
   readonly #options: SharingRoundsOptions;
   readonly #reconciler: SharingReconciler;
-  /** The last round ran before the account's key had come, and saw nothing of what is shared. */
+  /** At the last update, the account's key was missing, so no shares could be read. */
   #wasBlind = false;
 
   constructor(options: SharingRoundsOptions) {
@@ -57,7 +57,7 @@ export class SharingRounds {
         if (await moveOn(sharing)) {
           docsChanged();
           account.syncNow().catch(() => {
-            // The account's status shows the failure.
+            // The failure is shown in the account's status.
           });
         }
       } catch (error) {
@@ -68,9 +68,9 @@ export class SharingRounds {
   }
 }
 
-/** True when somebody was let in, or something else is shared with this account than before. */
+/** Returns whether somebody was let in, or others have changed what they share here. */
 async function moveOn(sharing: SharingManager): Promise<boolean> {
-  // An account that shares nothing has nothing to ask the server.
+  // If this account shares nothing, the server needn't be asked.
   const granted = sharing.hasOwnShares() ? (await sharing.reconcileShares()).grantsCreated : 0;
   const isChanged = await sharing.refreshShared();
   return granted > 0 || isChanged;

@@ -1,6 +1,5 @@
-// What the host hands to the backend of one workspace, and what it asks of it. The
-// backend belongs to whoever opened the workspace; the account and the settings store
-// outlive it.
+// The options for the backend of one workspace. The backend is closed by whoever has opened the
+// workspace. The account and the settings store still exist after that.
 
 import type { Document, RemoteWrites } from "../../../shared/documents.ts";
 import type { UserQuestion } from "../../../shared/grants.ts";
@@ -13,7 +12,7 @@ import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
 import type { EmbeddingsProvider } from "../../search/types.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 
-/** What the backend uses of the account. */
+/** The part of the account that the backend uses. */
 export type BackendAccount = Pick<
   AccountManager,
   | "attachWorkspace"
@@ -38,29 +37,29 @@ export interface BackendOptions {
   dataDir: string;
   workspaceId: string;
   settings: SettingsStore;
-  /** The one account manager of this run. The backend attaches its workspace to it. */
+  /** The account manager, of which there is only one. The backend attaches its workspace to it. */
   accountManager: BackendAccount;
-  /** Path of the database that keeps changes which arrived while the workspace was closed. */
+  /** The path of the database with the changes that have arrived while the workspace was closed. */
   pendingDb?: () => string;
-  /** How often sharing is checked while the server's notices don't come through; null: never. */
+  /** How often sharing is checked while the server's notices don't arrive. With null, never. */
   syncIntervalMs?: number | null;
   /** Opens the databases of a password-protected workspace. */
   encryption?: { key: Uint8Array };
-  /** The secrets of the workspace's connections. By default they lie unsealed in a file. */
+  /** The secrets of the connections. By default they are stored unencrypted in a file. */
   credentials?: CredentialStore;
   googleCalendarOAuth?: GoogleCalendarOAuth;
-  /** How a connection signs in to a remote server; without it none can. */
+  /** For signing in to remote servers. Without this, no connection can sign in. */
   remoteOAuth?: OAuthProviderFactory;
   workspaceTools: WorkspaceToolsHost;
   /** Provides search by meaning; by default the model on this machine. */
   embeddings?: EmbeddingsProvider;
   /** Plugins added after the built-in ones. */
   plugins?: PluginDefinition[];
-  /** Whether other people write into the workspace; it can change while it is open. */
+  /** Whether other people can write to the workspace. This may change while it is open. */
   isShared: () => boolean;
-  /** Asks the user. A question from while the workspace opens is shown once the window can. */
+  /** Asks the user. If there is no window yet, the question waits for it. */
   confirmGrant: (request: UserQuestion, askInWindow: AskUser) => Promise<boolean>;
   fireEffects: (effects: readonly string[], document: Document) => void;
-  /** Takes back the notification of a timer or an alarm that somebody has dismissed or deleted. */
+  /** Removes the notification of a timer or alarm that was dismissed or deleted. */
   withdrawNotice?: (id: string) => void;
 }

@@ -1,5 +1,5 @@
-// Calls to the account server from a device without a session: signing in, and the joining side of
-// pairing.
+// Requests to the account server from a device without a session: for signing in, and for joining
+// an account by pairing.
 
 import {
   answerOf,
@@ -21,7 +21,7 @@ export interface SessionTokens {
 export interface SignInResult extends SessionTokens {
   accountId: string;
   deviceId: string;
-  /** Missing when the provider did not share it. */
+  /** Absent if the provider doesn't share it. */
   email?: string;
 }
 
@@ -32,7 +32,7 @@ export interface DeviceIntroduction {
 }
 
 export interface PairingPoll {
-  /** "approved", "cancelled", "expired" and "completed" end the wait. */
+  /** "approved", "cancelled", "expired" and "completed" are final. */
   status: string;
   sealedPayload?: string;
   enrollmentGrant?: string;
@@ -55,7 +55,7 @@ export class AccountClient {
     return answerOf(await this.#post("/v1/auth/apple", params), isSignInResult);
   }
 
-  /** An invite can be claimed once. */
+  /** An invite can only be used once. */
   async redeemPairing(
     pairingId: string,
     params: { redeemToken: string; newDevicePublicKey: string; deviceName?: string },
@@ -63,7 +63,7 @@ export class AccountClient {
     await this.#post(`/v1/auth/pairings/${encodeURIComponent(pairingId)}/redeem`, params);
   }
 
-  /** The token travels in the body, since addresses may be logged. */
+  /** The token is in the body, because addresses may be written to logs. */
   async pollPairing(pairingId: string, redeemToken: string): Promise<PairingPoll> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/poll`;
     return answerOf(await this.#post(path, { redeemToken }), (body) => hasTexts(body, "status"));

@@ -1,24 +1,24 @@
-// Every call to the account server has one time limit, and failures that say which host could not
-// be reached and why.
+// Sends requests to the account server. All have the same time limit, and errors say which host
+// couldn't be reached and why.
 
 import { isRecord } from "../../../shared/json.ts";
 import { withRetry } from "../../lib/retry.ts";
 import type { Timers } from "../../lib/clock.ts";
 
 export const REQUEST_TIMEOUT_MS = 20_000;
-/** Sending gets a millisecond more for every 16 bytes, since lines can be slow. */
+/** For every 16 bytes, a request gets another millisecond, because connections can be slow. */
 const SLOWEST_BYTES_PER_MS = 16;
-/** No honest answer is longer. One without an end would fill the memory. */
+/** No normal answer is longer, and an endless one would fill the memory. */
 const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 const LONG_ANSWER_BYTES = 500_000;
-/** These retries take fifteen seconds in all. */
+/** These attempts take fifteen seconds in total. */
 const DROP_RETRIES = { retries: 4, baseDelayMs: 1_000 };
 
 /** The server could not be reached. */
 export class SyncNetworkError extends Error {
   readonly code = "network";
   readonly kind: "timeout" | "unreachable";
-  /** The host with its port; null when the address could not be read. */
+  /** The host with its port; null if the address is invalid. */
   readonly host: string | null;
 
   constructor(
@@ -34,7 +34,7 @@ export class SyncNetworkError extends Error {
   }
 }
 
-/** The server answered, but not with a success. */
+/** The server has refused the request. */
 export class SyncApiError extends Error {
   readonly status: number;
 
@@ -44,13 +44,13 @@ export class SyncApiError extends Error {
     this.status = status;
   }
 
-  /** False for a refusal, which the same request would get again. */
+  /** Whether the same request may succeed later. */
   get retryable(): boolean {
     return this.status < 400 || this.status === 429 || this.status >= 500;
   }
 }
 
-/** A push came sealed under an old key of a shared workspace. */
+/** The changes were encrypted with an old key of a shared workspace. */
 export class KeyRotatedError extends SyncApiError {
   readonly keyEpoch: number | null;
 
@@ -62,8 +62,8 @@ export class KeyRotatedError extends SyncApiError {
 }
 
 /**
- * Resolves with the whole answer, whatever its status. The limit is for each silence: before the
- * answer, and between its pieces.
+ * Resolves with the complete answer, whatever its status. The time limit starts again with each
+ * part of the answer.
  */
 export async function netFetch(
   url: string,
@@ -78,7 +78,7 @@ export async function netFetch(
   const timer = setTimeout(() => limit.abort(), timeoutMs);
   const signal = init.signal ? AbortSignal.any([limit.signal, init.signal]) : limit.signal;
   try {
-    // A redirect could carry tokens to another host.
+    // With a redirect, tokens could be sent to another host.
     const response = await fetch(url, { ...init, signal, redirect: "manual" });
     if (!response.body) return response;
 
@@ -118,7 +118,7 @@ function streamOf(pieces: Uint8Array[]): ReadableStream {
   });
 }
 
-/** Repeats single calls of a long exchange, so that a short break of the line does not end it. */
+/** Repeats a request after a short loss of the connection, so that a long exchange can continue. */
 export function throughDrops<T>(call: () => Promise<T>, timers?: Timers): Promise<T> {
   return withRetry(call, DROP_RETRIES, undefined, { timers });
 }
@@ -143,7 +143,7 @@ export function networkError(
   return new SyncNetworkError("unreachable", host, message, cause);
 }
 
-/** The most telling text in a chain of failures: a system error code, else a message. */
+/** The most useful text in an error and its causes: the system's error code, or else a message. */
 export function causeCode(error: unknown): string | undefined {
   const queue: unknown[] = [error];
   const seen = new Set<unknown>();
@@ -168,14 +168,14 @@ export async function errorMessage(response: Response): Promise<string> {
     const body = (await response.json()) as { error?: { message?: unknown } } | null;
     if (typeof body?.error?.message === "string" && body.error.message) return body.error.message;
   } catch {
-    // Something else than the account server has answered.
+    // The answer doesn't come from the account server.
   }
   return `HTTP ${response.status}`;
 }
 
 /**
- * A network that wants its own sign-in answers in the server's place, with a web page or a
- * redirect. Its 401 must not end the account's session.
+ * Throws if the answer comes from a network that wants its own sign-in, such as that of a hotel. It
+ * sends a web page or a redirect. If it answers with 401, that must not end the account's session.
  */
 export function checkWhoAnswers({ ok, status, headers }: Response): void {
   const isPage = /^text\/html\b/i.test(headers.get("content-type") ?? "");
@@ -188,7 +188,7 @@ export function checkWhoAnswers({ ok, status, headers }: Response): void {
   }
 }
 
-/** Checks an answer where it enters: a proxy's page must never read as "nothing there". */
+/** Checks an answer's form. A proxy's page must never be read as "there is nothing". */
 export async function answerOf<Answer>(
   response: Response,
   isAnswer: (body: Record<string, unknown>) => boolean,
@@ -197,7 +197,7 @@ export async function answerOf<Answer>(
     const body: unknown = await response.json();
     if (isRecord(body) && isAnswer(body)) return body as Answer;
   } catch {
-    // What isn't JSON makes no sense either.
+    // An answer that isn't JSON is treated in the same way.
   }
   throw senseless(response);
 }
@@ -208,8 +208,8 @@ export function senseless({ status }: Response): SyncApiError {
 }
 
 /**
- * Whether a page of a log leads on from `since`. Another one would be read for ever, or move the
- * reader past records that it never got.
+ * Whether a page of a log continues after `since`. With any other page, the device would read for
+ * ever or skip records.
  */
 export function leadsOn(body: Record<string, unknown>, since: number): boolean {
   const { changes, latest, floor = 0 } = body;

@@ -1,23 +1,23 @@
-// Where documents live on the account server: each workspace is a partition of its owner's log, and
+// How the account server addresses documents. Each workspace is a partition of its owner's log, and
 // so is the list of workspaces.
 
 export const DEFAULT_WORKSPACE = "default";
 export const REGISTRY_WORKSPACE = "_registry";
 
 export interface PartitionAddress {
-  /** The account that owns the workspace, when this one reads or writes as a member. */
+  /** The account that owns the workspace, if this account is only a member. */
   owner?: string;
-  /** The epoch of the shared key that sealed the pushed changes. */
+  /** The epoch of the shared key with which the changes are encrypted. */
   keyEpoch?: number;
   /** The newest record of the log that this device knows. */
   known?: string | undefined;
 }
 
-/** Shows a reader that the log is another one, as after the server was put back from a backup. */
+/** Shows whether this is still the same log. A server from a backup has another one. */
 export interface LogIdentity {
-  /** Names the newest record. The next reading gives it back. */
+  /** Identifies the newest record. The next request sends it back. */
   head?: string;
-  /** The log lacks the record that the reader knew. */
+  /** The log doesn't contain the record that the reader has named. */
   isOther?: boolean;
 }
 
@@ -30,7 +30,7 @@ export function partitionQuery(workspaceId: string, address: PartitionAddress = 
   return members.length > 0 ? `?${members.join("&")}` : "";
 }
 
-/** The server assumes the default workspace and the caller's own account. */
+/** Left out for the default workspace and the caller's own account, which the server assumes. */
 export function partitionMembers(
   workspaceId: string,
   { owner, known }: PartitionAddress,

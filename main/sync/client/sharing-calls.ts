@@ -1,5 +1,5 @@
-// The signed-in calls that reach other people. Records and wrapped keys are sealed. Public keys
-// travel as hex, all other bytes as base64.
+// The requests that concern other people. Records and keys are encrypted. Public keys are sent as
+// hex, all other bytes as base64.
 
 import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
@@ -12,7 +12,7 @@ export interface IncomingInvite {
   id: string;
   fromEmail: string | null;
   fromAccount: string;
-  /** Whatever the sender put there; check it before use. */
+  /** Anything that the sender has written, so check it first. */
   payload: unknown;
   createdAt: string;
   expiresAt: string;
@@ -25,7 +25,7 @@ export interface OutgoingInvite {
   payload: unknown;
   /** The account that has accepted the invite. */
   acceptor?: string;
-  /** Given as hex once the acceptor has published a key. */
+  /** As hex. Absent until this account has published a key. */
   acceptorPublicKey?: string;
   createdAt: string;
   expiresAt: string;
@@ -44,7 +44,7 @@ export interface SharedWithMe {
   collectionId: string;
   owner?: string;
   role: CollectionRole;
-  /** Base64 of the collection key, sealed to this account's sharing key. */
+  /** The collection's key, encrypted for this account, in base64. */
   wrappedKey: string;
   /** The workspace into which it was accepted. */
   workspace?: string;
@@ -87,9 +87,9 @@ export interface RosterMember {
 }
 
 export interface WorkspaceRoster {
-  /** The owner first. */
+  /** The owner comes first. */
   members: RosterMember[];
-  /** Only the owner is told which invites have been used, and who has gone. */
+  /** Only the owner gets the used invites and the people who have left. */
   spentInvites: string[];
   departed: { account: string; status: string; removedEpoch: number }[];
 }
@@ -97,7 +97,7 @@ export interface WorkspaceRoster {
 export abstract class SharingCalls extends SignedInCalls {
   // The key that others seal to, and invites
 
-  /** The account's own key as hex. Nobody else's can be looked up. */
+  /** The account's own public key as hex. Those of others can't be requested. */
   async getSharingKey(): Promise<{ publicKey: string | null }> {
     return this.read("/v1/sharing/key", (body) => {
       return body.publicKey === null || hasTexts(body, "publicKey");
@@ -122,18 +122,18 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.list("/v1/invites/outgoing", "invites");
   }
 
-  /** Only the named workspace will sync what the invite shares. */
+  /** Only this workspace will contain the shared documents. */
   async acceptInvite(id: string, workspaceId = DEFAULT_WORKSPACE): Promise<unknown> {
     const path = `${invitePath(id, "accept")}${workspaceQuery(workspaceId)}`;
     return (await this.request(path, POST)).json();
   }
 
-  /** The invite does not come back. */
+  /** Declines the invite for good. */
   async declineInvite(id: string): Promise<unknown> {
     return (await this.request(invitePath(id, "decline"), POST)).json();
   }
 
-  /** Fails with 404 once the invitee has answered. */
+  /** Rejects with status 404 if the invite was already answered. */
   async cancelInvite(id: string): Promise<unknown> {
     return (await this.request(invitePath(id, "cancel"), POST)).json();
   }
@@ -154,7 +154,7 @@ export abstract class SharingCalls extends SignedInCalls {
     await this.request(path, { method: "DELETE" });
   }
 
-  /** The sender is blocked as well. */
+  /** This also blocks the sender. */
   async reportSender({ email, reason, note, inviteId }: SenderReport): Promise<unknown> {
     const report = jsonPost({ email, reason, note, inviteId });
     return (await this.request("/v1/sharing/reports", report)).json();
@@ -162,12 +162,12 @@ export abstract class SharingCalls extends SignedInCalls {
 
   // Shared collections
 
-  /** May be repeated. */
+  /** Can be repeated without harm. */
   async createCollection(id: string): Promise<unknown> {
     return (await this.request("/v1/collections", jsonPost({ id }))).json();
   }
 
-  /** The accepted invite names the account. A repeated grant replaces the key. */
+  /** The server takes the account from the accepted invite. Repeating this replaces the key. */
   async createGrant(
     collectionId: string,
     { inviteId, role, wrappedKey }: { inviteId: string; role: CollectionRole; wrappedKey: string },
@@ -177,12 +177,12 @@ export abstract class SharingCalls extends SignedInCalls {
     return answerOf(response, (body) => hasTexts(body, "granteeAccount"));
   }
 
-  /** The owner gets all grants, anybody else only their own. */
+  /** The owner gets all grants. Others only get their own. */
   async listGrants(collectionId: string): Promise<CollectionGrant[]> {
     return this.list(collectionPath(collectionId, "grants"), "grants");
   }
 
-  /** False when another device had revoked it before. */
+  /** Returns false if another device has already revoked it. */
   async revokeGrant(collectionId: string, granteeAccount: string): Promise<boolean> {
     const grants = collectionPath(collectionId, "grants");
     const path = `${grants}/${encodeURIComponent(granteeAccount)}/revoke`;
@@ -218,21 +218,21 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.readRecords<CollectionPage>(path, since);
   }
 
-  /** Empties the log, so that the owner can push all anew. */
+  /** Empties the log, so that the owner can send everything again. */
   async resetCollection(collectionId: string): Promise<void> {
     await this.request(collectionPath(collectionId, "reset"), POST);
   }
 
   // Shared workspaces
 
-  /** The key is that of the first epoch, sealed to the owner. */
+  /** The key of the first epoch, encrypted for the owner. */
   async shareWorkspace(workspaceId: string, wrappedKey: Uint8Array): Promise<SharedWorkspaceRow> {
     const share = jsonPost({ workspace: workspaceId, wrappedKey: toBase64(wrappedKey) });
     const response = await this.request("/v1/shared-workspaces", share);
     return answerOf(response, (body) => hasTexts(body, "owner", "workspace"));
   }
 
-  /** Includes workspaces that the account once belonged to. */
+  /** Includes workspaces in which the account was a member earlier. */
   async listSharedWorkspaces(): Promise<SharedWorkspaceRow[]> {
     return this.list("/v1/shared-workspaces", "workspaces");
   }
@@ -276,7 +276,7 @@ export abstract class SharingCalls extends SignedInCalls {
     return key;
   }
 
-  /** Hands the keys of all epochs to the account that accepted the invite. */
+  /** Gives the keys of all epochs to the account that has accepted the invite. */
   async addWorkspaceMember(
     owner: string,
     workspaceId: string,
@@ -293,7 +293,7 @@ export abstract class SharingCalls extends SignedInCalls {
     return this.sharedWorkspaceMembers(owner, workspaceId);
   }
 
-  /** Removes members and moves everybody else to the next key, in one step. */
+  /** Removes members and gives the next key to everybody else, in one step. */
   async rotateWorkspaceKey(
     owner: string,
     workspaceId: string,

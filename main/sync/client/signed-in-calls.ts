@@ -1,6 +1,6 @@
-// What all signed-in calls to the account server share. A call that is refused with 401 renews the
-// tokens and is sent once more. Each renewal changes the refresh token, and only the last two are
-// good, so calls that are refused at the same time share one renewal.
+// Sends requests that need a session. If one is refused with 401, the tokens are renewed and it is
+// sent again. Each renewal gives a new refresh token, and only the last two are valid. So requests
+// that are refused at the same time share one renewal.
 
 import { singleFlight } from "../../lib/async.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
@@ -21,13 +21,13 @@ export interface SessionOptions {
   baseUrl: string;
   tokens: SessionTokens;
   timeoutMs?: number;
-  /** Saves the session before its refresh token is spent. */
+  /** Called before a refresh token is used, to save the session. */
   beforeRefresh?: () => Promise<void>;
   onTokens?: (tokens: SessionTokens) => void;
-  /** Gets the date in each answer, and when its request was sent. */
+  /** Called for each answer, with its date and the time when the request was sent. */
   onAnswer?: (date: string | null, sentMs: number) => void;
   now?: Clock;
-  /** The server refuses to renew the session, so the user has to sign in again. */
+  /** Called when the server refuses to renew the session. The user then has to sign in again. */
   onEnded?: () => void;
 }
 
@@ -45,7 +45,7 @@ export abstract class SignedInCalls {
     return this.#tokens;
   }
 
-  /** Resolves with a success, or with one of the statuses named in `allow`. */
+  /** Resolves with a successful answer, or with one whose status is in `allow`. */
   async request(
     path: string,
     init: RequestInit = {},
@@ -85,7 +85,7 @@ export abstract class SignedInCalls {
       this.#options.onEnded?.();
       throw new SyncApiError(401, "Session expired; sign in again");
     }
-    // Another server has answered. The session goes on once its own is back.
+    // Another server has answered. The session continues when the right one is back.
     if (response.status === 421) throw new SyncApiError(421, await errorMessage(response));
     const tokens = response.ok
       ? await answerOf<SessionTokens>(response, isSessionTokens).catch(() => undefined)
@@ -101,7 +101,7 @@ export abstract class SignedInCalls {
     this.#options.onTokens?.(this.#tokens);
   }
 
-  /** Never fails: nobody must stay signed in because the server can't be reached. */
+  /** Never rejects. The user can sign out even if the server can't be reached. */
   async logout(): Promise<void> {
     await netFetch(
       `${this.#options.baseUrl}/v1/auth/logout`,
@@ -116,7 +116,7 @@ export abstract class SignedInCalls {
     return answerOf(await this.request(path), isAnswer);
   }
 
-  /** Records travel as base64, and a page of them can be long. */
+  /** Records are sent as base64, and a page of them can be long. */
   protected async readRecords<Page>(path: string, since: number): Promise<Page> {
     const response = await this.request(path);
     const answer = await gathered(response);

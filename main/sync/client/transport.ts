@@ -1,5 +1,5 @@
-// The signed-in calls for the change log, copies between devices, pairing, devices and the account.
-// Those for sharing are in `sharing-calls.ts`.
+// The requests for the change log, copies between devices, pairing, devices and the account. Those
+// for sharing are in `sharing-calls.ts`.
 
 import { recordOf } from "../../../shared/json.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
@@ -18,18 +18,18 @@ const CHUNK_TIMEOUT_MS = 120_000;
 
 export interface RemoteChange {
   seq: number;
-  /** The device that pushed it. */
+  /** The device that has sent it. */
   deviceId: string;
   data: Uint8Array;
-  /** Set when a shared workspace's key seals it. */
+  /** Set if it is encrypted with the key of a shared workspace. */
   keyEpoch?: number;
 }
 
 export interface ChangePage extends LogIdentity {
   changes: RemoteChange[];
-  /** The highest number in the log. */
+  /** The number of the newest change in the log. */
   latest: number;
-  /** Changes up to this number may be gone. */
+  /** Changes up to this number may have been deleted. */
   floor: number;
 }
 
@@ -173,7 +173,7 @@ export class SyncTransport extends SharingCalls {
     return (await this.request(path, jsonPost({ sealedPayload }))).json();
   }
 
-  /** Turns a device away, or drops an invite that nobody used. */
+  /** Refuses a device, or deletes an invite that nobody has used. */
   async cancelPairing(pairingId: string): Promise<unknown> {
     const path = `/v1/auth/pairings/${encodeURIComponent(pairingId)}/cancel`;
     return (await this.request(path, jsonPost({}))).json();
@@ -190,7 +190,7 @@ export class SyncTransport extends SharingCalls {
     await this.request(`/v1/auth/devices/${encodeURIComponent(deviceId)}`, init);
   }
 
-  /** Signs the device out for good. It may be this one. */
+  /** Signs the device out for good, even if it is this one. */
   async removeDevice(deviceId: string): Promise<void> {
     await this.request(`/v1/auth/devices/${encodeURIComponent(deviceId)}`, { method: "DELETE" });
   }
@@ -212,7 +212,7 @@ export class SyncTransport extends SharingCalls {
     return this.read(vaultRequestPath(requestId), (body) => hasTexts(body, "status"));
   }
 
-  /** The server then deletes the sealed key. */
+  /** After this, the server deletes the encrypted key. */
   async completeVaultKeyRequest(requestId: string): Promise<void> {
     await this.request(vaultRequestPath(requestId, "complete"), { method: "POST" });
   }
@@ -236,7 +236,7 @@ export class SyncTransport extends SharingCalls {
     return this.#answerVaultKeyRequest(requestId, "deny", { method: "POST" });
   }
 
-  /** If another device has answered first, that is no error. */
+  /** Another device may have answered first, which is no error. */
   async #answerVaultKeyRequest(
     requestId: string,
     answer: "approve" | "deny",
@@ -268,7 +268,7 @@ export class SyncTransport extends SharingCalls {
     return answerOf(await this.request("/v1/auth/link/apple", init), () => true);
   }
 
-  /** Only a plain yes counts, because the account's keys here are erased next. */
+  /** Only a clear yes counts, because the account's keys on this device are deleted next. */
   async deleteAccount(): Promise<DeletionOutcome> {
     const response = await this.request("/v1/auth/account", { method: "DELETE" });
     if ((await response.clone().text()) === "") return { deleted: true };
@@ -301,7 +301,7 @@ export class SyncTransport extends SharingCalls {
     await this.request("/v1/live-activities/forget", jsonPost({ timerId }));
   }
 
-  /** The timer's label and end are the only content that leaves the device readable. */
+  /** The label and the end of the timer are the only content that is sent unencrypted. */
   async relayTimer(input: object): Promise<void> {
     await this.request("/v1/live-activities/timer", jsonPost(input));
   }
@@ -323,7 +323,7 @@ export class SyncTransport extends SharingCalls {
     await this.request(backupSharePath(shareId), { method: "DELETE" });
   }
 
-  /** The server keeps what lies above these marks. */
+  /** The server then keeps everything after these positions. */
   async confirmBackup(workspaces: { workspace: string; upToSeq: number }[]): Promise<void> {
     await this.request("/v1/backup/confirmed", jsonPost({ workspaces }));
   }

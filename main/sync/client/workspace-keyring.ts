@@ -1,10 +1,11 @@
-// The keys of a shared workspace. Its owner makes one for each epoch, and a new epoch begins when
-// somebody has gone. The server keeps the keys sealed to each member; here they are only in memory.
+// The keys of a shared workspace. The owner makes one for each epoch, and a new epoch begins when
+// somebody has left. The server stores the keys encrypted for each member. Here they are only kept
+// in memory.
 //
-// Only the owner can seal a key so that it opens. Otherwise whoever can sign in as the owner could
-// make the next key and read on. But nothing proves whose the public keys are that the server
-// names: whoever runs it could read what members write. So nothing else is ever sealed under these
-// keys.
+// Only keys that the owner has encrypted are accepted. Otherwise somebody who can sign in as the
+// owner could make the next key and continue to read. But nothing proves to whom the public keys
+// belong that the server names, so the operator of the server could read what members write. That
+// is why nothing else is ever encrypted with these keys.
 
 import { createHash, randomBytes } from "node:crypto";
 import { utf8Encode } from "../../crypto/encodings.ts";
@@ -15,10 +16,10 @@ import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
 const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
-/** Earlier versions sealed keys under this label, which anybody could have done. */
+/** Earlier versions encrypted keys with this label, which anybody could have done. */
 const EARLIER_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
-/** What a key is for. It does not open in another place. */
+/** The workspace and epoch for which a key is meant. It can't be opened for others. */
 export interface KeyPlace {
   workspace: string;
   epoch: number;
@@ -43,13 +44,13 @@ export interface KeyOpener {
   memberPrivateKey: Uint8Array;
   ownerPublicKey: Uint8Array;
   /**
-   * Up to here, a key of an earlier version opens as well, unless one that the owner has proven
-   * came before it.
+   * Keys from earlier versions are accepted up to this epoch, unless the owner has already proven
+   * an earlier one.
    */
   lastEarlierEpoch: number;
 }
 
-/** The keys by epoch, without those that don't open. */
+/** Returns the keys by epoch, without those that can't be opened. */
 export function openWorkspaceKeys(
   keys: WorkspaceKeys["keys"],
   { workspace, memberPrivateKey, ownerPublicKey, lastEarlierEpoch }: KeyOpener,
@@ -80,24 +81,24 @@ function labelOf(secret: Uint8Array, { workspace, epoch }: KeyPlace): Uint8Array
 }
 
 /**
- * The id of a joined workspace on all devices of a member. It is another one after they were
- * invited again.
+ * The id that a joined workspace has on all devices of a member. If they are invited again later,
+ * it is another one.
  */
 export function memberWorkspaceId(owner: string, workspace: string, inviteId: string): string {
   const hash = createHash("sha256").update(`${owner}|${workspace}|${inviteId}`).digest("hex");
   return `s-${hash.slice(0, 40)}`;
 }
 
-/** Whether this is or was another account's workspace, into which others may have written. */
+/** Whether another account owns or has owned the workspace, so others may have written to it. */
 export function isMemberWorkspaceId(id: string): boolean {
   return /^s-[0-9a-f]{40}$/.test(id);
 }
 
 export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
-  /** Proves that the keys are the owner's. */
+  /** The owner's public key, which proves that the keys come from the owner. */
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
-  /** The last epoch whose key an earlier version may have made, without a proof. */
+  /** The last epoch whose key may come from an earlier version, without that proof. */
   lastEarlierEpoch(): number;
 }
 
@@ -115,11 +116,11 @@ export class WorkspaceKeyError extends Error {
 interface LoadedKeys {
   currentEpoch: number | null;
   keys: Map<number, Uint8Array>;
-  /** Epochs whose keys don't open. */
+  /** The epochs whose keys can't be opened. */
   lost: Set<number>;
 }
 
-/** Asks the server at first, and then only when told to. */
+/** Requests the keys from the server once, and again only after `refresh`. */
 export class ServerWorkspaceKeyring implements WorkspaceKeyring {
   readonly #source: WorkspaceKeySource;
   readonly #owner: string;
@@ -165,7 +166,7 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
     const load = this.#fetch();
     this.#loaded = load;
     load.catch(() => {
-      // The next caller asks again, unless a newer load has begun.
+      // The next caller tries again, unless a newer request has begun.
       if (this.#loaded === load) this.#loaded = undefined;
     });
     return load;

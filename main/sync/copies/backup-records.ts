@@ -1,6 +1,6 @@
-// What a phone's backup is made of. The platform's key store holds the account's vault keys, sealed
-// under a random share. Only this install and the account server have the share, so neither the
-// store nor the server can open anything alone.
+// The records of a phone's backup. The platform's key store contains the account's vault keys,
+// encrypted with a random share. Only this installation and the account server have the share, so
+// neither the store nor the server can open the keys alone.
 
 import { randomBytes } from "node:crypto";
 import { isRecord, parseJson } from "../../../shared/json.ts";
@@ -13,15 +13,15 @@ export const BACKUP_MAX_SHARES = 16;
 
 export interface BackupShare {
   shareId: string;
-  /** Hex of the key that seals this install's entry. */
+  /** The key that encrypts this installation's entry, as hex. */
   r: string;
-  /** Whether the server holds the share. */
+  /** Whether the server has the share. */
   stored: boolean;
-  /** What the key store's availability was when the entry was written. */
+  /** The availability of the key store when the entry was written. */
   writtenAs?: string;
 }
 
-/** How far the cloud's copy covers a partition. */
+/** Up to which position the copy in the cloud contains a partition. */
 export interface BackupMark {
   workspace: string;
   upToSeq: number;
@@ -31,10 +31,10 @@ export interface CloudSnapshotRecord {
   at: string;
   covers: string;
   marks: BackupMark[];
-  /** Workspaces that the copy lacks. */
+  /** Workspaces that are missing in the copy. */
   missing: string[];
   workspaces: string[];
-  /** The server knows the marks, and keeps what lies above them. */
+  /** The server knows the marks, and keeps everything after them. */
   confirmed: boolean;
 }
 
@@ -46,14 +46,14 @@ export interface BackupEntry {
 }
 
 export interface BackupEntryBody {
-  /** Hex; the present key first. */
+  /** As hex, with the present key first. */
   keys: string[];
   cloud: string | null;
-  /** Shares of the user's other installs. */
+  /** The shares of the user's other installations. */
   shares: string[];
 }
 
-/** Belongs to the install and outlives a sign-out. */
+/** Belongs to the installation and stays after a sign-out. */
 export interface BackupCredentials {
   get(key: string): Promise<string | null | undefined>;
   set(key: string, value: string): Promise<void>;
@@ -75,7 +75,7 @@ export function sealEntry(accountId: string, share: BackupShare, body: BackupEnt
   return JSON.stringify(entry);
 }
 
-/** Undefined for anything but an entry of this account. */
+/** Undefined if this isn't an entry of this account. */
 export function parseEntry(data: string, accountId: string): BackupEntry | undefined {
   const entry = parseRecord(data);
   const isEntry =
@@ -118,7 +118,7 @@ export class BackupNotes {
     await this.#credentials.set(keyOf("share", accountId), JSON.stringify(share));
   }
 
-  /** The share that was learned last comes first. */
+  /** The newest share comes first. */
   async knownShares(accountId: string): Promise<string[]> {
     return textsOf(parseJson((await this.#credentials.get(keyOf("known", accountId))) ?? ""));
   }

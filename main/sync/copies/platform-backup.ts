@@ -1,6 +1,6 @@
-// Backs an account up where a phone's platform keeps things: its keys in the key store, and a whole
-// copy in the user's own cloud. The desktop has no such stores. Failures are noted for the
-// settings. Only `forget` fails, when a readable key would stay behind.
+// Backs up an account with the stores of a phone's platform: its keys in the key store, and a
+// complete copy in the user's own cloud. The desktop has no such stores. Failures are only shown in
+// the settings. But `forget` rejects if a readable key would remain.
 
 import { SerialQueue } from "../../lib/async.ts";
 import { isRecent, systemClock, type Clock } from "../../lib/clock.ts";
@@ -24,7 +24,7 @@ import {
 const SNAPSHOT_MIN_INTERVAL_MS = 6 * 60 * 60_000;
 
 export interface PlatformKeyStore {
-  /** "cloud" when entries follow the user to other devices. */
+  /** "cloud" if the entries also appear on the user's other devices. */
   availability(): Promise<string>;
   slotFor(accountId: string, installId: string): string;
   list(accountId: string): Promise<{ slot: string; data: string }[]>;
@@ -34,10 +34,10 @@ export interface PlatformKeyStore {
 
 export interface CloudSnapshotStore {
   availability(accountId: string): Promise<string>;
-  /** Which of the user's cloud accounts holds the copy. */
+  /** The user's cloud account that contains the copy. */
   cloudAccount(accountId: string): Promise<string | null | undefined>;
   upload(accountId: string, bytes: Uint8Array): Promise<void>;
-  /** Undefined when there is no copy. */
+  /** Undefined if there is no copy. */
   download(
     accountId: string,
     cloudAccount: string | null,
@@ -63,7 +63,7 @@ export type BackupTransport = Pick<
 >;
 
 export interface SnapshotPlan {
-  /** Changes whenever the content of the copy would. */
+  /** Changes whenever a new copy would have other content. */
   covers: string;
   marks: BackupMark[];
   workspaces: string[];
@@ -97,7 +97,7 @@ export class PlatformBackup {
   readonly #notes: BackupNotes;
   readonly #keyWrites = new SerialQueue();
   readonly #keyErrors = new Map<string, string>();
-  /** Shares that the server was asked about in this run. */
+  /** The shares for which the server was already asked in this run. */
   readonly #checkedShares = new Set<string>();
   #upload: Promise<boolean> | undefined;
   #lastError: string | null = null;
@@ -115,7 +115,7 @@ export class PlatformBackup {
     return this.#options.snapshots !== undefined;
   }
 
-  /** Writes this install's entry, unless it is already as it should be. */
+  /** Writes this installation's entry, unless it is up to date. */
   async backUpKeys(transport: BackupTransport, accountId: string, keys: string[]): Promise<void> {
     const store = this.#options.keys;
     if (!store || keys.length === 0) return;
@@ -158,7 +158,7 @@ export class PlatformBackup {
       if (isGone) share = { ...share, stored: false };
     }
     if (!share.stored) {
-      // Noted first, so that after a failure no key seems to be saved.
+      // Stored first. Otherwise, after a failure, the keys would look saved.
       await this.#notes.saveShare(accountId, share);
       await transport.putBackupShare(shareId, r);
       share = { ...share, stored: true };
@@ -200,7 +200,7 @@ export class PlatformBackup {
     }
   }
 
-  /** All keys that the account's entries hold, in the order of finding them. */
+  /** All keys in the account's entries, in the order in which they were found. */
   async restoreKeys(
     transport: BackupTransport,
     accountId: string,
@@ -243,7 +243,7 @@ export class PlatformBackup {
     try {
       const share = await this.#notes.share(accountId);
       if (!share?.stored) return false;
-      // The entry is still on this device alone.
+      // The entry is still only on this device.
       if ((await store.availability()) === "cloud" && share.writtenAs !== "cloud") return false;
       const slot = store.slotFor(accountId, await this.#options.installId());
       const written = (await store.list(accountId)).find((listed) => listed.slot === slot);
@@ -257,7 +257,7 @@ export class PlatformBackup {
 
   // The copy in the cloud
 
-  /** True when a new copy was uploaded. Calls during an upload share its outcome. */
+  /** Returns whether a new copy was uploaded. Calls during an upload get the same result. */
   backUpSnapshot(
     transport: BackupTransport,
     accountId: string,
@@ -298,7 +298,7 @@ export class PlatformBackup {
       if (isCovered || (isTrue && isFresh)) return false;
     }
 
-    // The log must stay whole above the old copy until the new one is there.
+    // The server must keep all changes since the old copy until the new one is there.
     await transport.confirmBackup(last?.marks ?? plan.marks).catch((error: unknown) => {
       onError("platform backup: hold", error);
     });
@@ -331,7 +331,7 @@ export class PlatformBackup {
     }
   }
 
-  /** Notes why no copy was attempted. */
+  /** Stores the reason why no copy was attempted. */
   noteSkipped(reason: string): void {
     this.#lastError = reason;
   }
@@ -375,8 +375,8 @@ export class PlatformBackup {
   // Forgetting
 
   /**
-   * Makes every backup of the account's key that this install can find useless. The server's share
-   * goes first: without it, no copy of the entry opens.
+   * Makes all backups of the account's key unusable, as far as this installation can find them. The
+   * server's share is deleted first, because no copy of the entry can be opened without it.
    */
   async forget(
     transport: BackupTransport | undefined,

@@ -1,5 +1,5 @@
-// A whole copy on its way between two of the account's devices. The server keeps the pieces until
-// they are fetched, and can't open them.
+// Sends a complete copy from one of the account's devices to another. The server keeps the parts
+// until they are fetched, and can't decrypt them.
 
 import { joinBytes } from "../../crypto/envelope.ts";
 import { pollUntil, type PollOptions } from "../../lib/poll-until.ts";
@@ -38,7 +38,7 @@ export interface FetchTransferOptions extends Partial<PollOptions> {
   workspaceId?: string;
 }
 
-/** Waits until another device has sent the copy. The limit is for the time without a new piece. */
+/** Waits until another device has sent the copy. The time limit starts again with each part. */
 export async function fetchSnapshotTransfer(
   transport: Pick<SyncTransport, "listTransfers" | "downloadTransferChunk">,
   transferId: string,
@@ -53,7 +53,7 @@ export async function fetchSnapshotTransfer(
     const listed = await transport.listTransfers(workspaceId);
     const transfer = listed.find(({ id }) => id === transferId);
     if (!transfer) throw new Error("Transfer expired or was cancelled");
-    // Each piece that arrives at the server extends the transfer's life.
+    // Each part that reaches the server extends the time for which it keeps the copy.
     if (expiresAt && transfer.expiresAt !== expiresAt) isArriving = true;
     expiresAt = transfer.expiresAt;
     return transfer.status === "complete" ? (transfer.chunkCount ?? undefined) : undefined;

@@ -14,7 +14,7 @@ const SNAPSHOT_VERSION_PASSPHRASE = 2;
 const MAGIC = utf8Encode("ASNAP");
 const SALT_BYTES = 16;
 const KDF_HEADER_BYTES = SALT_BYTES + 3;
-/** A made-up file must not occupy the device for minutes. */
+/** A forged file must not keep the device busy for minutes. */
 const MAX_KDF = { log2N: 17, r: 8, p: 4 };
 
 export type SnapshotProtection =
@@ -24,7 +24,7 @@ export type SnapshotErrorCode = "format" | "decrypt" | "passphrase" | "account" 
 
 export class SnapshotError extends Error {
   readonly code: SnapshotErrorCode;
-  /** For "locked": the workspaces that could not be read. */
+  /** For "locked", the workspaces that couldn't be read. */
   readonly workspaceIds?: string[];
 
   constructor(code: SnapshotErrorCode, message: string, workspaceIds?: string[]) {
@@ -67,7 +67,7 @@ export function snapshotProtectionOf(bytes: Uint8Array): SnapshotProtection["kin
   }
 }
 
-/** A copy may also come as base64 text, as by mail. */
+/** A copy may also be base64 text, for example from an e-mail. */
 export function snapshotBytes(input: Uint8Array | string): Uint8Array {
   const bytes = typeof input === "string" ? utf8Encode(input.trim()) : input;
   if (snapshotProtectionOf(bytes) !== "unknown") return bytes;
@@ -81,7 +81,7 @@ export function snapshotBytes(input: Uint8Array | string): Uint8Array {
   }
 }
 
-/** The caller checks the payload's shape before installing it. */
+/** The caller has to check the form of the payload before installing it. */
 export function readSnapshotPayload(
   bytes: Uint8Array,
   { vaultKey, passphrase }: { vaultKey?: Uint8Array; passphrase?: string } = {},

@@ -1,6 +1,6 @@
-// How changes from elsewhere come in: from the log, a parked batch, a shared collection or a copy.
-// Records that can't be opened are skipped. When this device can't write, the whole step fails, and
-// its caller must read it again.
+// Merges changes from elsewhere: from the log, from a closed workspace's file, from a shared
+// collection or from a copy. Records that can't be decrypted are skipped. If this device can't
+// write, the whole step fails and its caller has to read the changes again.
 
 import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -29,7 +29,8 @@ import type { ParkedChanges } from "./types.ts";
 export type EpochKeys = Map<number, Uint8Array>;
 
 /**
- * The keys of all epochs in a batch. Fails while one is missing, since no part may be merged alone.
+ * Returns the keys of all epochs in these changes. Throws if one is missing, because the changes
+ * can't be merged without each other.
  */
 export async function epochKeys(
   engine: Pick<EngineContext, "shared" | "isLostEpoch">,
@@ -39,7 +40,7 @@ export async function epochKeys(
   if (epochs.size === 0) return undefined;
   const { shared, isLostEpoch } = engine;
   if (!shared) {
-    // This device never agreed to share. A key from the server could be one that the server knows.
+    // This device knows of no sharing, so the server may have made up the key.
     for (const epoch of epochs) {
       if (await isLostEpoch?.(epoch)) continue;
       throw new Error("This workspace is shared, and this computer has yet to learn of it.");
@@ -63,7 +64,7 @@ export async function epochKeys(
   return keys;
 }
 
-/** Merges a page of the log. The caller then moves the reading's position. */
+/** Merges a page of the log. The caller then stores the new position. */
 export async function ingestChanges(
   engine: EngineContext,
   changes: RemoteChange[],
@@ -83,9 +84,9 @@ export async function ingestChanges(
         data.length < LONG_RECORD_BYTES
           ? openRecord(key, data)
           : await onRecords(data.length, "open", key, data);
-      // The sender has this device's key, even if the content is refused below.
+      // The sender has the same key as this device, even if the content is refused below.
       opened.add(change);
-      // A record may bring a key that does not open. Once kept, it would make every round fail.
+      // Checked here, because a stored key that can't be opened would make every later sync fail.
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
@@ -99,11 +100,11 @@ export async function ingestChanges(
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
       else documents.set(record.docId, [record.change]);
-      // Any member of a shared workspace could have claimed this.
+      // In a shared workspace, any member could claim to know where the document comes from.
       if (keyEpoch === undefined) followOrigin(engine, record);
     } else if (record && keyEpoch === undefined) {
-      // Any member of a shared workspace can write records. The keys of what the owner shares count
-      // only under the account's own key.
+      // In a shared workspace, any member can write records. So keys are only accepted if they are
+      // encrypted with the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk")
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
@@ -117,8 +118,9 @@ export async function ingestChanges(
 }
 
 /**
- * Merges changes into their documents and writes the result into the store, in slices. Logs that
- * are not among `sources`, which brought the changes, get them from here.
+ * Merges changes into their documents and writes the results into the store, in several steps.
+ * `sources` are the logs from which the changes come. All other logs that should contain the
+ * documents get the changes from here.
  */
 export async function applyRemote(
   engine: EngineContext,
@@ -154,9 +156,9 @@ export async function applyRemote(
 }
 
 interface MergedWrite extends StoreWrite {
-  /** The document was deleted, and new words from elsewhere have brought it back. */
+  /** The document was deleted here and has come back because of new text from another device. */
   isBack: boolean;
-  /** The merge has written a change of its own for the others. */
+  /** The merge has created a change that other devices need. */
   isNews: boolean;
 }
 
@@ -166,7 +168,7 @@ function isLongMerge(
   changes: Uint8Array[],
 ): boolean {
   const savedBytes = database.stateSize(docId);
-  // Reading the text takes time, so the other sizes are looked at first.
+  // Reading the text takes time, so the other sizes are checked first.
   return (
     underWay.has(docId) ||
     isLong(savedBytes, "", changes) ||
@@ -177,9 +179,9 @@ function isLongMerge(
 const SHARED_SINGLY = typesWhere((rules) => rules.isSharedSingly);
 
 /**
- * The types of document that other people may write through a shared item. A job, a script or a
- * plugin would run with this user's rights, and a memory would speak to the assistant in their
- * name.
+ * The types of documents that other people can write through a shared item. Jobs, scripts and
+ * plugins aren't among them, because they would run with this user's rights. Nor are memories,
+ * because the assistant would take them for this user's own.
  */
 function typesFrom(sources: readonly string[] | undefined): string[] | undefined {
   return !sources || sources.includes(PERSONAL) ? undefined : SHARED_SINGLY;
@@ -199,7 +201,7 @@ interface MergedAhead extends LongMerged {
   before: StoredBytes | undefined;
 }
 
-/** Merges on the worker thread. If that fails, the caller merges here. */
+/** Merges in the thread. Returns undefined if that fails, and then the caller merges here. */
 async function mergeAhead(
   engine: EngineContext,
   docId: string,
@@ -222,7 +224,7 @@ async function mergeAhead(
         await database.keepAhead(docId, settled ? [saved, settled.saved] : [saved]);
       }
       if (engine.isClosed) return undefined;
-      // An edit made here meanwhile must be merged as well.
+      // An edit that was made here in the meantime has to be merged too.
       const isEdited =
         engine.underWay.has(docId) || !sameBytes(database.storedState(docId), before);
       const isOverdue = tries >= MOST_TRIES && bytesOf(changes) < LONG_RECORD_BYTES;
@@ -240,7 +242,7 @@ async function mergeAhead(
  */
 const MOST_TRIES = 10;
 
-/** Keeps the merged state, and returns what must still be written into the store. */
+/** Merges changes into the stored state, and returns what has to be written into the store. */
 function mergeRemote(
   engine: EngineContext,
   docId: string,
@@ -277,25 +279,26 @@ function mergeRemote(
 
   let behind = database.behind(docId);
   if (behind === undefined) {
-    // Until the log is read, the store may know of a deletion that this database has forgotten.
+    // Until the log has been read, this database may lack a deletion that the store knows.
     const mayForget = engine.sweepOwed || (!engine.isLogRead && !isKnown);
     const isGone = mayForget && !document && store.wasDeleted?.(docId) === true;
     if ((document && !isKnown) || isGone) behind = null;
     else behind = document ? merged.before : [];
     database.setBehind(docId, behind);
   }
-  // A document in the store that was never compared with its state waits for the whole history.
+  // If the store's copy of a document has never been compared with its state, it isn't written
+  // before the whole history has arrived.
   const others = movedBack && !isMovedBack && database.behind(movedBack.docId) ? [movedBack] : [];
   const writes = others.map((write) => ({ ...write, isBack: false, isNews: true }));
   if (!behind || !isCaptured) return writes;
-  // The user is told of new words, not when somebody has undone the deletion.
+  // The user is told about new text, but not if somebody has just undone the deletion.
   const isBack =
     deleted !== undefined && !shape.deleted && hasNewWords(readSaved(deleted.state), shape);
   const isNews = settle(engine, docId, settled) || isMovedBack;
   return [...writes, { docId, shape, isBack, isNews }];
 }
 
-/** Keeps the merged reading as a version, which makes the next merges quick. */
+/** Stores the merged text as a version, from which later merges can start. */
 function settle(engine: EngineContext, docId: string, written: NewState | undefined): boolean {
   if (!written) return false;
   try {
@@ -311,7 +314,7 @@ function settle(engine: EngineContext, docId: string, written: NewState | undefi
   }
 }
 
-/** Captures an edit that the merge would overwrite. False when that fails. */
+/** Captures an edit that the merge would otherwise overwrite. Returns false if that fails. */
 function captureFirst(engine: EngineContext, document: Document): boolean {
   if (engine.isExcluded(document)) return true;
   try {
@@ -326,8 +329,8 @@ function captureFirst(engine: EngineContext, document: Document): boolean {
 }
 
 /**
- * Takes over what was read while the workspace was locked. What needs no keys from the server
- * begins at once, and a small batch is in the store when the call returns.
+ * Merges the changes that were read while the workspace was locked. Unless keys have to be
+ * requested from the server, a few changes are in the store when this call returns.
  */
 export async function absorbParked(
   engine: EngineContext,
@@ -340,8 +343,8 @@ export async function absorbParked(
   const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
   await ingestChanges(engine, changes, keys);
 
-  // The parked reading may have begun beyond this database's position. The records in between would
-  // be skipped.
+  // These changes may begin after this database's position. Then the position must not move, or the
+  // records in between would be skipped.
   const own = database.getCursor("changeCursor");
   if (cursor > own && pending.heldAfter() <= own) database.setCursor("changeCursor", cursor);
   pending.clearUpTo(cursor);

@@ -1,5 +1,6 @@
-// How an edit made here becomes changes for other devices. Each capture is one transaction: a state
-// that is kept without its changes in the outbox would hide the edit for good.
+// Turns edits on this device into changes for other devices. Each edit is captured in one
+// transaction. If the new state were stored without its changes in the outbox, the edit would never
+// be sent.
 
 import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import { isDeepStrictEqual } from "node:util";
@@ -37,7 +38,7 @@ function captureLocalChange(
   { id, kind, last }: Pick<DocumentChange, "id" | "kind" | "last">,
 ): void {
   if (kind === "delete") {
-    // The document's last content goes first: from that, other devices can see why it was deleted.
+    // The last content is captured first. It shows other devices why the document was deleted.
     if (last) captureLocalChange(engine, { id, kind: "update", last });
     if (isLongEdit(engine, id)) takeOnThread(engine, id);
     else captureDeletion(engine, id);
@@ -50,7 +51,7 @@ function captureLocalChange(
   else captureDocument(engine, document);
 }
 
-/** Whether the document may have a history that only the log knows. It is captured later then. */
+/** Whether the document's history may only be in the log, which then has to be read first. */
 export function isUnknown(engine: EngineContext, docId: string): boolean {
   if (engine.isLogRead || engine.database.storedState(docId)) return false;
   engine.unknown.add(docId);
@@ -69,12 +70,12 @@ export function captureDocument(engine: EngineContext, document: Document): void
 }
 
 interface FoundEdit extends Edit {
-  /** The digest of the store's document, and what that was made from, when the edit was found. */
+  /** The digest of the store's document when the edit was found. */
   digest?: string;
   behind: Heads | null | undefined;
 }
 
-/** What was edited in the store since the last capture; undefined when nothing was. */
+/** The edit that was made in the store since the last capture, if there is one. */
 function editOf(
   engine: EngineContext,
   docId: string,
@@ -93,8 +94,8 @@ function editOf(
   if (!behind && database.readDigest(docId) === digest) return undefined;
   const edit = { docId, saved, snapshot, actor, digest, behind };
   if (!saved || !behind || isNewest(engine, docId, behind, digest)) return edit;
-  // The user has edited an older version. Based on that one, the edit undoes nothing that others
-  // wrote since.
+  // The user has edited an older version. The edit is based on that one, so it doesn't undo what
+  // others have written since.
   return { ...edit, older: { heads: behind, actor: engine.freshActor() } };
 }
 
@@ -121,13 +122,13 @@ function take(
   else database.writeDigest(docId, digest);
 }
 
-/** Whether an edit takes the CRDT library so long that the application would not answer. */
+/** Whether capturing the edit takes so long that the application would not react. */
 function isLongEdit({ database }: EngineContext, docId: string, body = ""): boolean {
   return isLong(database.stateSize(docId), body);
 }
 
 /**
- * Captures a long document on the worker thread. If the application ends before that, the next
+ * Captures an edit of a long document in the thread. If the application ends before that, the next
  * start finds the edit.
  */
 function takeOnThread(engine: EngineContext, docId: string): void {
@@ -156,7 +157,7 @@ async function editOnThread(
   work: EditUnderWay,
 ): Promise<void> {
   const { database, store, thread } = engine;
-  // Whoever wrote the document can go on at once.
+  // The caller that has written the document needn't wait for this.
   await nextTurn();
   if (engine.isClosed) return;
   const before = database.storedState(docId);
@@ -185,8 +186,8 @@ export function sameBytes(one: StoredBytes | undefined, other: StoredBytes | und
 }
 
 /**
- * Captures a document that was changed without an announcement. An older version, as from a
- * restored backup, is no edit: the newest one takes its place.
+ * Captures a document that has changed without an event from the store. If it is an older version,
+ * for example from a backup, it isn't an edit and is replaced by the newest version.
  */
 export function captureFound(
   engine: EngineContext,
@@ -200,7 +201,8 @@ export function captureFound(
   const known = database.readDigest(id);
   if (known === digest) return;
   if (known === MADE_DIFFERENT + digest) {
-    // Sent at once, this would make two devices whose stores disagree answer each other for ever.
+    // If this were sent after each merge, two devices whose stores save the document differently
+    // would answer each other for ever.
     if (isSweep) captureDocument(engine, document);
     return;
   }
@@ -223,21 +225,19 @@ export function captureFound(
   }
   if (!isSweep || !isLongEdit(engine, id, document.body)) return captureDocument(engine, document);
   takeOnThread(engine, id);
-  // The round may end before the thread has captured the edit, so another one is asked for.
+  // The sync may end before the thread has captured the edit, so another one is requested.
   void engine.underWay.get(id)?.ended.then(() => {
     if (!engine.isClosed && !engine.uncaptured.has(id)) engine.options.onLocalChange?.();
   });
 }
 
-/**
- * Stands before the digest of a document that the store saved differently from what it was given.
- */
+/** Put before the digest if the store has saved a document differently from what it was given. */
 export const MADE_DIFFERENT = "~";
 
 /**
- * Whether the store's document is an earlier version and no new edit. Every edit sets a new time,
- * so one whose time is in the history is old. In a rebuilt store, so is a document that was created
- * anew under the same id.
+ * Whether the store's document is an earlier version and not a new edit. Every edit sets a new
+ * time, so a time that is already in the history means an old version. In a rebuilt store, a
+ * document that was created again with the same id is old too.
  */
 export function isOlderVersion(
   state: CrdtDocument,
@@ -247,23 +247,23 @@ export function isOlderVersion(
   const { updatedAt, createdAt } = document;
   const newest = fromCrdtDoc(state);
   if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
-  // Some stores don't set a time with each edit. There, content that the document had before is
-  // old.
+  // Some stores don't set a time with each edit. For these, content that the document had before
+  // counts as old.
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
-  // Moving a note does not change its time, so its place counts as well.
+  // Moving a note doesn't change its time, so its folder is compared too.
   if (hasBeenAt(state, updatedAt) && hasLainAt(state, document.data)) return true;
-  // A write that changes nothing sets a time that is never sent, so known content is old even under
-  // an unknown time. Written later than the newest version, it was put back on purpose, like a
-  // to-do that was opened again.
+  // A write without any change sets a time that is never sent. So known content is old even if its
+  // time is unknown. But if it was written after the newest version, somebody has restored it on
+  // purpose, for example by opening a to-do again.
   const isLater = !newest.deleted && newest.updatedAt !== undefined && updatedAt > newest.updatedAt;
   return !isLater && hasHeld(state, toSnapshot(document));
 }
 
 /**
- * Whether the newest state had reached the store, though a crash has lost the note of that.
- * Whatever differs was then edited afterwards.
+ * Whether the newest state had reached the store, even if a crash has lost the note of that. Then
+ * any difference is a later edit.
  */
 function isNewest(
   { database, store }: EngineContext,
@@ -274,6 +274,6 @@ function isNewest(
   if (behind.length === 0) return true;
   const mark = database.announcedWrite(docId);
   if (mark === undefined) return false;
-  // Without marks, an unchanged document shows that nothing was written.
+  // If the store has no marks, an unchanged document shows that nothing was written.
   return store.hasMark?.(mark) ?? !database.readDigest(docId)?.endsWith(digest);
 }

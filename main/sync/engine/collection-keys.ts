@@ -1,6 +1,6 @@
-// The keys and records of shared items. Each collection has a key, and so has each of its
-// documents. A document gets a new one, the next generation, when it leaves a collection: whoever
-// could read it there can't read what follows. All keys rest under the vault key.
+// The keys and records of shared items. Each collection has a key, and each of its documents too.
+// When a document leaves a collection, it gets a new key (the next generation), so the people in
+// that collection can't read later changes. All keys are stored encrypted with the vault key.
 
 import { fromBase64, toBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
 import {
@@ -23,7 +23,7 @@ export interface CollectionRow {
   ck: Uint8Array;
 }
 
-/** The rows are in the server's order. If two collections bring one document, the first counts. */
+/** In the server's order. If two collections contain a document, the first one counts. */
 export function collectionRows({ database }: EngineContext): CollectionRow[] {
   return database.all("SELECT * FROM collections_registry ORDER BY rowid");
 }
@@ -36,12 +36,12 @@ export function ruleOf(row: CollectionRow): ShareRule | undefined {
   return row.rule === null ? undefined : (JSON.parse(row.rule) as ShareRule);
 }
 
-/** The account that shares a received collection, once the server has named it. */
+/** The account that shares a received collection. Undefined until the server has named it. */
 export function ownerOf({ database }: EngineContext, collectionId: string): string | undefined {
   return database.getMeta(`colowner:${collectionId}`);
 }
 
-/** A collection never changes hands, so the first answer stays. */
+/** A collection never gets another owner, so the first answer stays. */
 export function keepOwner(engine: EngineContext, collectionId: string, owner: string): void {
   if (ownerOf(engine, collectionId) === undefined) {
     engine.database.setMeta(`colowner:${collectionId}`, owner);
@@ -56,7 +56,7 @@ export function canPush(row: CollectionRow): boolean {
   return row.own === 1 || row.role === "editor";
 }
 
-/** Shown to somebody who wants to change a share whose keys are not here. */
+/** The error if somebody changes a share whose keys aren't on this device. */
 export const KEYS_MISSING =
   "The keys of what is shared here have not reached this computer yet. Connect it to the internet and try again.";
 
@@ -68,7 +68,7 @@ export function loadCk(engine: EngineContext, collectionId: string): Uint8Array 
 
 // Document keys
 
-/** The newest generation of the document's key; 0 when it has none. */
+/** The newest generation of the document's key, or 0 if it has none. */
 export function maxGen({ database }: EngineContext, docId: string): number {
   const sql = "SELECT max(gen) FROM doc_keys WHERE doc_id = ?";
   return database.column<number | null>(sql, docId)[0] ?? 0;
@@ -89,8 +89,9 @@ export function loadDocKey(
 }
 
 /**
- * Two devices of the owner can make the same generation at once. Some records are sealed under each
- * key then, so the one that is replaced is kept for reading.
+ * Stores a document's key. Two devices of the owner can make the same generation at the same time,
+ * and some records are then encrypted with each of the two keys. So the one that is replaced is
+ * kept for reading.
  */
 export function storeVaultWrappedDk(
   engine: EngineContext,
@@ -103,7 +104,7 @@ export function storeVaultWrappedDk(
   if (known) {
     const dk = unwrapDocumentKey(wrappedDk, vaultKey);
     if (Buffer.compare(known, dk) === 0) return;
-    // Renewing the keys sends both again. They only change places then.
+    // When all keys are sent again, both arrive again. Then they only swap places.
     for (const spare of spareKeys(engine, docId, gen)) {
       if (Buffer.compare(spare.dk, dk) !== 0) continue;
       database.run("DELETE FROM doc_key_spares WHERE rowid = ?", spare.rowid);
@@ -114,7 +115,7 @@ export function storeVaultWrappedDk(
       docId,
       gen,
     );
-    // The people who share the document have only the replaced key.
+    // The people in the collection only have the replaced key, so they have to get this one.
     database.run("DELETE FROM dkwrap_emitted WHERE doc_id = ? AND gen = ?", docId, gen);
   }
   database.run(
@@ -134,7 +135,7 @@ function spareKeys({ database, vaultKey }: EngineContext, docId: string, gen: nu
   return rows.map(({ rowid, dk }) => ({ rowid, dk: unwrapDocumentKey(dk, vaultKey) }));
 }
 
-/** Opens a change with whichever key of its generation fits; undefined when there is none yet. */
+/** Decrypts a change with any of the keys of its generation. Undefined if there is no key yet. */
 export function openChange(
   engine: EngineContext,
   { docId, gen, payload }: CollectionRecord,
@@ -150,7 +151,7 @@ export function openChange(
       try {
         return open(dk);
       } catch {
-        // If no other key fits either, the first failure counts.
+        // If none of the other keys fits, the first error is thrown.
       }
     }
     throw error;
@@ -172,7 +173,7 @@ export function rotateDocKey(engine: EngineContext, docId: string): number {
   return createDocKey(engine, docId, maxGen(engine, docId) + 1);
 }
 
-/** Makes a new key. People who join later need the earlier ones, too. */
+/** Makes a new key and sends all of them, as people who join later need the earlier ones. */
 export function renewDocKey(engine: EngineContext, collectionId: string, docId: string): void {
   rotateDocKey(engine, docId);
   emitAllDkwraps(engine, collectionId, docId);
@@ -180,7 +181,7 @@ export function renewDocKey(engine: EngineContext, collectionId: string, docId: 
 
 // Records of a collection's log
 
-/** Selects parked records that bring a document's key. */
+/** The condition for waiting records that contain a document's key. */
 export const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 
 export interface CollectionRecord {
@@ -201,7 +202,7 @@ function encodeRecord(
   return utf8Encode(JSON.stringify(record));
 }
 
-/** Fails when this is no record. Unknown kinds pass: a later version may add some. */
+/** Throws if this isn't a record. Unknown kinds are valid, as a later version may add some. */
 export function decodeRecord(data: Uint8Array): CollectionRecord {
   const record = JSON.parse(utf8Decode(data)) as Partial<CollectionRecord> | null;
   const { kind, docId, gen, payload } = record ?? {};
@@ -250,7 +251,7 @@ export function emitTakenOut(
   database.queueForCollection(collectionId, encodeRecord("out", docId, gen, new Uint8Array()));
 }
 
-/** Hands out the document's keys, in each generation the valid one last. */
+/** Sends the document's keys to the collection. In each generation, the valid one comes last. */
 export function emitAllDkwraps(
   engine: EngineContext,
   collectionId: string,
@@ -271,7 +272,7 @@ export function emitKeys(engine: EngineContext): void {
     const rule = ruleOf(row);
     if (row.own === 1 && rule) emitCkRecord(engine, id, ck, rule, keyMadeAt(engine, id));
   }
-  // Replaced keys go first, because the last one that arrives counts.
+  // Replaced keys are sent first, because the last one that arrives is used.
   const keys = engine.database.all<{ doc_id: string; gen: number; dk: Uint8Array }>(
     `SELECT * FROM (SELECT doc_id, gen, dk FROM doc_key_spares UNION ALL SELECT doc_id, gen, dk FROM doc_keys)
      WHERE doc_id IN (SELECT doc_id FROM doc_cols JOIN collections_registry USING (collection_id) WHERE own = 1)`,
@@ -292,7 +293,7 @@ export function backfill(
   }
 }
 
-/** The people in the collection may have been given a key that another one has replaced. */
+/** Notes that people in the collection may have a replaced key and have to get the valid one. */
 export function oweGrants({ database }: EngineContext, collectionId: string): void {
   database.setMeta(`memo:regrant:${collectionId}`, "1");
 }
@@ -332,9 +333,9 @@ export function ingestCkRecord(
 }
 
 /**
- * Takes over a collection key that another device of the owner has made. It has sealed the document
- * keys that it knew under that one. This device may have handed out others, and does the same with
- * them.
+ * Uses a collection key that another device of the owner has made. That device has encrypted all
+ * document keys that it knew with the new key. This device may have made others, and does the same
+ * with them.
  */
 export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;
@@ -347,7 +348,7 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
       unwrapDocumentKey(ckWrap, engine.vaultKey),
     );
     if (isOther) oweGrants(engine, collectionId);
-    // When two keys were made at once, both devices must keep the same one.
+    // If two keys were made at the same time, all devices must choose the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
     if (lead < 0) return;
     ingestCkRecord(engine, record);

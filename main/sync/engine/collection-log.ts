@@ -1,6 +1,6 @@
-// The logs of shared collections, owned and received. Everybody who may write there can name any
-// document in a record. So a record counts only for a document that the collection covers, and only
-// the owner hands out keys.
+// Reads and writes the logs of shared collections, both the account's own and those of others.
+// Everybody with write access can name any document in a record. So a record is only accepted if
+// the collection contains its document, and only the owner can provide keys.
 
 import { seriesIdIn } from "../../../shared/todos.ts";
 import { unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
@@ -42,12 +42,12 @@ import {
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { turnsEvery } from "../../lib/async.ts";
 
-/** The first value of a refill mark. Later it lists the documents that are left. */
+/** The first value of a refill mark. Later the mark contains the ids of the remaining documents. */
 const ALL = "1";
 
 /**
- * Sends what waits for shared collections. One that fails holds nothing else up. Returns the first
- * failure that trying again may cure.
+ * Sends the waiting records of all shared collections. If one collection fails, the others are
+ * still sent. Returns the first failure that may pass.
  */
 export async function pushCollections(
   engine: EngineContext,
@@ -67,7 +67,7 @@ export async function pushCollections(
         continue;
       }
       engine.closedCollections.add(id);
-      // The next step of the round asks whether this account may still write there.
+      // Later in this sync, the server is asked whether this account may still write there.
       lookAtGrantsAgain(engine);
     }
   }
@@ -95,8 +95,8 @@ export async function pushCollection(
 }
 
 /**
- * Creates an owned collection that the server does not know, and tries again. The first attempt may
- * have failed, or the server was put back from a backup.
+ * If the server doesn't know the account's own collection, this creates it and tries again. The
+ * first attempt may have failed, or the server was restored from a backup.
  */
 async function createIfMissing<T>(
   engine: EngineContext,
@@ -113,7 +113,7 @@ async function createIfMissing<T>(
   }
 }
 
-/** Reads all shared collections. Returns the first failure that trying again may cure. */
+/** Reads all shared collections. Returns the first failure that may pass. */
 export async function pullCollections(engine: EngineContext): Promise<Error | undefined> {
   let failure: Error | undefined;
   const rows = collectionRows(engine);
@@ -138,9 +138,7 @@ export async function pullCollections(engine: EngineContext): Promise<Error | un
   return failure ?? unsent;
 }
 
-/**
- * Sends again what only this device knew, once a log that was emptied or lost has been read anew.
- */
+/** Sends what a log lacks after it was emptied or lost and has been read again. */
 async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
   const { database, refilled } = engine;
   const due = database.marksFrom("refill:");
@@ -160,7 +158,7 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
       },
     );
     if (engine.isClosed) return undefined;
-    // A key that never comes must not keep the other documents waiting.
+    // If the key of one document never arrives, the other documents must not wait for it.
     const left = all.filter((docId) => waiting.has(docId) && database.readState(docId));
     if (left.length > 0) {
       database.setMeta(`refill:${id}`, JSON.stringify(left));
@@ -201,13 +199,13 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
         database.setCursor(`col:${id}`, 0);
         database.run("DELETE FROM parked WHERE collection_id = ?", id);
         database.setMeta(`refill:${id}`, ALL);
-        // The server may hand out keys that were replaced since its backup.
+        // Since its backup, keys may have been replaced that the server still gives to new people.
         if (row.own === 1) oweGrants(engine, id);
       });
       engine.refilled.set(id, new Set());
       continue;
     }
-    // After its owner has emptied it, a log goes on with a later number.
+    // After the owner has emptied a log, its numbers continue.
     checkWhole(page, cursor, { isPart: cursor === 0 || known === undefined });
     keepHead(database, `colhead:${id}`, page);
     const last = page.changes.at(-1);
@@ -223,7 +221,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   }
 }
 
-/** Keeps a record until the key that opens it is here. */
+/** Stores a record until its key has arrived. */
 function park(engine: EngineContext, row: CollectionRow, change: CollectionChange): void {
   const { database, options } = engine;
   const id = row.collection_id;
@@ -242,8 +240,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     const outSince = Number(database.getMeta(out) ?? 0);
     if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);
     wasOut = !isOwn && database.getMeta(out) !== undefined;
-    // The owner's devices get keys through the partition's own log. Here they only matter when one
-    // has to be renewed.
+    // The owner's devices get keys from the partition's own log. Keys from this log only matter if
+    // one of them has to be replaced.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
   } else {
     const fault = faultOf(engine, record, change, id);
@@ -258,22 +256,22 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
     record.docId,
     record.gen,
-    // The database reads this as JSON as well, and could read forged bytes differently. So the
-    // record is written anew.
+    // The record is written again as JSON, because the database also reads it, and could read
+    // forged bytes in another way.
     utf8Encode(JSON.stringify({ ...record, wasOut })),
     id,
     isOwn ? 1 : 0,
   );
 }
 
-/** Says again which documents were taken out, for people who were away when it happened. */
+/** Sends again which documents were removed, for people who were offline at that time. */
 export function emitAllTakenOut(engine: EngineContext, id: string): void {
   for (const { rest: docId, value } of engine.database.marksFrom(`out:${id} `)) {
     emitTakenOut(engine, id, docId, Number(value));
   }
 }
 
-/** Notes that the owner took a document out, or put it back. Older keys don't bring it back. */
+/** The owner has removed or added the document. A record with an older key changes nothing. */
 function followOwner(
   engine: EngineContext,
   { kind, docId, gen }: CollectionRecord,
@@ -289,7 +287,7 @@ function followOwner(
   );
 }
 
-/** Whether the document's newest key was sealed under an earlier key of the collection. */
+/** Whether the document's newest key was encrypted with an earlier key of the collection. */
 function isLate(
   engine: EngineContext,
   { docId, gen, payload }: CollectionRecord,
@@ -305,9 +303,9 @@ function isLate(
 }
 
 /**
- * While this device removed somebody, another one of the owner may have added a document under the
- * old collection key. It gets a new key, so that the removed person can't read it. The partition is
- * read first, since it may bring the collection key that opens what seemed late.
+ * Another device of the owner may have added a document with the old collection key while this
+ * device removed somebody. That document gets a new key, so that the removed person can't read it.
+ * The partition is read first, because it may contain the collection key that is missing here.
  */
 export async function renewLateKeys(
   engine: EngineContext,
@@ -338,15 +336,15 @@ function faultOf(
   id: string,
 ): string | undefined {
   const owner = ownerOf(engine, id);
-  // With a key from somebody else, others could write what the owner can never read.
+  // If somebody else could provide a key, people could write changes that the owner can't read.
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
   if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
   return isReceived(engine, docId, id) ? undefined : "names a document that it did not bring";
 }
 
-/** Notes that this collection brought the document; false when the device had it from no share. */
+/** Notes that the document came from here. False if it is the account's own document. */
 function isReceived(engine: EngineContext, docId: string, id: string): boolean {
-  // Somebody who once had a repeating to-do knows the ids of all that follow it.
+  // Somebody who once had a repeating to-do can calculate the ids of all later ones.
   if (isHeldAsOwn(engine, docId) || isHeldAsOwn(engine, seriesIdIn(docId))) return false;
   noteReceived(engine, docId, id);
   return true;
@@ -360,14 +358,14 @@ interface ParkedRow {
   is_own: number;
 }
 
-/** Merges what can be opened by now. */
+/** Merges the waiting changes whose keys have arrived. */
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
   const ready = engine.database.all<ReadyRow>(
     `SELECT parked.*, dk, json_extract(CAST(data AS TEXT), '$.wasOut') AS was_out
      FROM parked JOIN doc_keys USING (doc_id, gen) WHERE NOT ${IS_KEY} ORDER BY parked.id`,
   );
-  // The owner's changes go first: they say whether the collection still holds a document.
+  // The owner's changes first: they tell whether the collection still contains a document.
   for (const isOwn of [1, 0]) {
     await applyParked(
       engine,
@@ -378,7 +376,7 @@ async function retryParked(engine: EngineContext): Promise<void> {
 
 interface ReadyRow extends ParkedRow {
   dk: Uint8Array;
-  /** Somebody else wrote it while its owner had taken the document out. */
+  /** Somebody else wrote this while the document was not in the collection. */
   was_out: number | null;
 }
 
@@ -405,13 +403,13 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
       const isForeign = collectionRow(engine, collectionId)?.own === 1 && row.is_own === 0;
-      // Others may not write into a document that has left. Their changes wait in case it comes
-      // back.
+      // Other people can't change a document that has left the collection. Their changes wait in
+      // case it comes back.
       if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
       const change = openWhenPossible(engine, row);
       if (!change) continue;
-      // The owner's other devices refuse a guest's changes to a document that they don't know yet.
-      // So the owner sends these again.
+      // The owner's other devices refuse changes by guests to documents that they don't know yet,
+      // so these changes are sent again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
       const document: ReadyDocument = documents.get(docId) ?? {
         rows: [],
@@ -434,7 +432,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     try {
       await applyTogether(engine, sources, group);
     } catch {
-      // A document that failed must not keep the others out.
+      // If one document has failed, the others are merged one by one.
       for (const [docId, document] of group) {
         if (engine.isClosed) return;
         await applyTogether(engine, sources, [[docId, document]]).catch((error: unknown) =>
@@ -445,7 +443,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
   }
 }
 
-/** The logs that hold all of the changes. Any other log must get the whole document. */
+/** The logs that contain all of these changes. All other logs get the whole document. */
 function sourcesOf(from: ReadyDocument["from"]): string[] {
   if (from.size === 1) return [...from.keys()];
   const hashes = new Map([...from].map(([id, changes]) => [id, new Set(changes.map(hashOf))]));
@@ -453,7 +451,7 @@ function sourcesOf(from: ReadyDocument["from"]): string[] {
   return [...hashes.keys()].filter((id) => hashes.get(id)!.size === all.size).sort();
 }
 
-/** Documents that came through the same logs. */
+/** Merges documents that have come through the same logs. */
 async function applyTogether(
   engine: EngineContext,
   sources: string,
@@ -467,7 +465,7 @@ async function applyTogether(
   const before = group.flatMap(([docId, { wasOut }]) => (wasOut && store.get(docId)) || []);
   await applyRemote(engine, changes, sources.split(" ").filter(Boolean));
   if (engine.isClosed) return;
-  // A guest may have deleted their leftover copy while the document was out of the share.
+  // A guest may have deleted their old copy while the document was not in the collection.
   for (const document of before) if (!store.get(document.id)) store.create(document);
   database.transaction(() => {
     for (const [, { rows }] of group) {
@@ -477,8 +475,8 @@ async function applyTogether(
 }
 
 /**
- * Two devices of the owner may have made the same generation of a key. A change that the key here
- * does not open may need the other one, which is on its way.
+ * Decrypts the change if possible. Two devices of the owner may have made the same generation of a
+ * key. If the key here doesn't fit, the other one may still arrive.
  */
 function openWhenPossible(
   engine: EngineContext,
@@ -504,8 +502,9 @@ function mayOthersWrite(engine: EngineContext, docId: string, collectionId: stri
 }
 
 /**
- * Document keys come sealed under the collection's key, which changes when somebody is removed. One
- * that does not open may have overtaken the new collection key.
+ * Stores the document keys that have arrived. They are encrypted with the collection's key, which
+ * changes when somebody is removed. If one can't be decrypted, the new collection key may still be
+ * on the way.
  */
 async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;
@@ -523,7 +522,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
       database.transaction(() => {
         beginKeysAnew(engine, { docId, gen }, collectionId);
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
-        // Earlier records that did not open hold the same key.
+        // Earlier records that could not be decrypted contain the same key.
         database.run(
           `DELETE FROM parked WHERE id <= ? AND doc_id = ? AND gen = ? AND collection_id = ?
            AND ${IS_KEY}`,
@@ -534,7 +533,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
         );
       });
     } catch {
-      // The server is asked for another collection key once, not in every round.
+      // Only the first failure requests the collection key again. Otherwise every sync would do so.
       if (!tried) lookAtGrantsAgain(engine);
       engine.unopenedKeys.set(id, ck);
     }

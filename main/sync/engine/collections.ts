@@ -1,5 +1,5 @@
-// How an owner shares items and takes them back. Somebody who was removed keeps what they could
-// read, and reads nothing new.
+// Shares items and ends their sharing, for the owner. Somebody who was removed keeps what they
+// could read, but can't read anything new.
 
 import { generateCollectionKey } from "../../crypto/keys.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
@@ -23,7 +23,7 @@ import { reconcileMembership } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
-/** If the creation on the server failed, the next call completes it. */
+/** If the server could not create it, the next call tries again. */
 export async function ensureOwnedCollection(
   engine: EngineContext,
   collectionId: string,
@@ -70,7 +70,7 @@ function documentsSentTo({ database }: EngineContext, collectionId: string): str
   return database.column("SELECT doc_id FROM doc_cols WHERE collection_id = ?", collectionId);
 }
 
-/** Makes new keys for the collection and all its documents. */
+/** Makes new keys for the collection and all of its documents. */
 export function stopSharing(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const rule = ruleOf(ownedRow(engine, collectionId));
@@ -84,8 +84,9 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 }
 
 /**
- * Empties the collection's log and fills it under the newest keys alone. Until it is full again
- * people miss documents, so a mark outlives a crash.
+ * Empties the collection's log and sends everything again, encrypted with the newest keys only.
+ * Until that is done, other people lack documents, so a mark makes sure that it continues after a
+ * crash.
  */
 export async function reEncryptCollection(
   engine: EngineContext,
@@ -95,8 +96,8 @@ export async function reEncryptCollection(
   const { database, transport } = engine;
   ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
-  // Whatever has not been read would be lost with the log. The keys to read it come through the
-  // partition's own log.
+  // Records that haven't been read would be lost with the log. The keys for reading them come
+  // through the partition's own log.
   await readPartition();
   const unread = await pullCollections(engine);
   if (unread) throw unread;
@@ -115,7 +116,7 @@ export async function reEncryptCollection(
       const gen = maxGen(engine, docId);
       const dk = loadDocKey(engine, docId, gen);
       if (!dk) continue;
-      // Edits that are on their way may be sealed under an earlier key.
+      // Edits that are waiting to be sent may be encrypted with an earlier key.
       emitAllDkwraps(engine, collectionId, docId);
       const saved = database.readState(docId);
       if (saved) backfill(engine, collectionId, docId, gen, dk, saved.state);

@@ -1,4 +1,4 @@
-// What the engine's modules share.
+// The state that all modules of the engine use.
 
 import { randomBytes } from "node:crypto";
 import { rulesOf } from "../../../shared/document-types.ts";
@@ -15,7 +15,7 @@ import type { EngineTransport, SharedPartition, SyncedStore, SyncEngineOptions }
 const MOST_BATCH_BYTES = 512 * 1024;
 
 export interface EditUnderWay {
-  /** The document was edited once more meanwhile. */
+  /** The document was edited again in the meantime. */
   isDueAgain: boolean;
   ended: Promise<void>;
 }
@@ -37,36 +37,36 @@ export class EngineContext {
   readonly reading: LogReading;
 
   isClosed = false;
-  /** The partition must be read before the store's documents are captured; see reconcile.ts. */
+  /** The log must be read before the store's documents are captured; see reconcile.ts. */
   sweepOwed = false;
-  /** The store was lost and made anew, so nobody has deleted what it lacks. */
+  /** The store was lost and created again, so missing documents weren't deleted. */
   storeLost = false;
-  /** The server holds the partition as shared, and this engine does not. */
+  /** The server treats the partition as shared, but this engine doesn't. */
   refusedAsShared = false;
-  /** How much goes out at once. It shrinks when a slow line did not carry it in time. */
+  /** The size of each request. It becomes smaller if a slow connection needs too long for one. */
   batchBytes = MOST_BATCH_BYTES;
-  /** The grants have been looked at since they may last have changed; see received-collections.ts. */
+  /** Whether the list of received shares is up to date; see received-collections.ts. */
   isScoped = false;
-  /** Collections whose log takes nothing from here until the grant has been looked at again. */
+  /** Collections whose log refuses changes, until the list of shares was read again. */
   readonly closedCollections = new Set<string>();
-  /** Collections that this account may not read any more, until a new grant comes. */
+  /** Collections that this account can't read any more, unless it gets access again. */
   readonly lostCollections = new Set<string>();
-  /** The changes that the log of a collection holds since its owner emptied it. */
+  /** For each collection that its owner has emptied, the changes that its log now contains. */
   readonly refilled = new Map<string, Set<string>>();
-  /** Parked document keys that did not open, each with the collection key that was tried. */
+  /** Document keys that could not be decrypted, each with the collection key that was tried. */
   readonly unopenedKeys = new Map<number, Uint8Array>();
-  /** The log was read to its end in this engine's life. */
+  /** Whether this engine has read the log to its end. */
   isLogRead = false;
-  /** All that the log said has been written into the store. */
+  /** Whether everything from the log has been written into the store. */
   isLogInStore = false;
   /**
-   * Documents that only the log may know. Captured before it is read, each would get a second
-   * history.
+   * Documents that may already be in the log. If they were captured before it is read, each would
+   * get a second history.
    */
   readonly unknown = new Set<string>();
-  /** Parked changes that did not open, with the key that was tried: each key is tried once. */
+  /** Waiting changes that could not be decrypted, each with the document key that was tried. */
   readonly unopenedChanges = new Map<number, Uint8Array>();
-  /** Documents whose capture failed; the next round tries again. */
+  /** Documents whose edits could not be captured. The next sync tries again. */
   readonly uncaptured = new Set<string>();
 
   /** Long documents whose edits the thread is capturing. */
@@ -91,8 +91,8 @@ export class EngineContext {
   }
 
   /**
-   * A new writer's name. Other devices refuse a second change with the same name and number, and a
-   * database that was put back from a backup counts from an old number.
+   * A new name for this device as a writer. Other devices refuse a second change with the same name
+   * and number, and a database that was restored from a backup would use old numbers again.
    */
   freshActor(): string {
     const { actorId = "", nextRunId = () => randomBytes(8).toString("hex") } = this.options;
@@ -104,7 +104,7 @@ export class EngineContext {
   }
 
   report: OnError = (context, error) => {
-    // Work that was under way when the engine closed fails because of that.
+    // When the engine closes, unfinished work fails for that reason only.
     if (this.isClosed) return;
     if (this.options.onError) this.options.onError(context, error);
     else console.error(`[sync] ${context}: ${failureText(error)}`);
@@ -115,7 +115,7 @@ export class EngineContext {
   }
 }
 
-/** The failure as the account's screen shows it. */
+/** The text of the error for the account screen. */
 export function failureText(error: unknown): string {
   if (!(error instanceof Error)) return `Error: ${String(error)}`;
   const isOwn = ["SyncNetworkError", "KeyRotatedError", "WorkspaceKeyError"].includes(error.name);
@@ -123,8 +123,8 @@ export function failureText(error: unknown): string {
 }
 
 /**
- * Whether the device failed (disk full, file busy), so that trying again helps. The content would
- * fail every time.
+ * Whether the device itself has failed, for example because the disk is full, so that trying again
+ * may help. An error in the content would come again each time.
  */
 export function isDeviceFailure(error: unknown): boolean {
   const code = (error as { code?: unknown } | undefined)?.code;
@@ -132,13 +132,13 @@ export function isDeviceFailure(error: unknown): boolean {
 }
 
 /**
- * Knows which documents the engine is writing into the store. If a listener edits one in answer,
- * that edit is captured after the write has been noted.
+ * Knows which documents the engine is writing into the store at the moment. If a listener reacts by
+ * editing one of them, that edit is captured after the write has been noted.
  */
 class EchoGuard {
   readonly #isEdited = new Map<string, boolean>();
 
-  /** Returns the documents that were edited meanwhile. */
+  /** Returns the ids of the documents that were edited during the write. */
   during(ids: string[], write: () => void): string[] {
     for (const id of ids) this.#isEdited.set(id, false);
     try {
@@ -149,7 +149,7 @@ class EchoGuard {
     }
   }
 
-  /** Whether a change is the engine's own, or one that it looks at after its write. */
+  /** Whether the change is the engine's own, or is captured after the present write. */
   takes({ id, origin }: DocumentChange): boolean {
     if (origin === "sync") return true;
     if (!this.#isEdited.has(id)) return false;

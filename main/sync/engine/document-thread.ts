@@ -1,4 +1,4 @@
-// The worker thread that edits and merges long documents; engine-thread.ts hands it the work.
+// The thread that edits and merges long documents. engine-thread.ts sends it the work.
 
 import { parentPort } from "node:worker_threads";
 import { withBytesShared } from "../../lib/idle-thread.ts";
@@ -7,7 +7,7 @@ import { sealChanges } from "./log-records.ts";
 import { OpenDocuments } from "../merging/open-documents.ts";
 
 const documents = new OpenDocuments({ keepsMerged: true });
-/** Texts on their way here, by document. */
+/** The parts of texts that are still arriving, by document. */
 const arriving = new Map<string, string>();
 
 parentPort!.on("message", (task: ThreadTask) => {

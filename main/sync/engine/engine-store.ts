@@ -1,10 +1,11 @@
-// The engine's own database: the CRDT state of every document, what waits to be sent, and how far
-// the log was read. It outlives engines. Stamps keep foreign state out: positions mean something in
-// one log only, and another account's documents must never get here.
+// The engine's own database. It contains the CRDT state of every document, the changes that wait to
+// be sent, and the position up to which the log was read. It is kept when the engine closes. Stamps
+// make sure that it is only used for one log and one account, because its positions mean nothing in
+// another log, and documents must never reach another account.
 //
-// The documents themselves are in another file, and a crash can come between the two. `behind` says
-// from which state the store's copy was made, while that is not the newest. Without it, an older
-// copy would look like an edit that takes back what others wrote.
+// The documents themselves are in another file, and a crash can come between two writes. If the
+// store's copy of a document isn't made from the newest state, `behind` says from which one it is.
+// Without this, the older copy would look like an edit that undoes what others have written.
 
 import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
@@ -77,7 +78,7 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS behind (doc_id TEXT PRIMARY KEY, heads TEXT, mark TEXT);
 `;
 
-/** What is sealed under the vault key, or of no use without that. */
+/** The tables that can't be used without the vault key. */
 const SEALED = [
   "outbox",
   "collection_outbox",
@@ -89,7 +90,7 @@ const SEALED = [
   "parked",
 ];
 
-/** Names the log that a read position belongs to. */
+/** Identifies the log to which a position belongs. */
 export function partitionStamp(workspaceId: string, owner?: string): string {
   return `${owner ?? ""}|${workspaceId}`;
 }
@@ -118,8 +119,8 @@ export class EngineStore {
 
   constructor(database: string | SqlDriver) {
     this.#database = resolveDatabase(database);
-    // After a power cut, an edit that was sent and forgotten would be captured again, and count
-    // twice.
+    // If a power cut removed the note that an edit was sent, the edit would be captured again and
+    // appear twice.
     this.#database.exec("PRAGMA synchronous = FULL;");
     this.transaction(() => {
       this.#dropOtherMake();
@@ -129,8 +130,8 @@ export class EngineStore {
   }
 
   /**
-   * The database of an old profile may have fewer columns. The documents are in the store and the
-   * rest is in the log, so both are read again.
+   * The database of an earlier version may have fewer columns. It is deleted, because the documents
+   * are in the store and everything else is in the log.
    */
   #dropOtherMake(): void {
     const columns = this.all<{ name: string }>("SELECT name FROM pragma_table_info('crdt_docs')");
@@ -147,8 +148,8 @@ export class EngineStore {
   }
 
   /**
-   * A transaction that a power cut may undo. Waiting for the disk takes longer than most of what is
-   * written.
+   * A transaction that a power cut may undo. Waiting for the disk would take longer than most
+   * writes.
    */
   quickTransaction<T>(work: () => T): T {
     if (this.#database.inTransaction) return this.transaction(work);
@@ -160,7 +161,7 @@ export class EngineStore {
     }
   }
 
-  /** Waits until all quick transactions are safe. */
+  /** Waits until the disk has stored all quick transactions. */
   flush(): void {
     this.setMeta("flushed", "");
   }
@@ -183,13 +184,13 @@ export class EngineStore {
 
   // Stamps
 
-  /** A database without a stamp belongs to the account that opens it. */
+  /** A database without a stamp gets that of the account that opens it. */
   enforceAccountStamp(accountId: string, earlierAccounts: string[] = []): void {
     const stamped = this.getMeta("accountId");
     if (stamped === accountId) return;
     this.transaction(() => {
-      // The user's erased account wrote these histories. Without them, edits of two devices could
-      // not be merged.
+      // These histories belong to the user's deleted account. They are kept, because edits of two
+      // devices could not be merged without them.
       if (stamped !== undefined && earlierAccounts.includes(stamped)) this.#beginNewLog();
       else if (stamped !== undefined) this.clearLocalState();
       this.setMeta("accountId", accountId);
@@ -210,8 +211,8 @@ export class EngineStore {
   }
 
   /**
-   * Nobody can open what is sealed under an earlier vault key. It is dropped, and the documents,
-   * which are all here, are sent again.
+   * Data that was encrypted with an earlier vault key can't be read any more. It is deleted, and
+   * all documents are sent again from the store.
    */
   enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
     const stamp = createHash("sha256").update("sync key").update(vaultKey).digest("hex");
@@ -220,8 +221,8 @@ export class EngineStore {
     this.transaction(() => {
       if (stamped !== undefined) {
         this.#beginNewLog();
-        // With a key made here, nothing that the server has dropped is of use. With one from
-        // another device, a whole copy must bring it.
+        // If the key was made here, changes that the server has deleted don't matter. If it comes
+        // from another device, they have to come with a complete copy.
         if (isKeyNew) this.setMeta("snapshotHydrated", "1");
       }
       this.setMeta("keyStamp", stamp);
@@ -245,7 +246,7 @@ export class EngineStore {
     for (const table of this.#tablesWith("")) this.run(`DELETE FROM ${table}`);
   }
 
-  /** Forgets everything that is known of the documents. */
+  /** Deletes everything about these documents. */
   forgetDocuments(ids: string[]): void {
     const tables = this.#tablesWith("doc_id");
     this.transaction(() => {
@@ -276,7 +277,7 @@ export class EngineStore {
     this.run("DELETE FROM meta WHERE key = ?", key);
   }
 
-  /** Marks whose names begin like this, each by the rest of its name. */
+  /** The marks whose names begin like this, each with the rest of its name. */
   marksFrom(beginning: Mark): { rest: string; value: string }[] {
     return this.all(
       "SELECT substr(key, ?) AS rest, value FROM meta WHERE substr(key, 1, ?) = ? ORDER BY key",
@@ -296,7 +297,7 @@ export class EngineStore {
 
   // Documents
 
-  /** Writes large values in small steps ahead of their transaction, so that nobody has to wait. */
+  /** Writes large values in steps before their transaction, so that other work can run. */
   keepAhead(docId: string, values: Uint8Array[]): Promise<void> {
     return this.#long.keepAhead(docId, values);
   }
@@ -309,7 +310,7 @@ export class EngineStore {
     return row && { state: this.#long.read(row.state), isDeleted: row.is_deleted === 1 };
   }
 
-  /** The state as it is stored. No two states are stored alike, so this shows a change. */
+  /** The state as it is stored. This is different for every state, so it shows changes. */
   storedState(docId: string): StoredBytes | undefined {
     const sql = "SELECT state FROM crdt_docs WHERE doc_id = ?";
     return this.column<StoredBytes>(sql, docId)[0];
@@ -367,8 +368,9 @@ export class EngineStore {
   // Documents whose copy in the store is not the newest state
 
   /**
-   * What the store's copy was made from, while that is not the newest state: an empty list when
-   * there is no copy, null when nobody knows. Undefined when the copy is up to date.
+   * The version from which the store's copy was made, if that isn't the newest state. An empty list
+   * means that there is no copy, and null that the version is unknown. Undefined if the copy is up
+   * to date.
    */
   behind(docId: string): Heads | null | undefined {
     const sql = "SELECT heads FROM behind WHERE doc_id = ?";
@@ -384,7 +386,7 @@ export class EngineStore {
     );
   }
 
-  /** Names the write that is about to bring the store's copy up to date. */
+  /** Stores the mark of the write that will bring the store's copies up to date. */
   announceWrite(docIds: string[], mark: string): void {
     this.transaction(() => {
       for (const id of docIds) this.run("UPDATE behind SET mark = ? WHERE doc_id = ?", mark, id);
@@ -400,7 +402,7 @@ export class EngineStore {
     this.run("DELETE FROM behind WHERE doc_id = ?", docId);
   }
 
-  /** With `unknown`, also those whose copy was never compared with the state. */
+  /** With `unknown`, this includes documents whose copy was never compared with the state. */
   behindIds({ unknown }: { unknown: boolean }): string[] {
     return this.column(`SELECT doc_id FROM behind ${unknown ? "" : "WHERE heads IS NOT NULL"}`);
   }
@@ -420,7 +422,7 @@ export class EngineStore {
     );
   }
 
-  /** What waits for a collection's log or, without an id, for the partition's own. */
+  /** The queue for a collection's log or, without an id, for the partition's own. */
   outbox(collectionId?: string) {
     const isOwn = collectionId === undefined;
     const rows = isOwn ? "outbox WHERE true" : "collection_outbox WHERE collection_id = ?";

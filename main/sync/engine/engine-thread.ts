@@ -1,5 +1,5 @@
-// For a text as long as a book, the CRDT library takes a good part of a second over one letter, and
-// many seconds over a picture. Such work runs on a thread.
+// Runs long work of the CRDT library in a thread. In a text as long as a book, the library needs a
+// good part of a second for one letter, and many seconds for a picture.
 
 import { extname } from "node:path";
 import { partsOfText, piecesOf } from "../../../shared/long-addresses.ts";
@@ -15,7 +15,7 @@ const THREAD_FILE = new URL(`./document-thread${extname(import.meta.url)}`, impo
 
 export type ThreadTask =
   | { kind: "letters"; docId: string; letters: string }
-  /** The text was sent before, in pieces. */
+  /** The text has already been sent in parts. */
   | { kind: "edit"; edit: Edit; bodyLength: number; vaultKey: Uint8Array }
   | { kind: "merge"; merge: DocumentMerge };
 
@@ -27,9 +27,9 @@ export interface LongMerged {
 export type ThreadAnswer =
   { kind: "letters" } | { kind: "edit"; edited: Edited } | ({ kind: "merge" } & LongMerged);
 
-/** Whether a merge takes long: it reads the kept history, the text, and what is new. */
+/** Whether merging takes long. It depends on the stored history, the text and the new changes. */
 export function isLong(savedBytes: number, text = "", changes: Uint8Array[] = []): boolean {
-  // Repeated words leave few bytes and cost as much; changes cost the most.
+  // Repeated words take few bytes but as much time as others, and changes take the most.
   const newBytes = changes.reduce((sum, { length }) => sum + length, 0);
   return savedBytes + text.length / 2 + 2 * newBytes > LONG_BYTES;
 }
@@ -44,7 +44,7 @@ export class EngineThread {
   async edit(edit: Edit, vaultKey: Uint8Array): Promise<Edited> {
     const { docId, snapshot } = edit;
     const body = snapshot?.body ?? "";
-    // A picture that is handed over in one piece would keep the host waiting.
+    // In parts, because sending a whole picture at once would block the host.
     for (const piece of piecesOf(body)) {
       for (const letters of partsOfText(piece)) {
         await this.#thread.run({ kind: "letters", docId, letters });

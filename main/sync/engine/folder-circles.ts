@@ -1,11 +1,11 @@
-// Moves that can't stay as they are. Every device that meets one writes the same change, so it
-// counts once.
+// Undoes moves that can't stay. Every device that notices one writes exactly the same change, so it
+// only counts once.
 //
-// Two devices can move two folders into each other. Neither would be in the tree any more, nor in
-// its share. So the folder whose id comes first goes back to where it was.
+// Two devices can move two folders into each other. Then neither of them is in the tree or in its
+// share any more. So the folder whose id comes first goes back to where it was.
 //
-// A guest can move a note out of what is shared with them. Only its owner may take it away from the
-// others, so it goes back.
+// A guest can move a note out of a shared folder. Only the owner may take it away from the others,
+// so it goes back.
 
 import type { Document } from "../../../shared/documents.ts";
 import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
@@ -24,7 +24,7 @@ export interface MovedBack extends StoreWrite {
   written: NewState;
 }
 
-/** Saves the folder that goes back. The caller sends its change. */
+/** Stores the folder that goes back. The caller has to send the change. */
 export function openCircle(
   engine: EngineContext,
   docId: string,
@@ -87,7 +87,7 @@ function moveBack(
   return { docId, shape, written };
 }
 
-/** The folder and all that it lies in. In a circle, each comes once. */
+/** The folder and all folders around it. If they form a circle, each is in the list once. */
 function pathFrom(engine: EngineContext, folderId: string): string[] {
   const path: string[] = [];
   for (let id: string | undefined = folderId; id !== undefined && !path.includes(id);) {

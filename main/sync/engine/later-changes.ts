@@ -1,5 +1,5 @@
-// Whether something was written into a partition after somebody had seen it. Whoever deletes a
-// workspace says how far they had read.
+// Tells whether a partition has changed since a certain position. When a device deletes a
+// workspace, it notes up to where it had read.
 
 import { epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
@@ -7,7 +7,7 @@ import { openRecord } from "../records/log-record.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared" | "isLostEpoch">;
 
-/** "pruned" when the server no longer has all of it, undefined when a part does not open. */
+/** "pruned" if the server has deleted some. Undefined if some can't be decrypted. */
 export async function documentsChangedSince(
   { transport, vaultKey, workspaceId, shared, isLostEpoch }: Log,
   { upTo, by }: { upTo: number; by: string },

@@ -1,5 +1,5 @@
-// Where the reading of the partition's log stands. It goes on ahead of long merges. The position
-// that is kept follows when they are done.
+// The position up to which the partition's log was read. Reading continues while long changes are
+// being merged, but the stored position only follows when these are finished.
 
 import type { LogIdentity } from "../client/partitions.ts";
 import type { EngineStore } from "./engine-store.ts";
@@ -7,15 +7,15 @@ import type { Mark } from "./marks.ts";
 
 export class LogReading {
   readonly #database: EngineStore;
-  /** Documents whose long changes are being merged while the log is read on. */
+  /** Documents with long changes that are still being merged while reading continues. */
   readonly late = new Map<string, Promise<void>>();
-  /** The changes that the log holds since it began anew. The others are sent again. */
+  /** The changes in a log that the server has begun again. All others are sent again. */
   held: Set<string> | undefined;
-  /** How far the server had pruned the log when it was last read. */
+  /** Up to which position the server had deleted the log at the last reading. */
   floor = 0;
-  /** All of this device's own records up to here were read, or sent by this engine. */
+  /** Up to here, this device's own records were either read or sent by this engine. */
   #ownUntil: number | undefined;
-  /** How many records this engine has sent since then that the reading has not passed. */
+  /** How many records this engine has sent since then that haven't been passed by the reading. */
   #sentSince = 0;
   #ahead: number | undefined;
   #lateFailure: Error | undefined;
@@ -24,7 +24,7 @@ export class LogReading {
     this.#database = database;
   }
 
-  /** Fails once after a late merge did. The reading then begins again from the kept position. */
+  /** Where to read on. Throws once after a long merge has failed, and then starts further back. */
   begin(): number {
     const failure = this.#lateFailure;
     this.#lateFailure = undefined;
@@ -38,7 +38,7 @@ export class LogReading {
     else this.#database.setCursor("changeCursor", position);
   }
 
-  /** To be called whenever a late merge is done. */
+  /** Call this whenever a long change has been merged. */
   catchUp(): void {
     if (this.late.size > 0 || this.#ahead === undefined) return;
     this.#database.setCursor("changeCursor", this.#ahead);
@@ -50,7 +50,7 @@ export class LogReading {
     this.#lateFailure = error;
   }
 
-  /** From this position on, the log may be read without this device's own records. */
+  /** After this position, this device's own records needn't be read. */
   get ownUntil(): number | undefined {
     const first = this.#database.getMeta("ownUntil");
     if (first === undefined || this.#ownUntil === undefined) return undefined;
@@ -64,7 +64,7 @@ export class LogReading {
     this.#sentSince = 0;
   }
 
-  /** The next reading takes this device's own records, too. */
+  /** The next reading includes this device's own records. */
   readOwnAgain(): void {
     this.#ownUntil = undefined;
   }
@@ -73,14 +73,14 @@ export class LogReading {
     this.#sentSince += records;
   }
 
-  /** Notes that the server left out own records. False when this engine did not send them all. */
+  /** Counts own records that the server left out. False if this engine hasn't sent all of them. */
   passOwn(records: number): boolean {
     this.#sentSince -= records;
     return this.#sentSince >= 0;
   }
 }
 
-/** Whether the server has begun its log anew, as after it was put back from a backup. */
+/** Whether the server has begun a new log, for example because it was restored from a backup. */
 export function isOtherLog(page: LogIdentity & { latest: number }, cursor: number): boolean {
   return page.isOther === true || page.latest < cursor;
 }
@@ -91,16 +91,16 @@ export function keepHead(database: EngineStore, mark: Mark, { head }: LogIdentit
 }
 
 /**
- * The next reading expects what was pushed. If it went to another log than the one that was read
- * last, the newest record that was known before shows that.
+ * Stores the newest record after sending. If the records went to another log than the one that was
+ * read last, the old value stays, and the next reading notices the difference.
  */
 export function keepPushed(database: EngineStore, mark: Mark, answer: LogIdentity): void {
   if (!answer.isOther) keepHead(database, mark, answer);
 }
 
 /**
- * The server numbers the records of a log in a row. What it leaves out would never be asked for
- * again, so nothing behind a hole is taken.
+ * Throws if records are missing. The server numbers them without gaps, and a record that is skipped
+ * once would never be requested again.
  */
 export function checkWhole(
   { changes, latest }: { changes: { seq: number }[]; latest: number },

@@ -1,4 +1,4 @@
-// Puts records for the partition's log into the queue, sealed under the vault key.
+// Encrypts records with the vault key and adds them to the queue for the partition's log.
 
 import { toBase64 } from "../../crypto/encodings.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
@@ -18,9 +18,9 @@ export function emitPersonal(
 }
 
 /**
- * After a change of the account's key, documents that others had shared are copies of its own.
- * Devices need to know which collection brought them, or they refuse them when they are shared
- * again.
+ * After the account got another key, documents that others had shared become the account's own
+ * copies. Devices need to know from which collection they came. Otherwise they refuse them if they
+ * are shared again.
  */
 function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
   const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";

@@ -1,12 +1,12 @@
-// Every mark in a sync database: what an engine must still know after a crash. The compiler refuses
-// a mark that is not listed here.
+// All marks in a sync database: notes that an engine still needs after a crash. The compiler
+// refuses marks that aren't in this list.
 //
-// A position is a record's number in the log on the server. Marks that end in a colon are kept for
-// each collection, document or workspace.
+// A position is a record's number in the log on the server. If the name of a mark ends with a
+// colon, there is one such mark for each collection, document or workspace.
 
 /**
- * What ends a mark, unless its module clears it before: another log, another key of the account, or
- * another account. What ends one kind ends those before it.
+ * What deletes a mark, unless its module does so earlier: another log, another key of the account,
+ * or another account. Each of these also deletes the marks of the kinds before it.
  */
 export type Lifetime = "log" | "key" | "account";
 
@@ -14,50 +14,50 @@ export const MARKS = {
   // These say whose the database is. An engine sets them when it opens it, and nobody clears them.
   /** Under another account, everything in here goes. */
   accountId: "account",
-  /** The log: its owner and workspace. Under another one, the reading begins anew. */
+  /** The owner and the workspace of the log. If they change, reading starts again. */
   partition: "account",
-  /** A fingerprint of the account's key. Under another one, what was sealed goes. */
+  /** A hash of the account's key. If it changes, data encrypted with the old key is deleted. */
   keyStamp: "account",
-  /** The document store that the states were compared with (reconcile.ts). */
+  /** The id of the document store with which the states were compared (reconcile.ts). */
   storeId: "account",
-  /** Means nothing. Writing it waits until the disk has all that came before. */
+  /** Has no meaning. Writing it waits until the disk has stored everything before. */
   flushed: "account",
 
   // How far the log has been read.
-  /** All records up to here are taken in. Moved by pull.ts and by a copy that comes in. */
+  /** All records up to here are merged. Moved by pull.ts, and when a copy is installed. */
   changeCursor: "log",
   /** Names the newest record of the log that was read last (log-reading.ts). */
   logHead: "log",
-  /** Up to here, this device's own records are wanted too (log-reading.ts). */
+  /** Up to here, this device's own records have to be read as well (log-reading.ts). */
   ownUntil: "log",
-  /** The server has dropped records up to here that were never read, so a whole copy is needed. */
+  /** The server has deleted unread records up to here, so a complete copy is needed. */
   strandedFloor: "log",
   /**
-   * 1 while a copy that came in, or a key made here, covers a gap in the log. Cleared at the next
-   * record.
+   * 1 if a copy, or a key that was made here, makes up for the missing records. Deleted with the
+   * next record.
    */
   snapshotHydrated: "log",
-  /** Once the log is read up to here, all histories are sent again (resend.ts). */
+  /** When the log has been read up to here, all histories are sent again (resend.ts). */
   reemitAfter: "log",
-  /** Positions of records that did not open, by device (other-keys.ts). */
+  /** The positions of records that could not be decrypted, by device (other-keys.ts). */
   unopened: "log",
 
   // Work that a crash must not end
-  /** The store's documents wait until the log has been read (reconcile.ts). */
+  /** The store's documents are captured only after the log has been read (reconcile.ts). */
   sweepOwed: "account",
-  /** For a log that was pruned up to here, all histories have been sent again (resend.ts). */
+  /** After the log was deleted up to here, all histories were sent again (resend.ts). */
   refilledFloor: "account",
-  /** A folder has moved, so its documents may belong to other shares now (routing.ts). */
+  /** A folder was moved, so its documents may now belong to other shares (routing.ts). */
   membershipDue: "account",
 
   // For each collection, by its id
   /** How far its log has been read (collection-log.ts). */
   "col:": "key",
-  /** Names the newest record of its log that was read last (collection-log.ts). */
+  /** Identifies the newest record of its log at the last reading (collection-log.ts). */
   "colhead:": "key",
   /** The account that shares it (collection-keys.ts). */
   "colowner:": "key",
-  /** When its key was made: of two keys the later one counts (collection-keys.ts). */
+  /** When its key was made. Of two keys, the later one is used (collection-keys.ts). */
   "ckmade:": "account",
   /** Its log is being emptied and filled again (collections.ts). */
   "reencrypt:": "key",
@@ -66,11 +66,11 @@ export const MARKS = {
    * ids that are left (collection-log.ts).
    */
   "refill:": "account",
-  /** The user gives it back, and the server may not know yet (received-collections.ts). */
+  /** The user leaves the share, but the server may not know yet (received-collections.ts). */
   "leaving:": "account",
-  /** The ids of its documents that were the account's own before (received-collections.ts). */
+  /** Documents in it that were the account's own before (received-collections.ts). */
   "copy:": "account",
-  /** By collection and document: the key under which the owner took it out (collection-log.ts). */
+  /** For each document that the owner removed: the key's generation (collection-log.ts). */
   "out:": "account",
   "memo:": "account",
 } as const satisfies Record<string, Lifetime>;

@@ -1,24 +1,24 @@
-// Two devices of one account can end up with different keys, as when one was set up anew while the
-// other was away. Each then skips what the other writes.
+// Notices devices of the account that use another key, for example because one was set up again
+// while the other was offline. Each of the two can't read what the other writes.
 
 import type { RemoteChange } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";
 
-/** A device has another key when this many records don't open. A single one may be damaged. */
+/** A device has another key if this many records can't be decrypted. One may be damaged. */
 const ENOUGH = 2;
 
-/** The places in the log of each device's last records that did not open. */
+/** For each device, the positions of its last records that could not be decrypted. */
 type Unopened = Record<string, number[]>;
 
-/** A device whose records open again is forgotten here. */
+/** If later records of a device can be decrypted again, it is removed here. */
 export function noteUnopened(
   { database, shared }: EngineContext,
   changes: readonly RemoteChange[],
   opened: ReadonlySet<RemoteChange>,
 ): void {
-  // Earlier records may be older than the key.
+  // Records before this position may be older than the key.
   const since = database.getMeta("ownUntil");
-  // Members of a shared workspace may write what nobody can open.
+  // In a shared workspace, any member may write records that can't be decrypted.
   if (since === undefined || shared) return;
   const before = database.getMeta("unopened");
   const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
@@ -27,7 +27,7 @@ export function noteUnopened(
     if (opened.has(change)) unopened.delete(deviceId);
     else if (seq > Number(since)) {
       const known = unopened.get(deviceId) ?? [];
-      // A record that is read again after a failure counts once.
+      // A record may be read again after a failure, but only counts once.
       if (!known.includes(seq)) unopened.set(deviceId, [...known, seq].slice(-ENOUGH));
     }
   }

@@ -1,5 +1,5 @@
-// A whole partition in one record, for another device, a backup file, or a device whose log was
-// pruned. Installing it takes nothing away.
+// A copy of a whole partition, for another device, for a backup file, or for a device that has
+// missed deleted changes. Installing it never removes anything.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
@@ -53,8 +53,8 @@ export function snapshotPayload(
 }
 
 /**
- * A device that lost its sync state may wait for a copy before it captures anything. A backup made
- * until then needs its documents, too.
+ * A device that has lost its sync state may wait for a copy before it captures its documents. If it
+ * makes a backup before that, these documents have to be included.
  */
 function* uncapturedStates(engine: EngineContext): Generator<{ docId: string; state: Uint8Array }> {
   const { database, store, actor } = engine;
@@ -80,10 +80,11 @@ export async function applySnapshotPayload(
 
   const { database } = engine;
   const { sharing } = payload;
-  // Documents can be edited as soon as they are here. A shared one would then be taken for private.
+  // Documents can be edited as soon as they are stored. Without this information, a shared one
+  // would count as private.
   if (sharing) {
     database.transaction(() => addSharing(engine, sharing));
-    // What others shared may have ended since.
+    // Other people may have ended their shares since the copy was made.
     lookAtGrantsAgain(engine);
   }
   const cursor = database.getCursor("changeCursor");
@@ -101,14 +102,14 @@ export async function applySnapshotPayload(
   return { docs: payload.docs.length, upToSeq: payload.upToSeq };
 }
 
-/** One by one, since a whole partition at once would fill the memory. */
+/** One document at a time, because all of them together could fill the memory. */
 function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]> {
   for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
 }
 
 /**
- * The copy stands in for a part of the log that the server may have dropped. What only this device
- * knows of that would reach nobody any more.
+ * The copy replaces a part of the log that the server may have deleted. So changes that are missing
+ * in the copy are sent again, or they would never reach other devices.
  */
 async function sendWhatItLacks(
   engine: EngineContext,
@@ -118,7 +119,7 @@ async function sendWhatItLacks(
   const copies = new Map(docs.map(({ docId, state }) => [docId, state]));
   await inSlices(engine, held, (docId) => {
     const saved = engine.database.readState(docId)?.state;
-    // What others share has a log of its own.
+    // Documents that others share have a log of their own.
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
     const copy = copies.get(docId);
     const known = new Set(copy === undefined ? [] : changesOf(fromBase64(copy)).map(hashOf));
@@ -127,7 +128,7 @@ async function sendWhatItLacks(
   if (engine.isClosed) throw new Error("the sync engine was closed");
 }
 
-/** Rows that are here already win. */
+/** Adds the information about shares. Existing entries stay as they are. */
 function addSharing(
   engine: EngineContext,
   { registry, docKeys, membership, docCols }: NonNullable<SnapshotPayload["sharing"]>,

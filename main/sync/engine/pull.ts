@@ -1,6 +1,6 @@
-// Reads the partition's log from where this device stands. The position moves when everything
-// before it is kept here, since the server may forget what was read. The reading goes on ahead of
-// long merges.
+// Reads new records of the partition's log. The position only moves when everything before it is
+// stored, because the server may delete what was read. Reading continues while long changes are
+// being merged.
 
 import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
@@ -14,8 +14,8 @@ export async function pull(engine: EngineContext): Promise<void> {
   let hasSkipped = false;
   while (!engine.isClosed) {
     const cursor = reading.begin();
-    // A database that is new, or was put back from a backup, lacks this device's own earlier
-    // changes. So the first reading takes them, too.
+    // A new database, or one from a backup, lacks earlier changes of this device itself. So the
+    // first reading includes them.
     const { ownUntil } = reading;
     const withoutOwn = ownUntil !== undefined && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
@@ -25,7 +25,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     if (engine.isClosed) return;
     const isOther = isOtherLog(page, cursor);
     const isBehind = page.floor > cursor;
-    // A member's log begins where the sharing did.
+    // For a member, the log begins where the sharing has begun.
     if (!withoutOwn && !isOther && !isBehind) checkWhole(page, cursor, { isPart: !!shared?.owner });
     if (!withoutOwn) reading.hasReadOwn(page.latest);
     reading.floor = page.floor;
@@ -47,7 +47,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     if (withoutOwn) {
       const end = last?.seq ?? page.latest;
       if (!reading.passOwn(end - cursor - page.changes.length)) {
-        // Another computer writes under this one's name, as after the profile was copied.
+        // Another computer uses the same device name, for example because the profile was copied.
         reading.moveTo(Math.max(ownUntil, page.floor));
         reading.readOwnAgain();
         continue;
@@ -61,14 +61,14 @@ export async function pull(engine: EngineContext): Promise<void> {
     const keys = await epochKeys(engine, page.changes);
     await ingestChanges(engine, page.changes, keys, (documents) => takeOutLate(engine, documents));
     if (engine.isClosed) return;
-    // A parked batch may have come further meanwhile.
+    // Stored changes of the closed workspace may have moved the position in the meantime.
     const reached = Math.max(last.seq, database.getCursor("changeCursor"));
     reading.moveTo(reached);
     if (reached >= page.latest) return;
   }
 }
 
-/** Merges long changes apart, so that the others don't wait for them. */
+/** Merges long changes separately, so that the others don't have to wait. */
 function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>): void {
   if (!engine.isLogRead) return;
   const { reading } = engine;
@@ -88,11 +88,11 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
   }
 }
 
-/** Reads a log that the server has begun anew. The devices send again what it has lost. */
+/** Reads a new log of the server from the beginning. The devices send again what it lacks. */
 async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void> {
   const { database, reading, shared } = engine;
   const { latest, floor } = page;
-  // The server may have lost epochs, and use their numbers again for other keys.
+  // The server may have lost epochs and use their numbers for other keys.
   await shared?.keyring.refresh();
   if (engine.isClosed) return;
   database.transaction(() => {
@@ -105,7 +105,7 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
   reading.readOwnAgain();
 }
 
-/** Goes on behind records that the server has dropped. False when only a whole copy helps. */
+/** Continues after records that the server has deleted. False if a complete copy is needed. */
 function skipGap(engine: EngineContext, cursor: number, floor: number): boolean {
   const { database, options } = engine;
   const isCovered = database.getCursor("snapshotHydrated") > 0;

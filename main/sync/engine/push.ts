@@ -1,5 +1,5 @@
-// Sends what waits in the outboxes, oldest first. A row leaves when the server has it; sent twice
-// it does no harm.
+// Sends the waiting records, the oldest first. Each is removed when the server has it. If one is
+// sent twice, that does no harm.
 
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
@@ -11,7 +11,7 @@ import { keepPushed } from "./log-reading.ts";
 import type { SharedPartition } from "./types.ts";
 
 const LEAST_BATCH_BYTES = 16 * 1024;
-/** A server that refuses this many records one by one refuses them all. */
+/** If the server refuses this many single records, it would refuse all of them. */
 const MOST_REFUSED = 5;
 
 export function pushPersonal(
@@ -28,13 +28,13 @@ export function pushPersonal(
 }
 
 interface Push {
-  /** The partition's own log when absent. */
+  /** If absent, the partition's own log. */
   collectionId?: string;
   send: (blobs: Uint8Array[]) => Promise<void>;
   afterBatch?: () => Promise<void>;
 }
 
-/** As many as fit into one batch, but at least one. */
+/** As many records as fit into one request, but at least one. */
 function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
   let sum = 0;
   const end = waiting.findIndex(({ bytes }, at) => (sum += bytes) > most && at > 0);
@@ -42,8 +42,8 @@ function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
 }
 
 /**
- * A record that the server refuses even alone stays queued, and the others go. Returns why the
- * first one was refused.
+ * Sends a queue. If the server refuses a single record, this one stays in the queue and the others
+ * are sent. Returns the error for the first record that was refused.
  */
 export async function pushOutbox(
   engine: EngineContext,
@@ -74,14 +74,14 @@ export async function pushOutbox(
     after = batch.at(-1)!.id;
     const rows = await outbox.read(batch[0]!.id, after);
     if (rows.length === 0 || engine.isClosed) continue;
-    // After a power cut, an edit that was sent and forgotten would be captured again, and count
-    // twice.
+    // If a power cut removed the note that an edit was sent, the edit would be captured again and
+    // appear twice.
     engine.database.flush();
     await nextTurn();
     try {
       await sendRows(rows);
     } catch (error) {
-      // The batch was too much for this line, so the next round begins with less.
+      // The request was too long for this connection, so the next sync sends smaller ones.
       if (error instanceof SyncNetworkError && error.kind === "timeout") {
         engine.batchBytes = Math.max(engine.batchBytes / 2, LEAST_BATCH_BYTES);
       }
@@ -92,7 +92,7 @@ export async function pushOutbox(
   return refused[0];
 }
 
-/** Whether the server found the records too large or malformed. Fewer at once may pass. */
+/** Whether the server refuses the content or its size, so that fewer records may succeed. */
 function isAboutContent(error: unknown): error is SyncApiError {
   return error instanceof SyncApiError && [400, 413, 422].includes(error.status);
 }
@@ -104,15 +104,15 @@ const KEYS_BEHIND =
   "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
 
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  // A workspace that was made private again is sealed for this account alone. The server could know
-  // a key that it offers now.
+  // A workspace that is private again is encrypted for this account only. If the server now offers
+  // a key for it, the server may know that key.
   if (!engine.shared || engine.shared.isPrivate) {
     try {
       await pushPrivate(engine, rows);
     } catch (error) {
       if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
         engine.refusedAsShared = true;
-        // The workspace became private here when the server once said so by mistake.
+        // This workspace has become private here because the server had said so by mistake.
         if (engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
       }
       throw error;
@@ -121,7 +121,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
   }
   const { shared } = engine;
   const { keyring, owner } = shared;
-  // Somebody who was removed and let in again still has the old keys here.
+  // If this account was removed and let in again, the keys here are old.
   if (owner && !(await keyring.current())) await keyring.refresh();
   try {
     await pushShared(engine, shared, rows);
@@ -133,8 +133,8 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
 }
 
 /**
- * Seals the records right before they go out. Somebody who was removed since the edit may know the
- * key from then.
+ * Encrypts the records just before they are sent. Somebody who was removed since the edit may know
+ * the key from that time.
  */
 async function pushShared(
   engine: EngineContext,
@@ -153,8 +153,8 @@ async function pushShared(
 }
 
 /**
- * One key seals all logs of the account. So each record names its log: otherwise the server could
- * move a record from a private workspace into a shared one.
+ * All logs of the account are encrypted with the same key. So each record contains the name of its
+ * log. Otherwise the server could move a record from a private workspace into a shared one.
  */
 async function pushPrivate(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
   const { vaultKey, workspaceId: log } = engine;

@@ -1,5 +1,5 @@
-// What others share with this account: what belongs into this workspace, and how it leaves the
-// device without being deleted for anybody.
+// The shares of other people in this workspace. When one ends, its documents are removed from this
+// device without being deleted for the others.
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
@@ -23,12 +23,12 @@ import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
 import { noteReceived, sendAgain, sharesReceivedFrom, sharesSentTo } from "./routing.ts";
 
-/** Asks what others share with this account. True when it may now read or write something else. */
+/** Reads what others share with this account. Returns whether its access has changed. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
   const { transport, shared, vaultKey, workspaceId, closedCollections } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0);
   if (shared?.owner) {
-    // Single items are not shared inside a workspace that is itself another's.
+    // In a workspace that another account shares, there are no separately shared items.
     for (const row of received) forgetSharedCollection(engine, row.collection_id);
     return received.length > 0;
   }
@@ -44,10 +44,10 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   if (engine.isClosed) return false;
   for (const { collection_id: id } of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
-    // The server takes nothing more and lists no grant, so these edits will reach nobody.
+    // The server refuses changes and lists no share, so these edits will reach nobody.
     if (closedCollections.has(id)) keepUnsent(engine, id);
     if (stopWriting(engine, id)) isChanged = true;
-    // The owner may share the same documents anew, in another collection under another key.
+    // The owner may share the same documents again in another collection with another key.
     if (!isReplaced(engine, id, entries)) continue;
     forgetSharedCollection(engine, id);
     isChanged = true;
@@ -75,11 +75,11 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   return isChanged;
 }
 
-/** Documents that other collections hold as well, once the keys from there are taken. */
+/** Documents that also belong to other collections whose keys have arrived. */
 const HELD_ELSEWHERE = `SELECT doc_id, collection_id FROM doc_membership WHERE collection_id <> ?
   AND (doc_id, collection_id) NOT IN (SELECT doc_id, collection_id FROM parked WHERE ${IS_KEY})`;
 
-/** Whether other collections hold all its documents. The keys from there replace its own. */
+/** Whether other collections contain all its documents. Then their keys replace its own. */
 function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]): boolean {
   const live = new Set(entries.map(({ collectionId }) => collectionId));
   const others = engine.database
@@ -90,8 +90,9 @@ function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]):
 }
 
 /**
- * When an owner has begun anew, their keys are counted from the beginning. An old key with a higher
- * number would seal what is written here, and nobody could open that.
+ * If an owner shares a document again from the beginning, its keys are numbered from 1 again. An
+ * old key with a higher number has to be deleted here. Otherwise it would be used for new changes,
+ * and nobody could decrypt them.
  */
 export function beginKeysAnew(
   { database }: EngineContext,
@@ -104,7 +105,7 @@ export function beginKeysAnew(
     docId,
     collectionId,
   );
-  // If another share of the document lives on, so do its keys.
+  // If the document also belongs to another share that still exists, its keys stay.
   const livesOn = database.get(`${HELD_ELSEWHERE} AND doc_id = ?`, collectionId, docId);
   if (left === 0 || livesOn) return;
   for (const table of ["doc_keys", "doc_key_spares"]) {
@@ -113,8 +114,8 @@ export function beginKeysAnew(
 }
 
 /**
- * Everybody who once had a document knows its id, and could put it into a share of their own. This
- * device would then carry words between them and the people who have shut them out.
+ * Everybody who once had a document knows its id, and could add it to a share of their own. This
+ * device would then pass on text between them and the people who have removed them.
  */
 export function isOfAnotherOwner(
   engine: EngineContext,
@@ -124,14 +125,15 @@ export function isOfAnotherOwner(
   const through = sharesReceivedFrom(engine, docId);
   if (through.includes(collectionId)) return false;
   const owner = ownerOf(engine, collectionId);
-  // An owner whose account was erased comes back under another one.
+  // An owner whose account was deleted may come back with another one.
   const live = through.filter((id) => engine.database.getMeta(`memo:ended:${id}`) === undefined);
   return live.some((id) => ![undefined, owner].includes(ownerOf(engine, id)));
 }
 
 /**
- * Only the account's own log says whose a document is. Somebody may have shared another one under
- * the id of a document that is the account's own. They would get all that is written in it here.
+ * Notes from which share a document came. Only the account's own log can tell whose document it is.
+ * Otherwise somebody could share a document with the id of one that belongs to this account, and
+ * would get everything that is written in it here.
  */
 export function followOrigin(
   engine: EngineContext,
@@ -144,7 +146,7 @@ export function followOrigin(
 const WHY_KEPT =
   "> You can no longer change this for the others, and what you wrote last had not reached them. This copy is yours alone.";
 
-/** If this is cut off, the next refresh completes it. */
+/** If this is interrupted, the next update completes it. */
 export async function leaveCollection(engine: EngineContext, id: string): Promise<void> {
   const { database } = engine;
   if (collectionRow(engine, id)?.own !== 0) throw new Error("This is no longer shared with you.");
@@ -152,7 +154,7 @@ export async function leaveCollection(engine: EngineContext, id: string): Promis
   try {
     await giveBack(engine, id);
   } catch (error) {
-    // The user is told, and may want to stay by the time the server answers.
+    // The user gets an error and may decide to stay before the server answers again.
     if (!engine.isClosed) database.deleteMeta(`leaving:${id}`);
     throw error;
   }
@@ -169,14 +171,14 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  // The account's other devices drop their documents when they hear of it.
+  // The account's other devices remove their documents when they get this record.
   keepUnseen(engine, id);
   emitLeftRecord(engine, id);
   forgetLeft(engine, id);
   engine.database.deleteMeta(`leaving:${id}`);
 }
 
-/** Another device has given the collection back. The account may have got it again since. */
+/** Another device of the account has left the share. The account may have got it again since. */
 export async function followLeaving(engine: EngineContext, id: string): Promise<void> {
   if (collectionRow(engine, id)?.own !== 0) return;
   const entries = await engine.transport.listSharedWithMe();
@@ -190,8 +192,8 @@ function forgetLeft(engine: EngineContext, id: string): void {
 }
 
 /**
- * Edits that never got out become a document of the user's own. Its id is new, since under the old
- * one it would go back to the others one day.
+ * Edits that could not be sent become a document of the user's own. It gets a new id. With the old
+ * one, it could be shared with the others again one day.
  */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
   const waiting = engine.database.all<{ doc_id: string; last: number }>(
@@ -202,15 +204,15 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
     collectionId,
   );
   for (const { doc_id: docId, last } of waiting) {
-    // After a crash, the same name finds the document that was made.
+    // The name is always the same, so after a crash the same document is found again.
     keepOwnDocument(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
   }
   engine.database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
 }
 
 /**
- * Keeps words that the owner has never seen as documents of the user's own: those written after a
- * document was taken out, and those in a copy that never got into the share.
+ * Keeps text that the owner has never received, as documents of the user's own. It was written
+ * after the owner had removed the document, or in a copy that never became part of the share.
  */
 function keepUnseen(engine: EngineContext, collectionId: string): void {
   const copied = JSON.parse(engine.database.getMeta(`copy:${collectionId}`) ?? "[]") as string[];
@@ -232,11 +234,11 @@ function keepUnseen(engine: EngineContext, collectionId: string): void {
   }
 }
 
-/** Makes a document of the user's own from a shared one, once for each name. */
+/** Creates a document of the user's own from a shared one, only once for each name. */
 function keepOwnDocument(engine: EngineContext, docId: string, name: string, preface = ""): void {
   const { store } = engine;
   const document = store.get(docId);
-  // A folder has no words of its own.
+  // A folder contains no text of its own.
   if (!document || document.type === "folder") return;
   const { type, title, body, tags, space } = document;
   const id = idOfOwnDocument(name);
@@ -250,7 +252,8 @@ function idOfOwnDocument(name: string): string {
 }
 
 /**
- * A document in a folder that was taken out as well goes into the user's own copy of that folder.
+ * If its folder was also removed from the share, the document goes into the user's own copy of that
+ * folder.
  */
 function dataOfOwnDocument(engine: EngineContext, { data: original }: Document): DocumentData {
   const { store } = engine;
@@ -290,7 +293,8 @@ function takeGrant(
     if (copied.length > 0) database.setMeta(`copy:${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
     database.deleteMeta(`memo:ended:${collectionId}`);
-    // Edits from the time when nothing could be sent go first, since later ones build on them.
+    // Edits from the time when this account could only read are sent first, because later ones
+    // depend on them.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
   if (role === "viewer") keepUnsent(engine, collectionId);
@@ -305,7 +309,7 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
   }
 }
 
-/** From now on, edits stay on the device. */
+/** From now on, edits of these documents aren't sent. */
 function stopWriting({ database }: EngineContext, collectionId: string): boolean {
   if (database.getMeta(`memo:ended:${collectionId}`) !== undefined) return false;
   database.setMeta(`memo:ended:${collectionId}`, "1");
@@ -327,7 +331,7 @@ function documentsReceivedOnlyFrom({ database }: EngineContext, collectionId: st
   );
 }
 
-/** What others have shared here, and have taken out again one by one. */
+/** Documents that others have shared here and then removed from the share. */
 export function documentsTakenOut({ database }: EngineContext): string[] {
   return database.column(
     "SELECT doc_id FROM doc_membership GROUP BY doc_id HAVING min(out_since) > 0",
@@ -338,7 +342,7 @@ export function lookAtGrantsAgain(engine: EngineContext): void {
   engine.isScoped = false;
 }
 
-/** Looks once in an engine's life whether everything that others share still belongs here. */
+/** Checks once for each engine whether all shares still belong to this workspace. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;
   if (collectionRows(engine).some((row) => row.own === 0)) {
@@ -352,14 +356,14 @@ export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   engine.isScoped = true;
 }
 
-/** Forgets a collection and its documents, once no edits wait for it. */
+/** Removes a share and its documents from this device, unless edits still wait to be sent. */
 function forgetSharedCollection(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
   if (database.get(isWaiting, collectionId)) return;
 
   forgetDocuments(engine, documentsReceivedOnlyFrom(engine, collectionId));
-  // These rows go last, so that a removal that was cut off begins again.
+  // These rows are deleted last. If the removal is interrupted, it starts again.
   database.transaction(() => {
     database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
     database.run(
@@ -376,14 +380,14 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
 }
 
 /**
- * Removes documents from this device only. Their sync state goes first: without its document, it
- * would look like a deletion made here.
+ * Removes documents from this device only. Their sync state is deleted first. Otherwise the missing
+ * documents would look deleted, and would be deleted everywhere.
  */
 export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   const { database, store, echoes } = engine;
   if (ids.length === 0) return;
-  // The documents may come back in an earlier state. Under the same name, a change would then get a
-  // number that was used before.
+  // If the documents come back in an earlier state, new changes would get numbers that were already
+  // used. So this device needs a new writer's name.
   engine.actor = engine.freshActor();
   database.forgetDocuments(ids);
   const failures: unknown[] = [];

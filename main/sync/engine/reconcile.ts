@@ -1,20 +1,21 @@
-// Catches up with edits that no engine heard of: from before the account existed, from while it was
-// signed out, or those whose capture failed. What the store lacks counts as deleted, here and then
-// on every device, so that must be certain.
+// Finds edits that no engine has noticed: from the time before the account existed, from the time
+// when the user was signed out, or after a failed capture. A document that is missing in the store
+// counts as deleted, and is then deleted on every device. So it must be certain that somebody has
+// really deleted it.
 
 import { captureDeletion, captureFound, isUnknown } from "./capture.ts";
 import type { EngineContext } from "./context.ts";
 import { inSlices } from "./slices.ts";
 import { isDeletedHere, updateStore } from "./store-writes.ts";
 
-/** Puts the sweep off until the log has been read, if need be in a later run. */
+/** Postpones this until the log has been read, which may be in a later run. */
 export function oweSweep(engine: EngineContext): void {
   engine.sweepOwed = true;
   engine.database.setMeta("sweepOwed", "1");
 }
 
 export async function sweep(engine: EngineContext): Promise<void> {
-  // Edits made during the sweep are captured as they come.
+  // Edits during this search are captured when they are made.
   engine.sweepOwed = false;
   try {
     await reconcile(engine);
@@ -27,7 +28,7 @@ export async function sweep(engine: EngineContext): Promise<void> {
 
 export async function reconcile(engine: EngineContext): Promise<void> {
   const { database, store } = engine;
-  // This must not pause when the store is up to date: an edit made during the pause would count as
+  // If the store is up to date, there must be no pause here. An edit during a pause would count as
   // one of the newest state.
   if (database.behindIds({ unknown: false }).length > 0) {
     await updateStore(engine, { isLogRead: false });
@@ -55,7 +56,7 @@ export function retryCaptures(engine: EngineContext): Promise<void> {
   return captureAgain(engine, engine.uncaptured);
 }
 
-/** What neither this database nor the log knew is new. */
+/** Documents that are neither in this database nor in the log are new. */
 export function captureUnknown(engine: EngineContext): Promise<void> {
   return captureAgain(engine, engine.unknown);
 }
@@ -70,7 +71,8 @@ function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void
 }
 
 /**
- * Works in slices, since these may be years of notes. What fails is tried again in the next round.
+ * Works in several steps, because there may be years of notes. If a document fails, the next sync
+ * tries it again.
  */
 function captureEach(
   engine: EngineContext,

@@ -1,5 +1,6 @@
-// Sends whole histories again, for those who can't have them from the log: members of a workspace
-// that was private, or devices that begin to read after it was pruned.
+// Sends complete histories again, for devices that can't get them from the log: those of new
+// members of a workspace that was private, or those that begin to read after the server has deleted
+// old records.
 
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import type { EngineContext } from "./context.ts";
@@ -11,9 +12,9 @@ import { pushPersonal } from "./push.ts";
 import { sharesReceivedFrom } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 
-/** Has all histories sent once the log is read up to here. */
+/** Requests that all histories are sent again when the log has been read up to this position. */
 export function requestReemit({ database, reading }: EngineContext, afterSeq: number): void {
-  // Those who need the histories may not be able to open what the log holds.
+  // The devices that need the histories may not be able to decrypt what is already in the log.
   reading.held = undefined;
   database.setCursor("reemitAfter", Math.max(afterSeq, database.getCursor("reemitAfter")));
 }
@@ -35,7 +36,7 @@ export async function refillGapIfDue(engine: EngineContext): Promise<void> {
   if (!engine.isClosed) database.setCursor("refilledFloor", floor);
 }
 
-/** Queues all histories. Their mark goes last, so that a run that was cut off begins anew. */
+/** Queues all histories. The mark is deleted last, so that an interrupted run starts again. */
 async function reemitAll(engine: EngineContext): Promise<void> {
   const { database, reading } = engine;
   const { held } = reading;
@@ -44,10 +45,11 @@ async function reemitAll(engine: EngineContext): Promise<void> {
   database.transaction(() => emitKeys(engine));
   await inSlices(engine, database.stateIds(), (docId) => {
     const saved = database.readState(docId);
-    // What others share has a log of its own. In this one, another device would take the document
-    // for private, and never let it into the share.
+    // Documents that others share have a log of their own. If they were also in this one, another
+    // device would take them for private ones and refuse them in the share.
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
-    // The calendar may be from when the workspace was private, and none of the others' business.
+    // The events may be from the time when the workspace was private, and don't concern its
+    // members.
     if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) return;
     const changes = changesOf(saved.state, held);
     emitPersonal(engine, docId, changes);
@@ -55,7 +57,7 @@ async function reemitAll(engine: EngineContext): Promise<void> {
   });
   if (engine.isClosed) return;
   if (reading.held === held) reading.held = undefined;
-  // Somebody may have asked for it again, for a later point.
+  // It may have been requested again in the meantime, for a later position.
   if (database.getMeta("reemitAfter") === owed) database.deleteMeta("reemitAfter");
   if (hasQueued) engine.options.onLocalChange?.();
 }

@@ -1,4 +1,4 @@
-// One exchange with the server: send, read, and do what the reading made possible.
+// One sync: sends changes, reads new ones, and does what these have made possible.
 
 import { pullCollections, pushCollections, renewLateKeys } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
@@ -12,7 +12,7 @@ import { updateStore } from "./store-writes.ts";
 
 const LONGEST_WITHOUT_READING_MS = 3_000;
 
-/** Fails when a step did. A single record that is refused fails the round at its end. */
+/** Rejects if a step fails. If only single records are refused, the other steps run first. */
 export async function syncRound(engine: EngineContext): Promise<void> {
   await retryCaptures(engine);
   await updateStore(engine, { isLogRead: false });
@@ -21,7 +21,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   let unsent: Error | undefined;
   const refused = [await push(engine).catch((error: Error) => void (unsent = error))];
   const leftBehind = waiting(engine);
-  // What others wrote comes in even if nothing gets out.
+  // Changes from others are read even if nothing can be sent.
   await pull(engine).catch((error: Error) => {
     throw unsent ?? error;
   });
@@ -43,7 +43,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   refused.push(await pullCollections(engine));
   await renewLateKeys(engine, () => pull(engine));
   if (engine.isLogRead && engine.unknown.size > 0) await captureUnknown(engine);
-  // What came in may have moved folders, and no edit here would bring another round soon.
+  // The changes may have moved folders, and without an edit here, the next sync may be far away.
   await followFolders(engine);
   if (waiting(engine) > leftBehind) refused.push(await push(engine));
 
@@ -55,12 +55,12 @@ function waiting({ database }: EngineContext): number {
   return database.count("outbox") + database.count("collection_outbox");
 }
 
-/** On a slow line, this reads in between what others have written. */
+/** On a slow connection, this also reads what others have written in the meantime. */
 async function push(engine: EngineContext): Promise<Error | undefined> {
   let readAt = performance.now();
   const readMeanwhile = async () => {
     if (performance.now() - readAt < LONGEST_WITHOUT_READING_MS) return;
-    // What fails here fails again when the round itself reads.
+    // A failure here comes again when the sync itself reads.
     await readAll(engine).catch(() => {});
     readAt = performance.now();
   };
@@ -71,11 +71,11 @@ async function push(engine: EngineContext): Promise<Error | undefined> {
 
 async function readAll(engine: EngineContext): Promise<void> {
   await pull(engine);
-  // The account's own log says which documents a share holds, so that is read first.
+  // The account's own log is read first, because it says which documents belong to a share.
   if (engine.isLogRead) await pullCollections(engine);
 }
 
-/** Once a rebuilt store is whole again, a missing document counts as deleted. */
+/** When a rebuilt store is complete again, a missing document counts as deleted. */
 function finishRebuild(engine: EngineContext): void {
   if (!engine.storeLost || engine.isClosed) return;
   engine.storeLost = false;

@@ -1,6 +1,6 @@
-// Decides which log a change goes to: the partition's own, or those of the shared collections that
-// hold the document. A log that gets a document needs its whole history, since changes without
-// their beginning are of no use.
+// Decides to which log a change is sent: to the partition's own, or to those of the shared
+// collections that contain the document. A log that gets a new document needs its whole history,
+// because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";
 import {
@@ -36,10 +36,10 @@ import type { ShareRule } from "../records/log-record.ts";
 
 type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
 
-/** Stands for the partition's own log among those of collections. */
+/** In lists of collections, this stands for the partition's own log. */
 export const PERSONAL = "";
 
-/** Sends an edit that was made here. */
+/** Queues an edit that was made here. */
 export function route(engine: EngineContext, docId: string, state: NewState): void {
   const collections = collectionsForDoc(engine, docId);
   if (collections.some((row) => row.own === 1)) {
@@ -54,8 +54,8 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
 }
 
 /**
- * Sends an edit into the shares of others. It may build on changes that came through only one of
- * them, so the others get the whole history.
+ * Queues an edit for the shares of others. It may depend on changes that have come through only one
+ * of them, so the others get the whole history.
  */
 function routeReceived(
   engine: EngineContext,
@@ -78,13 +78,13 @@ export interface Arrival {
   before: Heads;
   isChanged: boolean;
   changes: Uint8Array[];
-  /** The logs that brought it. */
+  /** The logs from which it came. */
   sources: readonly string[];
 }
 
 /**
- * Passes on what one log brought to the others that should have it. Its writer may not have known
- * that the document had moved, or may not reach all of its shares.
+ * Sends changes from one log to the others that should contain them. Their writer may not have
+ * known that the document had moved, or may not have access to all of its shares.
  */
 export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
@@ -97,12 +97,13 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   const ids = collections.map((row) => row.collection_id);
   const known = sharesSentTo(engine, docId);
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
-    // The document may have left some of these shares, whose people must not get its newest key.
-    // The logs of the shares tell, and are read before `followFolders` looks again.
+    // The document may have been removed from some of these shares, and the people there must not
+    // get its newest key. That can be seen in the logs of the shares, which are read before
+    // `followFolders` checks again.
     engine.database.setMeta("membershipDue", "1");
     return;
   }
-  // The sender of a log knew all that it holds, so it only gets what is missing.
+  // The sender already knew everything in this log, so only the missing changes are added.
   const fresh = collections.filter(
     ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
   );
@@ -117,7 +118,8 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
     if (ids.length > 0 || isChanged) setRouted(engine, docId, there);
     return;
   }
-  // This also tells a guest who has moved it out that nobody reads what they write there.
+  // If a guest has moved the document out of the share, this also tells their device that nobody
+  // reads its changes any more.
   if (ids.length === 0 && leaveShares(engine, docId)) {
     return emitPersonal(engine, docId, changesOf(saved));
   }
@@ -130,8 +132,8 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
 }
 
 /**
- * Its owner has put a document into another share. That one gets what was written here before, or
- * nothing that builds on it would count.
+ * The owner has put a document into another share. Earlier changes from here are sent to that one
+ * too, because later ones depend on them.
  */
 function catchUp(
   engine: EngineContext,
@@ -141,7 +143,7 @@ function catchUp(
 ): void {
   const { sources, isChanged } = arrival;
   const before = sharesSentTo(engine, docId);
-  // Another device of this account may have taken the document for private.
+  // Another device of this account may have treated the document as a private one.
   const hasOtherLogs = received.length > 1 || sources.includes(PERSONAL);
   const isBehind = (id: string) => isChanged && hasOtherLogs && !sources.includes(id);
   const known = before.filter((id) => !isBehind(id));
@@ -155,7 +157,7 @@ function catchUp(
   sendMissing(engine, docId, arrival, fresh);
 }
 
-/** The shares that never had the document from here, without those that it has left. */
+/** The shares that never got the document from here, except those from which it was removed. */
 function lacking(
   { database }: EngineContext,
   docId: string,
@@ -178,12 +180,12 @@ function sendMissing(
   if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival), rows);
 }
 
-/** What this device knows of the document, apart from what has just arrived. */
+/** The changes that this device knows, without those that have just arrived. */
 function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
   return changesOf(saved, new Set(changes.map(hashOf)));
 }
 
-/** Looks again where a document belongs, although nobody has edited it. */
+/** Checks again to which shares a document belongs, although it wasn't edited. */
 export function reconcileMembership(engine: EngineContext, docId: string): void {
   const saved = engine.database.readState(docId)?.state;
   if (!saved) return;
@@ -193,21 +195,21 @@ export function reconcileMembership(engine: EngineContext, docId: string): void 
   else if (leaveShares(engine, docId)) emitPersonal(engine, docId, changesOf(saved));
 }
 
-/** True when it was in a share. */
+/** Returns whether it was in a share. */
 function leaveShares(engine: EngineContext, docId: string): boolean {
   const own = sharesSentTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
   if (own.length > 0) takeOut(engine, docId, own);
   return setRouted(engine, docId, []);
 }
 
-/** People in the old share must not be able to read it in the next one, so it gets a new key. */
+/** Gives the document a new key, so that people in these shares can't read later changes. */
 function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
   const gen = rotateDocKey(engine, docId);
   for (const id of ids) emitTakenOut(engine, id, docId, gen);
   return gen;
 }
 
-/** Finds the new places of documents in a folder that has moved. */
+/** After a folder was moved, this finds the shares to which its documents now belong. */
 export async function followFolders(engine: EngineContext): Promise<void> {
   const { database } = engine;
   if (database.getMeta("membershipDue") === undefined) return;
@@ -256,7 +258,7 @@ function routeOwned(
   }
 }
 
-/** Sends changes into received shares, as far as this account may write there. */
+/** Queues changes for the shares of others, if this account may write there. */
 export function routeGrantee(
   engine: EngineContext,
   docId: string,
@@ -296,7 +298,7 @@ export function sharesSentTo({ database }: EngineContext, docId: string): string
   return database.column("SELECT collection_id FROM doc_cols WHERE doc_id = ?", docId);
 }
 
-/** Notes which shares the document is sent to. True when it was in one before. */
+/** Stores to which shares the document is sent. Returns whether it was in one before. */
 function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
   const { database } = engine;
   const before = sharesSentTo(engine, docId);
@@ -314,15 +316,15 @@ function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean
 }
 
 /**
- * The shares that a document belongs to. What somebody else shares belongs to them alone, even if a
- * rule of this account matches it: their text must not go to others.
+ * The shares to which a document belongs. A document that somebody else shares belongs only to
+ * their share. Even if a rule of this account matches it, their text must not be sent to others.
  */
 export function collectionsForDoc(
   engine: EngineContext,
   docId: string,
   known?: Subject,
 ): CollectionRow[] {
-  // In a workspace shared as a whole everybody reads the partition's own log.
+  // If the whole workspace is shared, everybody reads the partition's own log.
   const rows = isShared(engine) ? [] : collectionRows(engine);
   if (rows.length === 0) return [];
   const received = sharesReceivedFrom(engine, docId);
@@ -340,15 +342,15 @@ function isShared({ shared }: EngineContext): boolean {
 }
 
 /**
- * The next to-do of a shared series belongs into the same share. Its owner creates it as well,
- * under the same id. If this one stayed private, each would tick a to-do of their own.
+ * The next to-do of a shared series belongs to the same share. The owner's device creates it as
+ * well, with the same id. If this one stayed private, each person would tick a to-do of their own.
  */
 export function followSeries(engine: EngineContext, docId: string): void {
   const { database, store } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
-  // Somebody who once had the series may have put its id into a to-do of their own.
+  // Somebody who once had the series may have used its id for a to-do of their own.
   if (isHeldAsOwn(engine, seriesId)) return;
   for (const { collection_id: id } of received) {
     const others = database.column(
@@ -360,7 +362,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
   }
 }
 
-/** Whether this device holds the document, and nobody else has shared it with the account. */
+/** Whether the document is on this device and belongs to this account alone. */
 export function isHeldAsOwn({ database, store }: EngineContext, docId: string): boolean {
   const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
   const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
@@ -387,7 +389,7 @@ export function sharesReceivedFrom({ database }: EngineContext, docId: string): 
   );
 }
 
-/** A deleted document keeps its place, so that its deletion reaches the people who share it. */
+/** A deleted document keeps its folder, so that its deletion reaches the right people. */
 export function subjectOf({ database, store }: EngineContext, docId: string): Subject | undefined {
   const saved = database.readState(docId);
   if (!saved) return store.get(docId);
@@ -397,7 +399,7 @@ export function subjectOf({ database, store }: EngineContext, docId: string): Su
   return { id: docId, type, tags, data };
 }
 
-/** The collections whose rules match a document or, for folders, one that it lies in. */
+/** The collections whose rules match a document or one of the folders around it. */
 function collectionsOf(
   subject: Subject,
   rules: ShareRule[],

@@ -1,11 +1,11 @@
-// Long work in slices, each one commit, so that the application answers between them.
+// Does long work in steps, each in its own transaction, so that the application can react.
 
 import { nextTurn } from "../../lib/async.ts";
 import type { EngineContext } from "./context.ts";
 
 export const SLICE_MS = 15;
 
-/** `work` reports its own failures and can be repeated. */
+/** `work` must report its own failures and may be called again for the same item. */
 export async function inSlices<Item>(
   engine: EngineContext,
   items: Item[],
@@ -20,9 +20,9 @@ export async function inSlices<Item>(
         while (next < items.length && performance.now() < until);
       });
     } catch (error) {
-      // Nothing can be written. Trying again at once would keep a core busy until the disk is back.
+      // Nothing can be written. Trying again at once would only keep the processor busy.
       if (next === first) throw error;
-      // The whole slice was taken back. Done one by one, the items that fail report it.
+      // The whole step was undone. One by one, the items that fail are reported.
       for (const item of items.slice(first, next)) work(item);
     }
     if (next < items.length) await nextTurn();

@@ -1,5 +1,5 @@
-// The way from a document's state into the store. A state that has not got there yet is noted as
-// ahead of the store's copy. The note goes after the store has committed.
+// Writes the state of documents into the store. Until a state has been written, a note says that it
+// is newer than the store's copy. The note is deleted after the store has committed.
 
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn } from "../../lib/async.ts";
@@ -34,7 +34,7 @@ export function announceWrites(engine: EngineContext, writes: StoreWrite[]): str
   return mark;
 }
 
-/** Fails when the device can't write; a document that the store refuses is reported. */
+/** Throws if the device can't write. If the store refuses a document, that is only reported. */
 export function writeToStore(
   engine: EngineContext,
   writes: StoreWrite[],
@@ -62,7 +62,7 @@ export function writeToStore(
     return;
   }
 
-  // A power cut may undo this note. The mark in the store still tells what was written.
+  // A power cut may undo this note. Then the mark in the store still shows what was written.
   database.quickTransaction(() => {
     for (const [at, { docId, shape }] of writes.entries()) {
       const copy = copies[at] && toSnapshot(copies[at]);
@@ -71,7 +71,7 @@ export function writeToStore(
         database.clearDigest(docId);
         continue;
       }
-      // The next sweep captures what the store has made different.
+      // If the store has saved it differently, the next search for edits captures that.
       const prefix = sameContent(copy, shape) ? "" : MADE_DIFFERENT;
       database.writeDigest(docId, prefix + snapshotDigest(copy));
     }
@@ -87,7 +87,7 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   const { store } = engine;
   const { deleted, type, createdAt, updatedAt, ...fields } = shape;
   const known = store.get(docId);
-  // Documents such as jobs run things on this device, so they are never written from elsewhere.
+  // Documents such as jobs cause actions on this device, so other devices can't write them.
   if (engine.isExcluded(known ?? { type })) return undefined;
   if (deleted) {
     if (!known) return undefined;
@@ -95,7 +95,7 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
     else store.delete(docId);
     return undefined;
   }
-  // The change that made the document has not arrived.
+  // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
   if (known) return store.update(docId, { ...fields, ...(updatedAt && { updatedAt }) });
   return store.create({
@@ -108,8 +108,9 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
 }
 
 /**
- * Writes everything that the store is behind with. Copies that were never compared wait until the
- * log has been read, since half a history would look like the older text.
+ * Writes all newer states into the store. If a copy was never compared with its state, it isn't
+ * written before the log has been read. Until then, a part of the history could look like an older
+ * text.
  */
 export async function updateStore(
   engine: EngineContext,
@@ -134,7 +135,7 @@ export async function updateStore(
   }
 }
 
-/** What the store should hold, once edits of its older version have been captured. */
+/** The content for the store, after edits of its older version have been captured. */
 function stateForStore(engine: EngineContext, docId: string): CrdtDocShape | undefined {
   const { database, store } = engine;
   const behind = database.behind(docId);
@@ -155,13 +156,13 @@ function stateForStore(engine: EngineContext, docId: string): CrdtDocShape | und
   return readSaved(saved.state);
 }
 
-/** Whether the store has had the document, though a crash has lost the note of that. */
+/** Whether the store ever had the document, even if a crash has lost the note of that. */
 function wasWritten({ database, store }: EngineContext, docId: string): boolean {
   const mark = database.announcedWrite(docId);
   return mark !== undefined && store.hasMark?.(mark) === true;
 }
 
-/** Captures an edit that never left this device. An older version is left as it is. */
+/** Captures an edit that was never sent. If the store has an older version, that isn't an edit. */
 function compare(engine: EngineContext, document: Document): void {
   const { database } = engine;
   const saved = database.readState(document.id);
@@ -178,7 +179,7 @@ function compare(engine: EngineContext, document: Document): void {
   });
 }
 
-/** Whether a document is missing because somebody deleted it on this device. */
+/** Whether a missing document was deleted on this device. */
 export function isDeletedHere({ store, storeLost }: EngineContext, docId: string): boolean {
   return !storeLost && (store.wasDeleted?.(docId) ?? true);
 }

@@ -1,6 +1,6 @@
-// Keeps one partition of the account's log in step with one store of documents. The account
-// builds an engine for each, drives it, and closes it before it builds another over the same
-// database. Rounds, reads to the end and re-reads run one after the other.
+// Syncs one partition of the account's log with one store of documents. The account creates an
+// engine for each partition, and closes it before it creates another one with the same database.
+// Only one sync or reading runs at a time.
 
 import type { DocumentData, RemoteWrites } from "../../../shared/documents.ts";
 import { toHex, utf8Encode } from "../../crypto/encodings.ts";
@@ -61,7 +61,7 @@ const PATIENCE_MS = 1000;
 export class SyncEngine implements RemoteWrites {
   readonly #engine: EngineContext;
   readonly #chain = new SerialQueue();
-  /** Work that a round waits for: the sweep, parked changes and copies that come in. */
+  /** Work for which a sync waits: finding missed edits, and merging stored changes and copies. */
   readonly #ahead = new Set<Promise<unknown>>();
   readonly #roundListeners = new Set<() => void>();
   #unsubscribe: (() => void) | undefined;
@@ -70,7 +70,7 @@ export class SyncEngine implements RemoteWrites {
   #lastSyncAt: string | null = null;
   #lastError: string | null = null;
   #announced: string;
-  /** How many documents wait until the log has been read. */
+  /** How many documents are captured only after the log has been read. */
   #held = 0;
 
   constructor(options: SyncEngineOptions) {
@@ -90,26 +90,26 @@ export class SyncEngine implements RemoteWrites {
     engine.storeLost =
       store.isRebuilt?.() ?? (knownStore !== undefined && knownStore !== store.storeId());
 
-    // Only the log may know these documents. Captured before it is read, each would get a second
-    // history, and one of the two would win whole.
+    // These documents may already be in the log. If they were captured before it is read, each
+    // would get a second history, and one of the two versions would be lost.
     const isUnread = !this.hasReadPartition();
     const mustRead =
       options.readBeforeReconcile === true && database.getCursor("changeCursor") === 0;
     const unknown = isUnread && database.stateIds().length === 0 ? storeIds(engine).length : 0;
-    // The debt outlives a kill during the first reading.
+    // Stored, so that it is still known if the process is killed during the first reading.
     const isOwed = mustRead || unknown > 0 || database.getMeta("sweepOwed") !== undefined;
     if (isOwed) oweSweep(engine);
     this.#held = unknown;
 
     this.#unsubscribe ??= store.onChange((change) => onStoreChange(engine, change));
     if (isOwed) return;
-    // When it fails, the next round makes up for it.
+    // If this fails, the next sync tries again.
     void this.#runAhead(sweep(engine)).catch((error: unknown) => {
       engine.report("reconcile", error);
     });
   }
 
-  /** Rounds can still be run. */
+  /** Stops listening to the store. `syncNow` still works. */
   stop(): void {
     this.#unsubscribe?.();
     this.#unsubscribe = undefined;
@@ -153,18 +153,18 @@ export class SyncEngine implements RemoteWrites {
     return () => void this.#roundListeners.delete(listener);
   }
 
-  /** Whether the log holds the document's deletion. */
+  /** Whether the document was deleted, according to the log. */
   isDeleted(docId: string): boolean {
     return this.#engine.database.isDeleted(docId);
   }
 
-  /** The `data` of all versions. Only for documents with a short history. */
+  /** The `data` of all versions. Only use this for documents with a short history. */
   dataHistory(docId: string): DocumentData[] {
     const saved = this.#engine.database.readState(docId);
     return saved ? readVersions(saved.state).map(({ data }) => data) : [];
   }
 
-  /** Before it has read the partition, this device only seems to be up to date. */
+  /** Until this is true, the device may look up to date without being so. */
   hasReadPartition(): boolean {
     const { database } = this.#engine;
     return database.getMeta("ownUntil") !== undefined || database.getCursor("changeCursor") > 0;
@@ -181,7 +181,7 @@ export class SyncEngine implements RemoteWrites {
     return [...waiting, ...unknown, ...uncaptured];
   }
 
-  /** The parking store goes on from here when the workspace closes. */
+  /** When the workspace closes, reading continues from here. */
   readPosition(): ReadPosition {
     const { database, reading } = this.#engine;
     return {
@@ -196,7 +196,7 @@ export class SyncEngine implements RemoteWrites {
     return this.#chain.run(() => this.#round());
   }
 
-  /** "read" when everything in the log so far is on this device. */
+  /** "read" if everything in the log is now on this device. */
   readToEnd(): Promise<ReadToEnd> {
     return this.#chain.run(async () => {
       if (this.#engine.isClosed) return "failed";
@@ -242,10 +242,10 @@ export class SyncEngine implements RemoteWrites {
     return this.#engine.refusedAsShared;
   }
 
-  /** Resolves with the number of changes taken over. The parked store may be closed then. */
+  /** Merges the changes of a closed workspace. Resolves with their number. */
   drainPending(pending: ParkedChanges): Promise<number> {
     const needsKeys = pending.hasKeyedChanges();
-    // A copy that is being taken in may end where the parked changes begin, so it goes first.
+    // If a copy is being installed, these changes may continue it, so the copy comes first.
     const before = Promise.allSettled(this.#ahead);
     const absorb = () => before.then(() => absorbParked(this.#engine, pending, needsKeys));
     return needsKeys ? this.#chain.run(absorb) : this.#runAhead(absorb());
@@ -280,7 +280,7 @@ export class SyncEngine implements RemoteWrites {
     return this.applySnapshotPayload(payload);
   }
 
-  /** The caller has checked whose snapshot this is. */
+  /** The caller must have checked to which account the copy belongs. */
   async applySnapshotPayload(payload: unknown, options?: InstallOptions): Promise<SnapshotInstall> {
     const installed = await this.#runAhead(applySnapshotPayload(this.#engine, payload, options));
     this.#announceStatus();
@@ -289,7 +289,7 @@ export class SyncEngine implements RemoteWrites {
 
   // Shared items
 
-  /** All devices make the same id, so two that share at once make one share. */
+  /** The same on all devices, so two that share the document at once create one share. */
   newCollectionId(docId: string): string {
     const { vaultKey, workspaceId, options } = this.#engine;
     const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
@@ -300,7 +300,7 @@ export class SyncEngine implements RemoteWrites {
     return ensureOwnedCollection(this.#engine, collectionId, rule);
   }
 
-  /** The key that is sealed to somebody who is let in. */
+  /** The key to encrypt for somebody who is let in. */
   collectionKey(collectionId: string): Uint8Array {
     return loadCk(this.#engine, collectionId);
   }
@@ -309,7 +309,7 @@ export class SyncEngine implements RemoteWrites {
     return collectionRow(this.#engine, collectionId)?.own === 1;
   }
 
-  /** What an owned collection covers; undefined for one that this device does not own. */
+  /** The rule of the account's own collection. Undefined for a collection of somebody else. */
   ruleOf(collectionId: string): ShareRule | undefined {
     const row = collectionRow(this.#engine, collectionId);
     return row?.own === 1 ? ruleOf(row) : undefined;
@@ -323,7 +323,7 @@ export class SyncEngine implements RemoteWrites {
     return sharesReceivedFrom(this.#engine, docId).length > 0;
   }
 
-  /** Whether this account may only read the document: what is written here would reach nobody. */
+  /** Whether this account may only read the document, so changes here would reach nobody. */
   isViewOnly(docId: string): boolean {
     const rows = collectionsForDoc(this.#engine, docId);
     return rows.length > 0 && !rows.some(canPush);
@@ -350,12 +350,12 @@ export class SyncEngine implements RemoteWrites {
     return documentsTakenOut(this.#engine);
   }
 
-  /** Makes new keys, so that somebody who was removed reads nothing new. */
+  /** Makes new keys, so that somebody who was removed can't read anything new. */
   stopSharing(collectionId: string): void {
     stopSharing(this.#engine, collectionId);
   }
 
-  /** Takes back what was readable before `stopSharing`, too. */
+  /** Also removes what could be read before `stopSharing`. */
   reEncryptCollection(collectionId: string): Promise<void> {
     return reEncryptCollection(this.#engine, collectionId, () => this.#readPartition());
   }
@@ -372,12 +372,12 @@ export class SyncEngine implements RemoteWrites {
     return !this.#engine.isClosed && collectionRow(this.#engine, collectionId) !== undefined;
   }
 
-  /** True when this account may now read or write something else than before. */
+  /** Returns whether this account may now read or write something else. */
   refreshSharedCollections(): Promise<boolean> {
     return refreshSharedCollections(this.#engine);
   }
 
-  /** Gives the collection back. Its documents go from all own devices, and stay with the others. */
+  /** Leaves the share. This account's devices lose its documents, and other people keep them. */
   leaveCollection(collectionId: string): Promise<void> {
     return leaveCollection(this.#engine, collectionId);
   }
@@ -391,8 +391,8 @@ export class SyncEngine implements RemoteWrites {
   }
 
   /**
-   * Notes on this device what sharing has begun, so that the next start can end it. Without a text,
-   * the note goes.
+   * Stores a memo of a change in sharing, so that the next start can complete it. Without a text,
+   * the memo is deleted.
    */
   keepMemo(key: Memo, text?: string): void {
     const { database } = this.#engine;
@@ -414,7 +414,7 @@ export class SyncEngine implements RemoteWrites {
     return this.#chain.run(() => this.#whileMerging(() => pull(this.#engine)));
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   async #round(): Promise<void> {
     const engine = this.#engine;
     if (engine.isClosed) return;
@@ -457,8 +457,8 @@ export class SyncEngine implements RemoteWrites {
   }
 
   /**
-   * Repeats the exchange until all long edits and changes are merged. A picture takes its time, and
-   * everything else goes out and comes in meanwhile.
+   * Repeats the exchange until all long edits and changes are merged. A picture takes some time,
+   * and other changes are sent and read in the meantime.
    */
   async #whileMerging(exchange: () => Promise<void>): Promise<void> {
     const { reading, underWay } = this.#engine;
@@ -479,7 +479,7 @@ export class SyncEngine implements RemoteWrites {
     this.#engine.options.onStatusChange?.();
   }
 
-  /** What a screen shows of the status. When it changes, listeners are told. */
+  /** The part of the status that screens show. If it changes, listeners are called. */
   #stickySignature(): string {
     const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
     const lists = [otherKeyDevices, this.documentsTakenOut()];

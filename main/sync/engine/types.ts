@@ -25,61 +25,59 @@ import type { SqlDriver } from "../../store/sqlite.ts";
 import type { RemoteChange, SyncTransport } from "../client/transport.ts";
 
 export interface SyncEngineOptions {
-  /** The engine's own database, as an open handle or a path; one of them is needed. */
+  /** The engine's own database, either open or as a path. One of the two is needed. */
   db?: SqlDriver;
   dbPath?: string;
   store: SyncedStore;
   transport: EngineTransport;
   workspaceId?: string;
   vaultKey: Uint8Array;
-  /** The vault key was made on this device, so nothing that others wrote before is under it. */
+  /** The vault key was made on this device, so nothing older is encrypted with it. */
   isKeyNew?: boolean;
-  /** For a partition that is shared, or may become so. */
+  /** For a partition that is shared or may be shared later. */
   shared?: SharedPartition;
-  /** Without `shared`: whether the log was shared in this epoch under another key of the account. */
+  /** Without `shared`: whether this epoch belongs to another key of the account. */
   isLostEpoch?: (epoch: number) => Promise<boolean>;
-  /** Signs every local change; hexadecimal. */
+  /** The name of this device as a writer, in hexadecimal. */
   actorId?: string;
-  /** Document types that never leave the device. */
+  /** Document types that aren't synced. */
   excludeTypes?: string[];
-  /** Reads the log first, and captures the store's documents afterwards. */
+  /** Reads the log before the store's documents are captured. */
   readBeforeReconcile?: boolean;
-  /** Skips a gap in a pruned log. All devices then send again what they have. */
+  /** Continues after records that the server has deleted. All devices send theirs again. */
   resumeAtFloor?: boolean;
   accountId?: string;
   /**
-   * Whether a device of the account has accepted the collection; the server's word is not enough.
-   * `isHere` says that this device has it already.
+   * Whether a device of the account has accepted the share, because the server's word isn't enough.
+   * `isHere` says that this device already has it.
    */
   hasAccepted?: (collectionId: string, isHere: boolean) => Promise<boolean>;
-  /** Erased accounts of the same user, whose documents now belong to this account. */
+  /** Deleted accounts of the same user, whose documents now belong to this account. */
   earlierAccounts?: string[];
   onError?: OnError;
-  /** A local edit, or without an argument a whole history, waits to be pushed. */
+  /** A local edit waits to be sent or, without an argument, a whole history. */
   onLocalChange?: (change?: DocumentChange) => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
-  /** `bootstrapRequired` or one of the lists of devices changed, or whether the last round failed. */
+  /** `bootstrapRequired`, a list of devices or the success of the last sync has changed. */
   onStatusChange?: () => void;
   now?: Clock;
   timers?: Timers;
-  /** A hexadecimal text that no run has used yet. It tells the runs of one device apart. */
+  /** A new hexadecimal text each time, to distinguish the runs of one device. */
   nextRunId?: () => string;
 }
 
 /**
- * The engine takes a document that is missing from the store for deleted, and deletes it on every
- * device. So a store says what it knows of that.
+ * If a document is missing in the store, the engine takes it for deleted and deletes it on every
+ * device. So the store can say whether that is true.
  */
 export interface SyncedStore extends SyncableStore {
-  /**
-   * Whether somebody deleted the document here. It may also be missing because the file was lost.
-   */
+  /** Whether the document was deleted here. It may also be missing because the file was lost. */
   wasDeleted?(id: string): boolean;
   forgetDeletion?(id: string): void;
-  /** Called in place of `delete`, with what the document was at the end. The store may keep it. */
+  /** Called instead of `delete`, with the document's last content. The store may keep it. */
   deleteAs?(id: string, last: Pick<Document, "title" | "data">): void;
-  /** Every id, in pages. */
+  /** The ids of all documents, in pages. */
   contentVersions?(): Iterable<{ id: string }[]>;
   /** Stores the pictures of a text before it is written, so that the write itself is quick. */
   keepPictures?(body: string): Promise<void>;
@@ -90,21 +88,21 @@ export interface SyncedStore extends SyncableStore {
   setMark?(mark: string): void;
   hasMark?(mark: string): boolean;
   dropMarks?(): void;
-  /** True after the store was lost: nobody has deleted what is missing. */
+  /** Whether the store was lost and created again. Then nobody has deleted what is missing. */
   isRebuilt?(): boolean;
-  /** Everything that was lost is back. */
+  /** Called when everything that was lost has come back. */
   markComplete?(): void;
 }
 
 export interface SharedPartition {
-  /** The account that owns the partition, when it is another one. */
+  /** The account that owns the partition, if it isn't this one. */
   owner?: string;
   keyring: WorkspaceKeyring;
-  /** It was shared once, and its owner is alone in it again. */
+  /** The workspace was shared earlier, and now only its owner uses it. */
   isPrivate?: boolean;
-  /** The first epoch whose key may be used. Somebody who was removed may know the earlier ones. */
+  /** The first epoch whose key may be used. People who were removed may know earlier ones. */
   leastEpoch?: () => number | undefined;
-  /** The engine brings a kept copy back into a workspace that was joined again. */
+  /** The workspace was joined again, and its private copy from the time before is used for it. */
   carriesCopy?: boolean;
 }
 
@@ -112,27 +110,27 @@ export interface WorkspaceKeyring {
   /** Null when the workspace is not shared, or not shared with this account any more. */
   current(): Promise<{ epoch: number; key: Uint8Array } | null>;
   key(epoch: number): Promise<Uint8Array | undefined>;
-  /** Whether the key was sealed to an earlier key of this account, and will never open. */
+  /** Whether the key was encrypted for an earlier key of this account, and can never be opened. */
   isLost?(epoch: number): Promise<boolean>;
   refresh(): Promise<void>;
 }
 
-/** Where the reading of a partition stands. The parking store goes on from here. */
+/** Up to where a partition was read. While the workspace is closed, reading continues there. */
 export interface ReadPosition {
   cursor: number;
-  /** Up to here this device reads its own changes as well; null before the first read. */
+  /** Up to here, this device's own changes are read as well. Null before the first reading. */
   ownUntil: number | null;
   /** Names the newest record of the log. */
   head?: string | undefined;
 }
 
-/** Changes that were read while the workspace could not be written into. */
+/** Changes that were read while the workspace could not be written to. */
 export interface ParkedChanges {
-  /** Everything above `heldAfter` up to `cursor` is in the list, or was this device's own. */
+  /** The list has everything between `heldAfter` and `cursor`, except this device's changes. */
   cursor(): number;
   /**
-   * The parked records begin behind this position. An engine that has not come that far must read
-   * the log itself.
+   * The position after which the stored records begin. An engine that hasn't read that far has to
+   * read the log itself.
    */
   heldAfter(): number;
   /** Oldest first. */
@@ -154,28 +152,28 @@ export type EngineTransport = Pick<
 >;
 
 export interface SyncEngineStatus {
-  /** Records, and documents not captured yet, that the server doesn't have. */
+  /** How many records, and documents that haven't been captured yet, the server doesn't have. */
   pendingPush: number;
   pendingCollections: number;
   changeCursor: number;
   lastSyncAt: string | null;
   lastError: string | null;
-  /** The server has pruned changes that this device never read. */
+  /** The server has deleted changes that this device never read. */
   bootstrapRequired: boolean;
   strandedFloor: number;
-  /** Devices whose changes never arrive, because they are sealed under another key. */
+  /** Devices whose changes can't be read, because they use another key. */
   otherKeyDevices: string[];
 }
 
 export type ReadToEnd = "read" | "stranded" | "failed";
 
-/** A whole partition as one device holds it; bytes are base64. */
+/** The content of a whole partition on one device. Bytes are in base64. */
 export interface SnapshotPayload {
   v: 1;
   accountId: string;
-  /** The workspace that the copy is for, when another device gets it. */
+  /** The workspace for which the copy is meant, if it is for another device. */
   workspace?: string;
-  /** A position in this partition's own log, and in no other. */
+  /** A position that only refers to this partition's own log. */
   upToSeq: number;
   createdAt: string;
   docs: { docId: string; state: string }[];
@@ -202,10 +200,10 @@ export interface SnapshotInstall {
 }
 
 export interface InstallOptions {
-  /** Goes on reporting the gap that the copy does not fill. */
+  /** Changes that are missing in the copy are still reported as missing. */
   keepGap?: boolean;
   /**
-   * False when nobody knows which partition the copy came from. Its position then means nothing.
+   * False if it isn't known from which partition the copy comes. Then its position means nothing.
    */
   isFromThisPartition?: boolean;
 }

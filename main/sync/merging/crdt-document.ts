@@ -49,7 +49,7 @@ export function initCrdtDoc(snapshot: DocSnapshot, actor?: string): CrdtDocument
   );
 }
 
-/** Returns the same state when nothing but the time of edit differs. */
+/** Returns the same state if only the time of the edit is different. */
 export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtDocument {
   const isMerge = headsOf(state).length > 1;
   if (isMerge) {
@@ -60,8 +60,8 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
 }
 
 /**
- * Somebody who edits a merged document saw its reading. That is recorded as their version, even if
- * it equals the plain merge and nothing has to be written.
+ * Somebody who edits a merged document has seen the merged text. So that text is stored as their
+ * version, even if the CRDT library would merge it in the same way.
  */
 function asVersion(
   before: CrdtDocument,
@@ -79,7 +79,7 @@ interface BringOptions {
   time?: number;
 }
 
-/** Makes one change that leaves the plain content equal to the snapshot. */
+/** Adds one change, after which the document has the content of the snapshot. */
 export function bringTo(
   state: CrdtDocument,
   snapshot: DocSnapshot,
@@ -120,7 +120,7 @@ export function bringTo(
 }
 
 export function markDeleted(state: CrdtDocument): CrdtDocument {
-  // The deletion may be undone, so it holds what the deleter saw.
+  // The deletion may be undone, so the document must still contain what the user saw.
   if (headsOf(state).length > 1) return bringTo(state, fromCrdtDoc(state), { deleted: true });
   return Automerge.change(state, (doc) => {
     doc.deleted = true;
@@ -128,8 +128,8 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
 }
 
 /**
- * Edits a text around the pictures that stay. Writing a picture again would keep the library busy
- * for minutes, on every device.
+ * Edits a text but leaves out pictures that stay. Writing a picture again would keep the library
+ * busy for minutes on every device.
  */
 function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
   const was = piecesOf(old);
@@ -150,7 +150,7 @@ function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: 
   spliceBehind(0, 0);
 }
 
-/** Replaces the part that differs by one splice, as late in the text as repeated letters allow. */
+/** Replaces the changed part in one step, at the last of several possible places. */
 function spliceWords(
   doc: CrdtFields,
   path: Automerge.Prop[],
@@ -163,8 +163,8 @@ function spliceWords(
   let { start } = span;
   let tail = old.length - span.endA;
 
-  // A visible character may be many units long. Half of it merged with half of another one would be
-  // a character that nobody typed.
+  // A visible character can consist of many code units. If two people change it, the merged text
+  // must not contain half of each.
   const oldCuts = characterCuts(old);
   const nextCuts = characterCuts(next);
   for (let cut = -1; cut !== start;) {
@@ -183,7 +183,7 @@ function spliceWords(
 
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
-/** No character is nearly as long. Looking through a whole note would take too long. */
+/** No character is nearly as long. Searching a whole note would take too long. */
 const LONGEST_CHARACTER = 200;
 
 /** The nearest places where a text can be cut between two characters. */
@@ -212,7 +212,7 @@ function assignData(doc: CrdtFields, current: DocumentData, next: DocumentData):
   });
 }
 
-/** Replaces what differs, unless `editInPlace` has brought it to the next value. */
+/** Replaces the fields that have changed, unless `editInPlace` has already done so. */
 function assignFields(
   data: DocumentData,
   current: DocumentData,
@@ -239,9 +239,9 @@ function isRecordList(value: unknown): value is DocumentData[] {
 }
 
 /**
- * Writes the items of a checklist one by one, and their words in place. Of two lists that were
- * replaced whole at once, one would be lost. Other texts of an item are days or names, and half of
- * each would be neither.
+ * Changes the items of a checklist one by one, and the words within an item. If two people replaced
+ * the whole list at the same time, one version would be lost. Other texts of an item are replaced
+ * as a whole, because half of one day and half of another is no day.
  */
 function editList(doc: CrdtFields, key: string, old: DocumentData[], next: DocumentData[]): void {
   const list = doc.data![key] as DocumentData[];
@@ -268,7 +268,7 @@ function editList(doc: CrdtFields, key: string, old: DocumentData[], next: Docum
   if (end > 0) list.splice(0, 0, ...copies(0, end));
 }
 
-/** Knows an item, ticked or not. */
+/** Identifies an item, whether it is ticked or not. */
 function wordsOf(item: DocumentData): string {
   return Object.values(item)
     .filter((value) => typeof value === "string")
@@ -286,7 +286,7 @@ export const headsOf = (state: CrdtDocument): Heads => Automerge.getHeads(state)
 export const changesSince = (state: CrdtDocument, heads: Heads): Uint8Array[] =>
   Automerge.getChangesSince(state, heads);
 
-/** The document as it was at this version, to be edited apart from what came after. */
+/** The document as it was at this version, so that it can be edited without the later changes. */
 export function forkAt(state: CrdtDocument, heads: Heads, actor: string): CrdtDocument {
   return Automerge.clone(Automerge.view(state, heads), { actor });
 }
@@ -311,8 +311,9 @@ export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDoc
 }
 
 /**
- * All changes of a saved document but the known ones, oldest first. Those that wait for others come
- * last: a device that gets the document from here may never get them anywhere else.
+ * All changes of a saved document except the known ones, the oldest first. Changes that still wait
+ * for others come last. They have to be included, because another device may never get them
+ * elsewhere.
  */
 export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8Array[] {
   const document = Automerge.getBackend(Automerge.init<CrdtFields>());
@@ -328,9 +329,9 @@ export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8
 const WHOLE_DOCUMENT = 0;
 
 /**
- * The changes that wait for others. The library only shows them in the bytes that it saves: one
- * piece for the document, then one for each. A piece has a mark and a checksum of four bytes each,
- * its kind, its length, and the rest.
+ * The changes that still wait for others. The library only shows them in the bytes that it saves.
+ * These have one part for the document and then one for each such change. A part has a mark and a
+ * checksum of four bytes each, its kind, its length, and then its content.
  */
 function* waitingChanges(saved: Uint8Array): Generator<Uint8Array> {
   for (let start = 0; start < saved.length;) {

@@ -1,5 +1,5 @@
-// Takes changes into a saved document. If that leaves several versions side by side, one more
-// change writes down what they say together.
+// Merges changes into a saved document. If this leaves several versions beside each other, one more
+// change stores the merged content.
 
 import * as Automerge from "@automerge/automerge";
 import {
@@ -23,12 +23,12 @@ import {
 } from "./crdt-shape.ts";
 
 export interface Merge {
-  /** Undefined for a document that is not known here. */
+  /** Undefined if the document isn't on this device yet. */
   saved: Uint8Array | undefined;
   changes: Uint8Array[];
-  /** The types that a document may get from these changes; any type when absent. */
+  /** The types that these changes may give to a document. By default, any type. */
   types?: readonly string[] | undefined;
-  /** How the names of this device's writers begin. Without it, nothing is settled. */
+  /** How this device's writer names begin. Without it, merged content is no version. */
   actorId?: string | undefined;
 }
 
@@ -36,23 +36,23 @@ export interface MergedDocument {
   saved: Uint8Array;
   shape: CrdtDocShape;
   before: Heads;
-  /** False when the document held all of it already, or can't use it yet. */
+  /** False if the document already contained all changes, or can't use them yet. */
   isChanged: boolean;
   /**
-   * The same with the merged reading written down as a version. Later merges begin from there.
-   * Without it, each would read all that two writers ever wrote at the same time.
+   * The same state with the merged content stored as a version. Later merges start from there.
+   * Otherwise each of them would have to read everything that was written at the same time.
    */
   settled?: NewState;
 }
 
 export interface OpenState {
-  /** A state that is still open saves reading the history. */
+  /** An open state makes it unnecessary to read the history again. */
   state?: CrdtDocument | undefined;
-  /** If the state is not used again, the library's costly live object is never made. */
+  /** False if the state isn't needed again. That saves creating the library's live object. */
   staysOpen: boolean;
 }
 
-/** `merged` is undefined when none of the changes could be taken. */
+/** `merged` is undefined if no change could be used. */
 export function mergeChanges(
   { saved, changes, types, actorId }: Merge,
   onRefused: (error: unknown) => void,
@@ -75,7 +75,7 @@ export function mergeChanges(
     state = stateOf(bytes);
     document = Automerge.getBackend(state);
   };
-  /** Brings the live object up to what the library's document holds by now. */
+  /** Updates the live object to the present content of the library's document. */
   const enliven = () => {
     if (!isAlive) document.resetDiffCursor();
     isAlive = true;
@@ -87,7 +87,7 @@ export function mergeChanges(
     try {
       take(changes);
     } catch {
-      // One bad change must not cost the others, nor leave a part of itself.
+      // If one change is damaged, the others are merged without any part of it.
       let good = saved;
       let taken = 0;
       for (const change of changes) {
@@ -103,7 +103,7 @@ export function mergeChanges(
       if (taken === 0) return result;
       openAgain(good);
     }
-    // Reading the newest state marks everything new as read.
+    // Reading the newest state marks all new changes as read.
     if (staysOpen || isAlive) enliven();
 
     const after = document.getHeads();
@@ -138,13 +138,13 @@ function typeIn(document: Backend): string {
 }
 
 /**
- * One of the writers is enough to write the merged reading down. If none does, merging is only
- * slower.
+ * Only one of the writers has to store the merged content. If none does, merging only takes longer.
  */
 function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): boolean {
   const heads = document.getHeads();
   if (heads.length < 2 || shape.deleted) return false;
-  // The other writer makes the same change. Whatever waits for theirs would come in unread.
+  // The other writer makes the same change. If changes are still waiting for theirs, these would be
+  // merged unread.
   if (document.getMissingDeps([]).length > 0) return false;
   if (!heads.some((hash) => document.getChangeMetaByHash(hash)!.actor.startsWith(actorId))) {
     return false;
@@ -154,12 +154,12 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
 }
 
 /**
- * Begins the writer's name of a settling change. It is lower than any device's name, so of two
- * changes at the same point the user's counts.
+ * The writer name for changes that store merged content. It is lower than the name of any device.
+ * So if the user makes a change at the same point, theirs is used.
  */
 const SETTLER = "00000000";
 
-/** Every device makes the same change, byte for byte, so it counts once. */
+/** Every device makes exactly the same change, so it counts only once. */
 export function settled(state: CrdtDocument, shape: CrdtDocShape): NewState | undefined {
   const before = Automerge.getHeads(state);
   const writeAs = (actor: string) => bringTo(Automerge.clone(state, { actor }), shape, { time: 0 });

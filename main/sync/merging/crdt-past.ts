@@ -1,4 +1,4 @@
-// What a document was before. This tells an older version from an edit.
+// Finds earlier versions of a document, to distinguish an older version from an edit.
 
 import * as Automerge from "@automerge/automerge";
 import type { DocumentData } from "../../../shared/documents.ts";
@@ -15,12 +15,12 @@ import {
   type DocSnapshot,
 } from "./crdt-shape.ts";
 
-/** How far back the history is searched. Earlier versions are taken for edits. */
+/** How many versions are searched. Older ones are taken for edits. */
 const HISTORY = 300;
 
 /**
- * The versions of a document, newest first: what the writer of each change saw, and what a reader
- * saw who took the changes in their stored order.
+ * The versions of a document, the newest first. They include what the writer of each change saw,
+ * and what a reader saw who got the changes in their stored order.
  */
 function* standingsOf(state: CrdtDocument): Generator<Heads> {
   const standings: Heads[] = [];
@@ -46,7 +46,7 @@ export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
   });
 }
 
-/** Newest first; undefined for none. */
+/** The newest first. Undefined if there are none. */
 export function parentsOf(state: CrdtDocument): IteratorObject<string | undefined> {
   return standingsOf(state).map((heads) => parentIdOf(shapeOf(Automerge.view(state, heads))));
 }
@@ -56,7 +56,7 @@ export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   return standingsOf(state).some((heads) => sameContent(read(heads), snapshot));
 }
 
-/** The version that a text was most likely made from: the one it differs least from. */
+/** The version on which a text is probably based, which is the most similar one. */
 export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   let origin = Automerge.getHeads(state);
   let least = Infinity;
@@ -72,7 +72,7 @@ export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   return origin;
 }
 
-/** Counts the letters that differ. A text edited in many places is still much the same. */
+/** Counts the different letters. A text that was edited in many places is still similar. */
 function editSize(from: DocSnapshot, to: DocSnapshot): number {
   const letters = new Map<string, number>();
   const count = (text: string, by: number) => {
@@ -83,7 +83,7 @@ function editSize(from: DocSnapshot, to: DocSnapshot): number {
     count(to[field], -1);
   }
   let size = 0;
-  // People write more than they delete. So missing text was probably never seen.
+  // People write more than they delete, so the writer has probably never seen missing text.
   for (const missing of letters.values()) size += missing > 0 ? 2 * missing : -missing;
   for (const key of new Set([...Object.keys(from.data), ...Object.keys(to.data)])) {
     if (!sameJson(from.data[key], to.data[key])) size++;

@@ -1,6 +1,6 @@
-// What a document says, at any point of its history. A single version says what its writer wrote.
-// Several are merged by their words, from what their writers had both seen. Only the history
-// counts, so all devices read the same.
+// Reads the content of a document at any point in its history. A single version is what its writer
+// wrote. Several versions are merged by their words, based on what all their writers had seen. This
+// only depends on the history, so all devices get the same result.
 
 import * as Automerge from "@automerge/automerge";
 import {
@@ -30,7 +30,7 @@ export function readSaved(saved: Uint8Array): CrdtDocShape {
   return shape;
 }
 
-/** Includes those that lost against another. */
+/** Also includes values that were replaced by others in the merge. */
 export function readVersions(saved: Uint8Array): CrdtDocShape[] {
   const state = Automerge.load<CrdtFields>(saved);
   const document = Automerge.getBackend(state);
@@ -44,15 +44,14 @@ export function readVersions(saved: Uint8Array): CrdtDocShape[] {
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 
 /**
- * How deep the reading goes: versions may be made from several others, and those again from
- * several. Below this depth, only one is read. Reading too little can leave a word twice, reading
- * too much would take one away.
+ * A version may be merged from several others, and each of these again. Below this depth, only one
+ * of them is read. Then a word may appear twice, but none is lost.
  */
 const DEEPEST = 8;
 
 export interface Reader {
   read: (heads: Heads) => CrdtDocShape;
-  /** What the library's own merge makes of these versions. */
+  /** Returns the CRDT library's own merge of these versions. */
   readPlainly: (heads: Heads) => CrdtDocShape;
 }
 
@@ -62,7 +61,7 @@ export function readerOf(document: Backend): Reader {
   const orderOf = (hash: string) => changeOf(hash).actor + hash;
 
   const readPlainly = (heads: Heads): CrdtDocShape => {
-    // The newest state is at hand. Any other must be worked out from the history.
+    // Only the newest state is already there. Any other has to be calculated from the history.
     const isNewest = sameStringArray(heads, document.getHeads());
     return shapeOf(document.materialize("/", isNewest ? undefined : heads) as CrdtFields);
   };
@@ -83,7 +82,7 @@ export function readerOf(document: Backend): Reader {
     const plainly = readPlainly(heads);
     for (const next of others) {
       const common = commonHeads(changeOf, merged, [next]);
-      // The writer of the next version saw this one as it is.
+      // The next writer has seen exactly this version.
       const base = common.length === 1 ? readPlainly(common) : readAt(common, depth + 1);
       shape = mergeVersions({ base, one: shape, other: readAt([next], depth), plainly });
       merged.push(next);
@@ -95,7 +94,7 @@ export function readerOf(document: Backend): Reader {
 
 interface Change {
   actor: string;
-  /** Higher than that of any change it builds on, or equal when that one is empty. */
+  /** Higher than in all changes on which it depends, or equal to that of an empty one. */
   startOp: number;
   deps: Heads;
 }
@@ -115,8 +114,8 @@ const BOTH = ONE | OTHER;
 const BUILT_ON = 4;
 
 /**
- * The newest changes that both versions know. Goes back from both, newest first, and only as far as
- * they have parted: a note can have years of history.
+ * The newest changes that are part of both versions. Only the part of the history after them is
+ * read, because a note can have years of it.
  */
 function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
   const knownBy = new Map<string, number>();
@@ -142,7 +141,7 @@ function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Head
       if (newest === undefined || startOf(hash) > startOf(newest)) newest = hash;
       if ((knownBy.get(hash)! & BOTH) !== BOTH) isParted = true;
     }
-    // Changes older than everything found can't build on it any more.
+    // Changes that are older than all of these can't depend on them.
     const start = startOf(newest!);
     if (!isParted && ![...common].some((hash) => startOf(hash) <= start)) break;
     waiting.delete(newest!);

@@ -1,4 +1,4 @@
-// What a CRDT document holds, as plain records, and whether two of them say the same.
+// The content of a CRDT document as plain records, and comparing two of them.
 
 import type * as Automerge from "@automerge/automerge";
 import { createHash } from "node:crypto";
@@ -10,7 +10,7 @@ import { isRecord } from "../../../shared/json.ts";
 export type CrdtDocument = Automerge.Doc<CrdtFields>;
 export type Heads = Automerge.Heads;
 
-/** Any field may be missing: a change can overtake the one that made the document. */
+/** Any field may be missing, because a change can arrive before the document's first one. */
 export interface CrdtFields {
   space?: string;
   type?: string;
@@ -23,7 +23,7 @@ export interface CrdtFields {
   updatedAt?: string;
 }
 
-/** What sync carries of a document, apart from its id. */
+/** Everything of a document that is synced, apart from its id. */
 export interface DocSnapshot {
   space: string;
   type: string;
@@ -59,10 +59,10 @@ export function shapeOf(fields: CrdtFields): CrdtDocShape {
   };
 }
 
-// The text of a field. Other writers may use the library's other form, an object around it.
+// The text of a field. Other applications may store it in the library's other form, an object.
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
-  // A record or a list is no text. If one could not be read, every round would fail.
+  // Records and lists aren't text. If reading one threw an error, every sync would fail.
   const isData = Array.isArray(value) || Object.getPrototypeOf(value ?? {}) === Object.prototype;
   return isData ? "" : String(value);
 }
@@ -71,10 +71,10 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
   const { space, type, title, body, data, tags, createdAt } = snapshot;
   const hash = createHash("sha256");
   hash.update(`${JSON.stringify([space, type, title]).slice(0, -1)},"`);
-  // JSON of the whole text would look at every letter of its pictures.
+  // Converting the whole text to JSON would read all letters of its pictures.
   for (const [at, piece] of piecesOf(body).entries()) {
     if (at % 2 === 0) hash.update(JSON.stringify(piece).slice(1, -1));
-    // A whole picture at once would be copied first.
+    // In parts, because a whole picture would be copied first.
     else for (const letters of partsOfText(piece)) hash.update(letters, "latin1");
   }
   hash.update(`",${JSON.stringify([data, tags, createdAt]).slice(1)}`);
@@ -82,8 +82,8 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
 }
 
 /**
- * Neither the order of tags nor double ones count. Devices that change tags at once leave some
- * twice, and would correct each other for ever.
+ * The order of tags and duplicates don't matter. If two devices change tags at the same time, some
+ * are there twice, and the devices would keep correcting each other.
  */
 export function sameContent(one: DocSnapshot, other: DocSnapshot): boolean {
   const keys = Object.keys(one.data);
@@ -113,8 +113,8 @@ export function sameStringArray(one: string[], other: string[]): boolean {
 }
 
 /**
- * Ignores the order of a record's keys, which the library changes. Otherwise every edit would write
- * the record again, over what others have just put there.
+ * Ignores the order of a record's fields, which the library changes. Otherwise every edit would
+ * replace the whole record, and undo what others have just changed in it.
  */
 export function sameJson(one: unknown, other: unknown): boolean {
   return (
@@ -122,7 +122,7 @@ export function sameJson(one: unknown, other: unknown): boolean {
   );
 }
 
-/** A record with one of these keys can't become a text, and breaks every screen that shows it. */
+/** A record with such a field can't be converted to text, which breaks every screen with it. */
 const METHODS = ["toString", "valueOf"];
 
 function jsonOf(value: unknown): string | undefined {

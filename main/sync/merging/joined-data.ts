@@ -1,5 +1,7 @@
-// Merging key by key goes wrong in planning data. Two lists of deleted occurrences must both count,
-// and one device's start with another's end is a time that nobody set.
+// Merges the data of planning documents. If each field were merged alone, the result could be
+// wrong. For example, two devices may have deleted different occurrences, and both must stay
+// deleted. And the start from one device with the end from the other would be a time that nobody
+// has chosen.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";
@@ -10,7 +12,7 @@ import { DAY_MS, HOUR_MS, timeMs } from "../../../shared/time.ts";
 import { isOpen, TODO_TYPE } from "../../../shared/todos.ts";
 
 export interface Sides {
-  /** What both knew. */
+  /** The version that both sides had. */
   base: DocumentData;
   mine: DocumentData;
   theirs: DocumentData;
@@ -42,12 +44,12 @@ function joinAlarm(joined: DocumentData, sides: Sides): DocumentData {
   if (setAgain) return withFieldsOf(joined, setAgain, ["status", "nextFireAt"]);
 
   const merged = withoutEndedRing(joined, sides, ["status", "nextFireAt"]);
-  // Only a person turns a repeating alarm off. A ring on the other device has turned it on.
+  // Only a user switches off a repeating alarm. The other device has only let it ring.
   const isTurnedOff = repeats(merged) && !isOff(sides.base) && (isOff(mine) || isOff(theirs));
   const timed = withWhole("alarm", merged, sides);
   if (timed === merged && (!isTurnedOff || isOff(merged))) return merged;
   const alarm = isTurnedOff ? { ...timed, status: "disabled" } : timed;
-  // The device that rings the alarm works out the next time anew.
+  // The device that rings the alarm calculates the next time.
   return alarm.status === "ringing" ? alarm : withFieldsOf(alarm, {}, ["nextFireAt"]);
 }
 
@@ -55,15 +57,15 @@ const isOff = ({ status }: DocumentData) => status === "disabled";
 const repeats = ({ days }: DocumentData) => Array.isArray(days) && days.length > 0;
 
 /**
- * An alarm that rings once turns itself off afterwards, even on a device that has not heard that it
- * was set again. That must not silence the new one.
+ * An alarm that rings once switches itself off afterwards, even on a device that doesn't know yet
+ * that it was set again. The newly set alarm must still ring.
  */
 function setAgainBesideSpent({ base, mine, theirs }: Sides): DocumentData | undefined {
   const [spent, other] = isOff(mine) ? [mine, theirs] : [theirs, mine];
   const keepsTime = (side: DocumentData) =>
     ["hour", "minute", "second", "days"].every((key) => isDeepStrictEqual(side[key], base[key]));
   if (repeats(base) || !isOff(spent) || !keepsTime(spent)) return undefined;
-  // A shift of less than a day, perhaps less one hour, only means that the user has travelled.
+  // If the time has moved by less than a day, perhaps minus an hour, the user has only travelled.
   const isForLaterDay = timeMs(other.nextFireAt) - timeMs(base.nextFireAt) >= DAY_MS - HOUR_MS;
   return other.status === "enabled" && (isForLaterDay || !keepsTime(other)) ? other : undefined;
 }
@@ -74,8 +76,8 @@ function joinTimer(merged: DocumentData, sides: Sides): DocumentData {
 }
 
 /**
- * Drops a ring that was over. Somebody had dismissed, paused or moved it, and a device that had not
- * heard of that let it ring.
+ * Ignores a ring that had already ended. Somebody had dismissed, paused or moved it, but another
+ * device didn't know that yet and let it ring.
  */
 function withoutEndedRing(
   merged: DocumentData,
@@ -89,8 +91,8 @@ function withoutEndedRing(
 }
 
 /**
- * Both sides can make the next instance of a repeating to-do. One that is done must not have to be
- * done again.
+ * Both sides may have created the next instance of a repeating to-do. If one is done, the user must
+ * not have to do it again.
  */
 function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
   const isNew = Object.keys(base).length === 0;
@@ -101,8 +103,9 @@ function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): Document
 }
 
 /**
- * A workspace's password is one thing in three fields. Setting one wins over removing it. If both
- * sides have set one, people are told which counts.
+ * A workspace's password is stored in three fields that belong together. If one side has set a
+ * password and the other has removed it, the workspace has one. If both have set one, the user is
+ * told which one is valid.
  */
 function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
   const { base, mine, theirs } = sides;
@@ -118,7 +121,7 @@ function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
 
 const [LOCK = []] = rulesOf("workspace").together;
 
-/** When both sides have changed fields that belong together, takes those of one side. */
+/** If both sides have changed fields that belong together, all of them are taken from one side. */
 function withWhole(type: JoinedType, merged: DocumentData, sides: Sides): DocumentData {
   const { together } = rulesOf(type);
   return together.reduce((data, fields) => withFieldsWhole(fields, data, sides), merged);
@@ -161,8 +164,8 @@ function withFieldsOf(
 }
 
 /**
- * The occurrences that either side has deleted or edited apart, without those that were brought
- * back. Numbers from before the series was changed would hide other days.
+ * The occurrences that one of the sides has deleted or edited separately, except those that were
+ * restored. If the series was changed, earlier numbers would hide other days.
  */
 function joinSkips(merged: DocumentData, sides: Sides): DocumentData {
   const skipsOf = (data: DocumentData) => new Set(movedSkips(data, merged));

@@ -1,5 +1,5 @@
-// Merges two versions of a list's items. An item is known by its words, and by what they have
-// become.
+// Merges two versions of a list's items. An item is identified by its text, and by what this was
+// changed to.
 
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";
@@ -8,7 +8,7 @@ import { counted, joinName } from "./merged-texts.ts";
 
 export type Item = DocumentData & { text: string };
 
-/** Items in order, by names that both sides share. */
+/** The items in order, with names that are the same on both sides. */
 type Items = Map<string, Item>;
 
 export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] {
@@ -21,7 +21,7 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   let previous: string | undefined;
   for (const name of other.keys()) {
     const at = names.indexOf(name);
-    // An item that both have moved lies where the first side put it.
+    // If both sides have moved an item, it stays where the first side has put it.
     if (at < 0 || (movedThere.has(name) && !movedHere.has(name))) {
       if (at >= 0) names.splice(at, 1);
       names.splice(previous === undefined ? 0 : names.indexOf(previous) + 1, 0, name);
@@ -30,7 +30,7 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   }
 
   const merged = names.flatMap((name) => joinItem(base.get(name), one.get(name), other.get(name)));
-  // One side may have added an item, and the other changed one to the same words.
+  // One side may have added an item with the same text to which the other has changed one.
   const [mine, theirs] = [here, there].map((items) => counted(items.map(wordsOf)));
   const places = placesAmongLike(merged);
   return merged.filter((item, at) => {
@@ -62,7 +62,7 @@ function named(before: Item[], items: Item[]): Items {
     return [];
   });
   const free = [...items.keys()].filter((at) => names[at] === undefined);
-  // A word typed over another is the same item only while all others are in their places.
+  // With a completely new text, it is only the same item if all others have stayed in place.
   const isInPlace = (from: number, to: number) =>
     before.length === items.length && left[from] === free[to];
   const were = left.map((at) => wordsOf(before[at]!));
@@ -82,7 +82,7 @@ function haveCommonWord(one: string, other: string): boolean {
   return !words!.isDisjointFrom(others!);
 }
 
-/** The fewest items that somebody can have moved. */
+/** The smallest set of items whose moving explains the new order. */
 function movedItems(base: Items, side: Items): Set<string> {
   const places = new Map([...side.keys()].map((name, at) => [name, at]));
   const kept = [...base.keys()].filter((name) => places.has(name));
@@ -94,10 +94,10 @@ function movedItems(base: Items, side: Items): Set<string> {
 function joinItem(was?: Item, one?: Item, other?: Item): Item[] {
   if (!one || !other) {
     const left = (one ?? other)!;
-    // An item that one side has deleted stays if the other has put new words into it.
+    // If one side has deleted an item and the other has changed its text, it stays.
     return !was || left.text !== was.text ? [left] : [];
   }
-  // An item that both have added is ticked only when both have ticked it.
+  // If both have added the same item, it is only ticked if both have ticked it.
   const base = was ?? { text: one.text, done: true };
   const joined: DocumentData = {};
   for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {

@@ -1,5 +1,5 @@
-// Merges two versions of a text by lines and words. Where both wrote the same words anew, both
-// stay.
+// Merges two versions of a text by lines and words. If both have replaced the same words, both new
+// texts stay.
 
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
@@ -19,7 +19,7 @@ function mergeChanged(base: string, one: string, other: string): string {
     () => joined(base, one, other),
     () => joined(base, one, withoutTwins(was, here, there)),
     () => joined(agreedBase(was, here, there), one, other),
-    // The first side's "Buttermilk" would take the other's "Butter" for its own, half typed.
+    // In the other order, "Butter" would count as the other side's "Buttermilk", half typed.
     () => joined(base, other, one),
   ];
   let best = one;
@@ -38,8 +38,8 @@ const joined = (base: string, one: string, other: string): string =>
   mergeText(base, one, other)?.text ?? one;
 
 /**
- * Merges texts with moved lines. Such a line is there once, with what the other side made of it.
- * Undefined when nobody has moved any.
+ * Merges texts in which lines were moved. Such a line stays only in its new place, with the other
+ * side's changes to it. Undefined if no line was moved.
  */
 function mergeMoved(was: string, here: string, there: string): string | undefined {
   const sides = [was, here, there].map((text) => text.split("\n")) as [
@@ -55,7 +55,7 @@ function mergeMoved(was: string, here: string, there: string): string | undefine
   return joined(base!, one!, other!);
 }
 
-/** Leaves moved lines only where `mover` has put them, with what both sides made of them. */
+/** Keeps moved lines only where `mover` has put them, with the changes of both sides. */
 function takeAlong(before: string[], mover: string[], other: string[]): boolean {
   const still = matchItems(before, mover, (line) => /\S/.test(line));
   const stays = alignItems(before, mover);
@@ -66,7 +66,7 @@ function takeAlong(before: string[], mover: string[], other: string[]): boolean 
   const moved = [...placesOfSingle(before)].flatMap(([line, at]) => {
     if (still.has(at) || !/[\p{L}\p{N}]/u.test(line)) return [];
     const words = unticked(line);
-    // The line may have been ticked as well, or continued.
+    // The line may also have been ticked or continued.
     const [place, ...more] = added.filter((one) => one.line.startsWith(words));
     return !place || more.length || stays.get(at) === place.to ? [] : [{ at, to: place.to }];
   });
@@ -97,7 +97,7 @@ function placesOfSingle(lines: string[]): Map<string, number> {
   );
 }
 
-/** A paragraph takes along the blank line that parts it from a neighbour. */
+/** A paragraph is removed together with the blank line that separates it from the next one. */
 function removeAt(lines: string[], places: number[]): void {
   const isBlank = (at: number) => !lines[at]?.trim();
   for (const at of places.sort((a, b) => b - a)) {
@@ -107,7 +107,7 @@ function removeAt(lines: string[], places: number[]): void {
   }
 }
 
-/** Keeps one of two like list items that both sides have added, each at another place. */
+/** If both sides have added the same list item in different places, only one stays. */
 function withoutTwins(was: string, here: string, there: string): string {
   const [before, mine] = [was, here].map((text) => new Set(unticked(text).split("\n")));
   const isTwin = (line: string) => LIST_ITEM.test(line) && mine!.has(line) && !before!.has(line);
@@ -125,7 +125,7 @@ const bare = (text: string): string => withoutNumbers(text).text;
 const unticked = (text: string): string =>
   text.replace(/^(\s*(?:[-*+]|\S{1,9}[.)]) \[)[xX]\]/gm, "$1 ]");
 
-/** Counts missing words, and lines that are there too often or too seldom. */
+/** Counts words that are missing, and lines that appear too often or not often enough. */
 function faultsOf(...texts: [merged: string, was: string, my: string, their: string]): number {
   const [merged, was, my, their] = texts.map(unticked) as typeof texts;
   // Most of a long text is the same in all of them.
@@ -134,12 +134,12 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
   const [all, base, one, other] = pieces.map((set) =>
     counted(wordsIn([...set.difference(same)].join("\n"))),
   ) as [Counts, Counts, Counts, Counts];
-  // If a word is there twice, each side may have changed another one of the two.
+  // If a word appears twice, each side may have changed another one of the two.
   const isWanted = (word: string) =>
     (one.get(word) ?? 0) + (other.get(word) ?? 0) > (base.get(word) ?? 0);
-  // If both have changed a word, the new one has the letters of both.
+  // If both have changed a word, the merged word contains the letters of both.
   const joined = [...all.keys()].filter((word) => !one.has(word) && !other.has(word));
-  // Where two lines were joined, their last and first words look like a new one.
+  // Where two lines were joined, their last and first word look like a new one.
   const isOfTwo = (word: string) =>
     [...word].some((_, at) => base.has(word.slice(0, at)) && base.has(word.slice(at)));
   const missing = [...new Set([...one.keys(), ...other.keys()])].filter(
@@ -164,7 +164,7 @@ function faultsOf(...texts: [merged: string, was: string, my: string, their: str
       number,
       number,
     ];
-    // A line that both have written is there once, unless the text repeats itself, as code does.
+    // A line that both have written appears once, unless the text repeats lines, as code does.
     const most = Math.max(1, here, there, known && here + there - known);
     faults += Math.max(0, count - most);
   }
@@ -179,7 +179,7 @@ function piecesOf(text: string): Set<string> {
   );
 }
 
-/** Whether a word holds the letters of another one, in their order. */
+/** Whether a word contains the letters of another one in the same order. */
 function haveLetters(whole: string, word: string): boolean {
   let at = 0;
   for (const letter of whole) if (letter === word[at]) at++;
@@ -200,9 +200,9 @@ export function counted(texts: string[]): Counts {
 }
 
 /**
- * A better base for merging. Both sides may have made the same change before, and a base without it
- * would count it twice or not at all. So what both have in common counts as known, and of the rest
- * what the base has, too.
+ * Returns a better base for merging. Both sides may already have made the same change. With a base
+ * without it, that change would count twice or not at all. So the base gets everything that both
+ * sides have in common.
  */
 function agreedBase(was: string, my: string, their: string): string {
   const [before, one, other] = [was, my, their].map((text) => text.split("\n"));
@@ -225,7 +225,7 @@ function agreedBase(was: string, my: string, their: string): string {
   return base.join("\n");
 }
 
-/** Keeps both of two new names, unless one is half typed. */
+/** Keeps both new names, unless one of them is the half-typed other. */
 export function mergeNames(base: string, one: string, other: string): string {
   const joined = joinName(base, one, other);
   if (joined !== undefined) return joined;
@@ -236,7 +236,7 @@ export function mergeNames(base: string, one: string, other: string): string {
 
 const BETWEEN = " / ";
 
-/** Undefined when both have changed the same words, or have written at the same place. */
+/** Undefined if both have changed the same words, or have added some in the same place. */
 export function joinName(base: string, one: string, other: string): string | undefined {
   if (one === other || other === base) return one;
   if (one === base) return other;
@@ -245,7 +245,7 @@ export function joinName(base: string, one: string, other: string): string | und
     Set<string>,
     Set<string>,
   ];
-  // If nothing is left of the old name, words of two new names would make a third.
+  // If nothing of the old name is left, merging the words of two new names would make a third one.
   if (was.intersection(here).isDisjointFrom(there)) return undefined;
   const joined = mergeText(base, one, other)?.text ?? one;
   const isClear = joined === (mergeText(base, other, one)?.text ?? other);

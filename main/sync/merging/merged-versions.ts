@@ -1,5 +1,6 @@
-// What a careful person would make of two versions of a document. Every device works it out for
-// itself, so no clock, no device and no order of arrival may count.
+// Merges two versions of a document as a careful person would do it. Every device does this
+// separately. So the result must not depend on clocks, devices or the order in which changes
+// arrive.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
@@ -22,8 +23,8 @@ export interface Versions {
   one: CrdtDocShape;
   other: CrdtDocShape;
   /**
-   * What plain merging makes of both. It decides where nobody can join them; without it, `other`
-   * does.
+   * The CRDT library's merge of both versions. It is used where the two can't be joined. By
+   * default, that is `other`.
    */
   plainly?: CrdtDocShape;
 }
@@ -46,7 +47,7 @@ export function mergeVersions(versions: Versions): CrdtDocShape {
   };
 }
 
-/** Two people who change one date of a series both create this event, from the series' data. */
+/** If two people change the same date of a series, both create this event from the series' data. */
 function originOf({ base, one, other }: Versions): CrdtDocShape | undefined {
   const origin = one.data[ORIGIN_FIELD];
   if (base.type || !isRecord(origin) || !isDeepStrictEqual(origin, other.data[ORIGIN_FIELD])) {
@@ -63,7 +64,7 @@ function chosen<Value>(base: Value, one: Value, other: Value, plainly: Value): V
   return isDeepStrictEqual(plainly, one) ? one : other;
 }
 
-/** A deletion covers what the deleter saw, not what somebody else wrote meanwhile. */
+/** A deletion only concerns what its user saw, not what somebody else wrote meanwhile. */
 function isGone({ base, one, other }: Versions): boolean {
   if (one.deleted === other.deleted) return one.deleted;
   if (base.deleted) return false;
@@ -79,7 +80,7 @@ export function hasNewWords(base: CrdtDocShape, version: CrdtDocShape): boolean 
   return !wordsIn(version).isSubsetOf(wordsIn(base));
 }
 
-/** The box of a ticked item and the number of an item say nothing new. */
+/** Ticking an item or changing its number adds no text. */
 const LIST_MARKS = /^[ \t]*(?:[-*+] \[[ xX]\]|\d+[.)])/gm;
 
 function mergeData(

@@ -1,8 +1,8 @@
-// Edits and merges documents, from bytes to bytes. For long ones, a thread does it
+// Edits and merges documents in their saved form. For long ones, a thread does this
 // (document-thread.ts).
 //
-// Reading a document's history takes much longer than adding to it. So those that were used last
-// stay open, as long as their bytes are still the ones that are kept.
+// Reading a document's history takes much longer than adding to it. So the documents that were used
+// last stay open, as long as their saved form is still the stored one.
 
 import {
   applySnapshot,
@@ -29,12 +29,12 @@ export interface Edit {
   /** Undefined when it was deleted. */
   snapshot: DocSnapshot | undefined;
   actor: string;
-  /** Set when an older version was edited, with a new writer's name for the edit. */
+  /** If an older version was edited, that version and a new writer name for the edit. */
   older?: { heads: Heads; actor: string };
 }
 
 export interface Edited extends NewState {
-  /** The version that was written here. */
+  /** The version after the edit. */
   heads: Heads;
   isDeleted: boolean;
 }
@@ -51,7 +51,7 @@ export class OpenDocuments {
   readonly #open = new Map<string, { saved: Uint8Array; state: CrdtDocument }>();
   readonly #keepsMerged: boolean;
 
-  /** With `keepsMerged`, merged documents stay open, too. */
+  /** With `keepsMerged`, documents also stay open after a merge. */
   constructor({ keepsMerged = false } = {}) {
     this.#keepsMerged = keepsMerged;
   }
@@ -110,7 +110,7 @@ export class OpenDocuments {
     }
   }
 
-  /** The library's memory never shrinks, so a document's is given back at once. */
+  /** The library never gives back unused memory, so each document is released at once. */
   #drop(docId: string): void {
     const known = this.#open.get(docId);
     this.#open.delete(docId);

@@ -1,9 +1,9 @@
-// Changes for a workspace that is locked, or was never opened here. The server may drop what this
-// device has read, so the sealed records wait in a file beside the workspace until its engine takes
-// them over.
+// Stores changes for a workspace that is locked or was never opened here. The server may delete
+// what this device has read. So the encrypted records are kept in a file beside the workspace until
+// its engine merges them.
 //
-// They continue a reading that began somewhere. An engine that has not come that far must read the
-// log itself, or it would miss what lies between.
+// They continue an earlier reading. An engine that hasn't read up to their beginning has to read
+// the log itself, or it would miss the records in between.
 
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { ChangePage, RemoteChange, SyncTransport } from "../client/transport.ts";
@@ -44,8 +44,8 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   /**
-   * True when the store held another partition. Its positions and records mean nothing here, so
-   * they go.
+   * Call this before reading. If the store belongs to another partition, everything in it is
+   * deleted, because its positions and records mean nothing here. Returns whether that was so.
    */
   adoptPartition(stamp: string): boolean {
     const [stored] = this.#db.column("SELECT stamp FROM pending_partition");
@@ -60,18 +60,18 @@ export class PendingChangeStore implements ParkedChanges {
     return stored !== undefined;
   }
 
-  /** Goes on where the workspace's own engine stopped. The beginning of the log may be gone. */
+  /** Continues where the workspace's own engine stopped, as older records may be gone. */
   continueFrom({ cursor, ownUntil, head }: ReadPosition): void {
     if (cursor === 0) {
-      // The engine has taken nothing in yet, or has lost its database. So the reading starts over,
-      // with this device's own changes.
+      // The engine has merged nothing yet, or has lost its database. So reading starts from the
+      // beginning and includes this device's own changes.
       this.#db.exec("DELETE FROM pending_meta");
       return;
     }
     this.#db.transaction(() => {
       const reachesParked = cursor >= this.heldAfter();
       this.#db.run("DELETE FROM pending_changes WHERE seq <= ?", cursor);
-      // Later records stay. Read again, they replace themselves.
+      // Later records stay. If they are read again, they are only replaced.
       this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
       this.#setMeta("heldAfter", cursor);
       this.#setMeta("ownUntil", ownUntil);
@@ -79,7 +79,7 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
-  /** The server was put back from a backup, and its records have other numbers. */
+  /** The server was restored from a backup, and its records have other numbers. */
   beginAnew({ floor }: ChangePage): void {
     this.#db.transaction(() => {
       this.#db.exec("DELETE FROM pending_changes");
@@ -90,7 +90,7 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
-  /** Goes on behind a copy that waits beside this store. */
+  /** Continues after a copy that is stored beside this file. */
   continueAfterCopy(upToSeq: number): void {
     if (upToSeq <= this.cursor()) return;
     this.#db.transaction(() => {
@@ -103,12 +103,12 @@ export class PendingChangeStore implements ParkedChanges {
     return this.#meta("cursor") ?? 0;
   }
 
-  /** Records count from here. A file that never noted this has none that count. */
+  /** The position after which records are stored. If it was never noted, none count. */
   heldAfter(): number {
     return this.#meta("heldAfter") ?? this.cursor();
   }
 
-  /** Up to here, this device's own changes are read, too. */
+  /** Up to here, this device's own changes are read as well. */
   ownUntil(): number | null {
     return this.#meta("ownUntil") ?? null;
   }
@@ -125,7 +125,7 @@ export class PendingChangeStore implements ParkedChanges {
     this.#setMeta("ownUntil", seq);
   }
 
-  /** How many edits wait in the workspace's own database, which nobody can open now. */
+  /** How many unsent edits are in the workspace's own database, which is closed. */
   unsent(): number {
     return this.#meta("unsent") ?? 0;
   }
@@ -134,7 +134,7 @@ export class PendingChangeStore implements ParkedChanges {
     if (count !== this.unsent()) this.#setMeta("unsent", count);
   }
 
-  /** One write, since a position that moved without its records would lose them. */
+  /** In one transaction. If the position moved without its records, these would be lost. */
   stage(changes: RemoteChange[], cursor: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", this.heldAfter());
@@ -164,7 +164,7 @@ export class PendingChangeStore implements ParkedChanges {
     return this.#db.column<number>("SELECT count(*) FROM pending_changes")[0]!;
   }
 
-  /** Drops records that were taken over. */
+  /** Deletes records that were merged. */
   clearUpTo(seq: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", Math.max(this.heldAfter(), seq));
@@ -195,8 +195,8 @@ export async function parkPartition(
   let hasBegunAnew = false;
   for (let parked = 0; ;) {
     const cursor = store.cursor();
-    // A reading from the start takes this device's own changes as well: an engine that lost its
-    // database goes on from what is parked.
+    // A reading from the start includes this device's own changes, because an engine that has lost
+    // its database continues from here.
     const ownUntil = cursor === 0 ? null : store.ownUntil();
     const excludeSelf = ownUntil !== null && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, excludeSelf, undefined, workspaceId, {

@@ -1,10 +1,10 @@
-// One record of a partition's log, sealed as a whole under the vault key. All devices of the
-// account read them, so their members are fixed.
+// The records of a partition's log. Each is encrypted as a whole with the vault key. All devices of
+// the account read them, even those with other versions, so the fields must not change.
 
 import { fromBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
 
-/** Which documents a shared collection covers. */
+/** Which documents a shared collection contains. */
 export type ShareRule = { collectionId: string } & (
   | { kind: "folder"; rootId: string }
   | { kind: "list"; docId: string }
@@ -15,27 +15,27 @@ export interface ChangeRecord {
   docId: string;
   /** One CRDT change as base64. */
   change: string;
-  /** A collection that brought the document while the account had an earlier key. */
+  /** The collection from which the document came while the account had an earlier key. */
   broughtBy?: string;
 }
 
-/** Hands a collection's key to the owner's other devices. */
+/** Gives a collection's key to the owner's other devices. */
 export interface CkRecord {
   collectionId: string;
   ckWrap: string;
   rule: ShareRule;
-  /** The later one of two keys counts, in whatever order they are read. */
+  /** If there are two keys, the later one is used, in whatever order they arrive. */
   madeAt: number;
 }
 
-/** Hands a document's key to the owner's other devices. */
+/** Gives a document's key to the owner's other devices. */
 export interface DkRecord {
   docId: string;
   gen: number;
   dkWrap: string;
 }
 
-/** Tells the account's other devices that it gave back what somebody else shared. */
+/** Tells the account's other devices that it has left somebody else's share. */
 export interface LeftRecord {
   leftCollection: string;
 }
@@ -49,7 +49,7 @@ export type OpenedRecord = { log: unknown } & (
   | { kind: "left"; collectionId: string }
 );
 
-/** Fails on what no device of the account would have written. */
+/** Throws if no device of the account could have written this. */
 export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");

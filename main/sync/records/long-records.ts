@@ -1,5 +1,5 @@
-// A picture makes a record of many megabytes. Sealing or opening it would keep everybody waiting,
-// so a thread does that.
+// Encrypts and decrypts long records in a thread. A picture makes a record of many megabytes, which
+// would block everything else.
 
 import { extname } from "node:path";
 import { nextTurn } from "../../lib/async.ts";
@@ -7,7 +7,7 @@ import { IdleThread } from "../../lib/idle-thread.ts";
 import { SyncNetworkError } from "../client/net.ts";
 import { recordWork, type Parcel, type RecordWork } from "./record-work.ts";
 
-/** For fewer bytes, handing them to the thread takes longer than the work. */
+/** With fewer bytes, sending them to the thread would take longer than the work. */
 export const LONG_RECORD_BYTES = 500_000;
 
 const TURN_BYTES = 1_000_000;
@@ -25,7 +25,7 @@ const thread = new IdleThread<RecordTask, RecordAnswer>({
   closed: "",
 });
 
-/** Works on the thread, or here when there are few bytes. */
+/** Works in the thread, or here if there are few bytes. */
 export async function onRecords<Name extends keyof RecordWork>(
   bytes: number,
   name: Name,
@@ -46,7 +46,7 @@ export async function sendRecords(records: Uint8Array[], parcel: Parcel): Promis
   return new Response(reply.text || null, reply);
 }
 
-/** Puts an answer together in small steps. The thread then reads it without copying. */
+/** Reads an answer in small steps, in a form that the thread can use without copying it. */
 export async function gathered({ body }: Response): Promise<Uint8Array> {
   const pieces: Uint8Array[] = [];
   for await (const piece of (body ?? []) as AsyncIterable<Uint8Array>) pieces.push(piece);

@@ -1,4 +1,4 @@
-// The worker thread that seals and opens long records; long-records.ts hands it the work.
+// The thread that encrypts and decrypts long records. long-records.ts sends it the work.
 
 import { parentPort } from "node:worker_threads";
 import { withBytesShared } from "../../lib/idle-thread.ts";

@@ -1,4 +1,4 @@
-// What the records of a log go through on their way to the server and back.
+// Converts the records of a log for the server, and back.
 
 import { fromBase64, toBase64, utf8Decode } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
@@ -9,18 +9,18 @@ import { openRecord } from "./log-record.ts";
 export interface Parcel {
   url: string;
   headers: [string, string][];
-  /** Sent along with the records. */
+  /** More fields for the request. */
   members: object | undefined;
   timeoutMs: number | undefined;
 }
 
-/** A response that can go from thread to thread, or why there is none. */
+/** A response in a form that can be sent to another thread, or the reason why there is none. */
 export type Reply =
   | { text: string; status: number; headers: [string, string][] }
   | { failure: ConstructorParameters<typeof SyncNetworkError> };
 
 export const recordWork = {
-  /** Seals records under another key, or with further members. */
+  /** Encrypts records with another key or with more fields. */
   reseal: (records: Uint8Array[], from: Uint8Array, to: Uint8Array, members: object = {}) =>
     records.map((record) =>
       encryptJson(to, { ...(decryptJson(from, record) as object), ...members }),
@@ -41,7 +41,7 @@ export const recordWork = {
     }
   },
 
-  /** Undefined when the page does not lead on from `since`. */
+  /** Undefined if the page doesn't continue after `since`. */
   unpack(answer: Uint8Array, since: number): object | undefined {
     let page: unknown;
     try {
