@@ -1,6 +1,5 @@
-// All calendars in one place, for the assistant: the application's own events and those of
-// connected calendars. A connected event is changed on its server, and then its copy here is
-// updated.
+// The application's own events and those of connected calendars in one place, for the assistant. A
+// connected event is changed on its server, and then its copy here is updated.
 
 import type { CalendarHome, CalendarTarget, RemoteEventRef } from "../../shared/calendar.ts";
 import {
@@ -54,13 +53,9 @@ import {
   writableCalendarTargets,
 } from "./write-back.ts";
 
-/** Document types of the application's own events and of copies from connected calendars. */
 const CALENDARS = [EVENT_TYPE, CALENDAR_TYPE];
 const DEFAULT_LIST_LIMIT = 50;
-/**
- * The calendars' answers only decide which copy of an event is listed, so a listing doesn't wait
- * longer for them.
- */
+/** The answers only decide which copy of an event is listed, so a listing doesn't wait longer. */
 const TARGETS_WAIT_MS = 5_000;
 
 interface HomeSettings {
@@ -72,7 +67,6 @@ export interface CalendarFacadeOptions {
   store: SyncableStore;
   host: Connections;
   settings: HomeSettings;
-  /** The calendar account behind a connection. */
   sourceKeyOf: (serverId: string) => string | undefined;
   /** Names of calendars that this user has connected only on other devices. */
   connectedElsewhere: () => string[];
@@ -104,7 +98,6 @@ export interface NewEvent extends EventChanges {
   space?: string;
 }
 
-/** An event as the model reads it. */
 export type EventSummary = {
   id: string;
   title: string;
@@ -121,10 +114,7 @@ export type EventSummary = {
 
 export class CalendarFacade {
   readonly #options: CalendarFacadeOptions;
-  /**
-   * The last known calendar lists. If a list fails to arrive once, it must not change which copy of
-   * an event is shown.
-   */
+  /** If a list fails to arrive once, that must not change which copy of an event is shown. */
   #knownTargets: CalendarTarget[] = [];
 
   constructor(options: CalendarFacadeOptions) {
@@ -244,10 +234,7 @@ export class CalendarFacade {
     return { ...deleted, ...asItWas(summarizeEvent(event), event) };
   }
 
-  /**
-   * Remembers the calendars' latest answers. Returns them, with earlier ones where an answer is
-   * missing.
-   */
+  /** Returns the calendars' answers, with earlier ones where an answer is missing. */
   heardTargets(answer: readonly CalendarTarget[]): CalendarTarget[] {
     const merged = mergeWriteTargets(this.#knownTargets, answer);
     const listed = this.#options.host.list().map(({ config }) => config.id);
@@ -265,10 +252,7 @@ export class CalendarFacade {
     return heard ?? this.#knownTargets;
   }
 
-  /**
-   * Tells the user why the new event is only in the application's own calendar, if they may not
-   * expect that.
-   */
+  /** Why the new event is only in the application's own calendar, if that may be unexpected. */
   #whyOwn(wanted: ChosenHome, hasConnected: boolean): string | undefined {
     const only = "so the event is in the application's own calendar alone";
     if (wanted.kind === "mcp") {
@@ -279,9 +263,7 @@ export class CalendarFacade {
     return `${elsewhere.map((name) => `"${name}"`).join(", ")}: connected on another device and not on this one, ${only}. The user can connect it here under Connections.`;
   }
 
-  /**
-   * The event's address on its server. Throws if the calendar is connected only on another device.
-   */
+  /** Throws if the calendar is connected only on another device. */
   #refHere(event: Document): RemoteEventRef {
     const { store, host, sourceKeyOf } = this.#options;
     const ref = remoteRef(event);
@@ -319,8 +301,7 @@ export class CalendarFacade {
       .sort((a, b) => timeMs(a.data.start) - timeMs(b.data.start));
   }
 
-  // The server has already made the change. If an error were reported here, the model or the user
-  // would do it again. If the copy can't be updated now, the next reading does it.
+  // The server has made the change. After an error here, the model or the user would do it again.
   async #follow(serverId: string, written?: WrittenEvent): Promise<void> {
     const { resync, onDocsChanged, onError } = this.#options;
     await resync(serverId, written).catch((error: unknown) => onError(`mirror:${serverId}`, error));
@@ -336,10 +317,7 @@ function remoteRef({ data }: Document): RemoteEventRef {
   return { serverId, eventId, calendarId: filled(data.calendarId) ?? "primary" };
 }
 
-/**
- * Deletes an event on its server, together with its copy. The next reading would remove the copy
- * only on one of the user's devices, and until then the user would still see the event.
- */
+/** The next reading removes the copy on only one of the user's devices, so it is deleted here. */
 export async function deleteConnectedEvent(
   store: Pick<SyncableStore, "list" | "delete">,
   host: Connections,

@@ -65,9 +65,7 @@ interface Answer {
   untilMs: number;
 }
 
-/**
- * An event that this device has just written to its server. For a change, only the changed fields.
- */
+/** An event just written to its server from here. For a change, only the changed fields. */
 export type WrittenEvent = Partial<NormalizedEvent> & Pick<NormalizedEvent, "id">;
 
 export class CalendarMirror {
@@ -78,17 +76,10 @@ export class CalendarMirror {
   readonly #written = new Map<string, number>();
   /** The calendars that each server listed last. */
   readonly #calendars = new Map<string, RemoteCalendar[]>();
-  /** The calendar account behind each server. */
   readonly #sourceKeys = new Map<string, string>();
-  /**
-   * When events were written here, by server and event id. The server's list may not contain them
-   * yet.
-   */
+  /** When events were written here, by server and event id. The server may not list them yet. */
   readonly #fresh = new Map<string, number>();
-  /**
-   * Descriptions of events in a shared workspace, by source and event id. They stay on this device,
-   * as nobody else should read them.
-   */
+  /** Descriptions of events in a shared workspace, which nobody else should read. */
   readonly #notes = new Map<string, string>();
   #closed = false;
 
@@ -97,18 +88,14 @@ export class CalendarMirror {
     this.#now = options.now ?? systemClock;
   }
 
-  /**
-   * Reads one server's events; returns whether any document was changed. Throws if the server
-   * fails.
-   */
+  /** Returns whether any document was changed. Throws if the server fails. */
   async syncCalendar(serverId: string): Promise<boolean> {
     const { host } = this.#options;
     const connection = host.get(serverId);
     if (connection?.status !== "connected" || !isCalendarServer(connection)) return false;
 
     const turn = ++this.#begun;
-    // Several readings can overlap. An older one must not overwrite a newer one, and nothing may be
-    // written once the connection is gone.
+    // Of overlapping readings, an older one must not overwrite a newer one.
     const isOutdated = () =>
       this.#closed ||
       host.get(serverId) !== connection ||
@@ -149,9 +136,8 @@ export class CalendarMirror {
     body || (this.#notes.get(`${String(data.sourceKey)} ${String(data.uid)}`) ?? "");
 
   /**
-   * Updates the documents after a change that was made here. The change is visible at once, and
-   * stays even if the calendar can't be read now or the event is too far in the future to be
-   * listed.
+   * A change made here is visible at once, and stays even if the calendar can't be read now or the
+   * event is too far in the future to be listed.
    */
   async follow(serverId: string, event?: WrittenEvent): Promise<boolean> {
     if (event) await this.#show(serverId, event);
@@ -183,10 +169,7 @@ export class CalendarMirror {
   /** The calendar account behind a connection; known once it has been read. */
   readonly sourceKeyOf = (serverId: string): string | undefined => this.#sourceKeys.get(serverId);
 
-  /**
-   * Reads all servers one after another. If one fails, that is reported and the others are still
-   * read.
-   */
+  /** If one server fails, that is reported and the others are still read. */
   async syncAllCalendars(): Promise<boolean> {
     const { host, onError } = this.#options;
     let hasChanged = false;
@@ -207,10 +190,7 @@ export class CalendarMirror {
     this.#closed = true;
   }
 
-  /**
-   * Two connections can lead to the same account, and would take turns at rewriting the same
-   * documents. So only the first of them is copied.
-   */
+  /** Two connections to one account would take turns at rewriting its documents. */
   #keeperOf(serverId: string, sourceKey: string): string {
     this.#sourceKeys.set(serverId, sourceKey);
     const first = this.#options.host
@@ -267,8 +247,7 @@ export class CalendarMirror {
     const covers = ({ data: { start, end = start, uid, calendarId } }: Document) =>
       !this.#isFresh(serverId, uid) &&
       (isGone(calendarId) || !(momentOf(start) >= untilMs || momentOf(end) < fromMs));
-    // This comes before the events. Otherwise other devices would take them for leftovers of a
-    // connection that has ended.
+    // This comes first, or other devices would take the events for leftovers of an old connection.
     const prune = acquireMirrorLease(store, { sourceKey, deviceId, now: this.#now() });
     publishCalendarSource(store, { ...source, calendars }, { isKeeper: prune });
     let hasNew = false;
@@ -320,9 +299,8 @@ function listingArguments(
 }
 
 /**
- * Keeps one copy of each event, as it can be in several calendars of the same account. A copy that
- * can be changed is preferred. Among equal ones the choice is always the same, or the document
- * would change with every reading and be sent to all devices each time.
+ * Prefers a copy that can be changed. Among equal ones the choice is always the same, or each
+ * reading would send a change to all devices.
  */
 function eachOnce(
   events: readonly NormalizedEvent[],
@@ -340,7 +318,6 @@ function eachOnce(
   return [...chosen.values()];
 }
 
-/** The event with the name and colour of its calendar. */
 function tagged(event: NormalizedEvent, calendars: readonly RemoteCalendar[]): NormalizedEvent {
   const calendar = calendars.find(({ id }) => id === event.calendarId);
   if (!calendar) return event;

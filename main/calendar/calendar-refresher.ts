@@ -1,5 +1,4 @@
-// Reads connected calendars every five minutes, and when somebody asks. Only one reading runs at a
-// time; whoever asks in the meantime gets the next one.
+// Only one reading runs at a time, and whoever asks in the meantime gets the next one.
 
 import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
@@ -51,10 +50,7 @@ export class CalendarRefresher {
     return this.#queued;
   }
 
-  /**
-   * For events that happen often. Does nothing and returns false if the last reading began only a
-   * moment ago.
-   */
+  /** Does nothing if the last reading began only a moment ago. */
   async refreshIfStale(staleAfterMs = CALENDAR_STALE_AFTER_MS): Promise<boolean> {
     if (this.#running) return this.#running;
     if (isRecent(this.#lastStartedAt, this.#now(), staleAfterMs)) return false;

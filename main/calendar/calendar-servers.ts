@@ -1,6 +1,4 @@
-// Finds out which connections are calendars, and reads their answers. Any server that lists and
-// creates events with one of the usual tool names counts as a calendar. Their answers have
-// different forms.
+// Any server that lists and creates events with one of the usual tool names counts as a calendar.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
@@ -57,8 +55,7 @@ export function callToolWithRetry(
   args: Record<string, unknown>,
   seams?: RetrySeams,
 ): Promise<unknown> {
-  // Servers report a passing problem, such as too many calls, like a permanent one. So the call is
-  // repeated in any case.
+  // Servers report a passing problem like a permanent one, so the call is repeated in any case.
   const call = () =>
     connection.callTool(toolName, args).catch((error: unknown) => {
       throw new Error(error instanceof Error ? error.message : String(error), { cause: error });
@@ -100,10 +97,7 @@ export function unreadCalendars(result: unknown): string[] {
   });
 }
 
-/**
- * The description as plain text. Google stores it as HTML, while others write things like "Bob
- * <bob@example.org>", which is no HTML.
- */
+/** Google stores descriptions as HTML, while others write things like "Bob <bob@example.org>". */
 function notesText(description: string): string {
   if (!/<\/[a-z][\w-]*>|<(?:br|p|li)[\s/>]/i.test(description)) return description.trim();
   const lines = description.replace(/<(br|\/p|\/div|\/li)\b[^>]*>/gi, "\n");

@@ -1,8 +1,6 @@
-// Tells all devices which calendar accounts are connected, with one document for each account (its
-// "source"). The document lists every connection that brings the account's events, so the events
-// are deleted with the last connection and no earlier. The document itself stays. A device that
-// disconnected without knowing of the others can then see that nobody is connected any more, in
-// whatever order the changes arrive. In a shared workspace every member sees these documents.
+// Each connected calendar account has one document (its "source"), which lists every connection
+// that brings the account's events. They are deleted with the last connection. The document itself
+// stays, so that devices agree on the end in whatever order the changes arrive.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
@@ -22,9 +20,8 @@ export type CalendarSourceData = {
   /** At least one connection has ended. */
   hasLeft?: true;
   /**
-   * One field for each connection, named after the installation and the connection. Its value says
-   * which account and device this is at present. With separate fields, two connections that come or
-   * go at the same time don't affect each other.
+   * The account and device of each connection, by installation and connection. With separate
+   * fields, connections that come or go at the same time don't affect each other.
    */
   [connection: `on:${string}`]: string;
 };
@@ -43,10 +40,7 @@ export interface AnnouncedSource extends ConnectionHere {
 
 type SourceDocument = Document & { data: CalendarSourceData };
 
-/**
- * Announces a connected calendar. A connection may have another name on each device, and only the
- * device that keeps the source up to date changes the stored name.
- */
+/** A connection's name may differ on each device, so only the source's keeper changes it. */
 export function publishCalendarSource(
   store: SyncableStore,
   source: AnnouncedSource,
@@ -156,18 +150,14 @@ export function leaveCalendarSources(store: SyncableStore, connection: Connectio
   });
 }
 
-/**
- * Removes the connections of devices that have left the account, since those will never disconnect
- * anything themselves.
- */
+/** Devices that have left the account will never disconnect anything themselves. */
 export function leaveWithDevices(store: SyncableStore, gone: ReadonlySet<string>): void {
   removeConnections(store, ({ deviceId }) => gone.has(deviceId));
 }
 
 /**
  * Removes connections that were lost without being ended, for example with the files of their
- * workspace, or when the user signed in to another calendar account. Their events would never
- * change again but look up to date.
+ * workspace. Their events would never change again but look up to date.
  */
 export function leaveLostConnections(
   store: SyncableStore,
@@ -209,17 +199,13 @@ function keepConnections(store: SyncableStore, source: SourceDocument, kept: Con
   store.update(id, { data: { ...rest, hasLeft: true, ...claim } });
 }
 
-/**
- * Deletes the remaining events of sources that have ended. Some may have arrived later, or two
- * devices ended their connections at the same time and neither knew it was the last.
- */
+/** Some events may arrive after the end, or two devices ended at once and neither was the last. */
 export function clearEndedSources(store: SyncableStore): void {
   const ended = sources(store).filter(hasEnded);
   const keys = ended.map(({ data }) => data.sourceKey);
   if (keys.length) deleteAll(store, copiesFrom(store, keys));
 }
 
-/** The ids of the events and leases of these sources. */
 function copiesFrom(store: SyncableStore, sourceKeys: readonly string[]): string[] {
   const events = store
     .list({ type: CALENDAR_TYPE })
@@ -260,10 +246,7 @@ export function clearCalendarsOutside(store: SyncableStore, accounts: readonly s
   if (hasOthers(store, accounts)) clearCalendars(store, (account) => !accounts.includes(account));
 }
 
-/**
- * Deletes the calendars that only these accounts have connected. The others lose the connections of
- * these accounts.
- */
+/** A calendar that others have connected too only loses the connections of these accounts. */
 function clearCalendars(store: SyncableStore, whose: (accountId: string) => boolean): void {
   store.transaction(() => {
     deleteAll(store, calendarDocsOf(store, whose));

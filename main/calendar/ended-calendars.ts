@@ -1,5 +1,5 @@
-// Notices calendars whose last connection has ended, on whichever device. Their events disappear
-// here too, and the user should know why.
+// When a calendar's last connection ends on any device, the user should know why its events are
+// gone.
 
 import type { SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_SOURCE_TYPE, clearEndedSources, hasEnded } from "./calendar-sources.ts";

@@ -1,5 +1,4 @@
-// Writes the events of one calendar account into documents. Every device that is connected to the
-// account does this, and all of them produce the same documents.
+// All devices that are connected to a calendar account write the same documents for its events.
 
 import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_TYPE, type MirrorEventData } from "../../shared/events.ts";
@@ -46,7 +45,6 @@ export interface MirrorCounts {
   adopted: number;
 }
 
-/** Updates the documents of a source from its list of events. */
 export function mirrorCalendarEvents(
   store: SyncableStore,
   source: MirrorSource,
@@ -56,10 +54,7 @@ export function mirrorCalendarEvents(
   return store.transaction(() => writeListing(store, source, events, listing));
 }
 
-/**
- * Creates documents for the new events and returns how many there were. The rest of the list is
- * then quick, even if it is long, so a large calendar can be written in small parts.
- */
+/** After this, going through the whole list is quick, so a large calendar is written in parts. */
 export function mirrorNewEvents(
   store: SyncableStore,
   source: MirrorSource,
@@ -86,8 +81,8 @@ function mirroredId(
 }
 
 /**
- * Removes the descriptions before other people join the workspace. Each document is replaced by a
- * new one, because they would also get the history of the old one, with its description.
+ * Each document is replaced by a new one, because people who join the workspace would also get the
+ * history of the old one, with its description.
  */
 export function leaveDescriptions(store: SyncableStore): void {
   store.transaction(() => {
@@ -136,8 +131,7 @@ function writeListing(
       stored?.title === title &&
       stored.body === body &&
       isSame(stored.data, data, { isKeeper: prune });
-    // The stored copy's own calendar couldn't be read, so a copy from another calendar must not
-    // replace it.
+    // The copy's own calendar couldn't be read, so one from another calendar must not replace it.
     const isElsewhere =
       stored?.data.calendarId !== data.calendarId && unread.has(stored?.data.calendarId);
     if (!stored) {
@@ -179,10 +173,7 @@ export function findMirroredEvent(
   return store.list({ type: CALENDAR_TYPE }).find(isIt) ?? null;
 }
 
-/**
- * Whether an event belongs to a source. On another device the same connection id may stand for
- * another server. If the source isn't known, every event counts.
- */
+/** On another device, the same connection id may stand for another server. */
 export function isFrom(eventKey: unknown, sourceKey: string | undefined): boolean {
   return !eventKey || !sourceKey || eventKey === sourceKey;
 }
@@ -219,9 +210,8 @@ function toData(event: NormalizedEvent, serverId: string, sourceKey: string): Mi
 }
 
 /**
- * Whether nothing has changed. It doesn't matter which account wrote the copy, or how another
- * device calls the connection; otherwise devices would keep overwriting each other. Only the keeper
- * of the source decides on the name.
+ * The account and the connection's name don't count, or devices would keep overwriting each other.
+ * Only the keeper of the source decides on the name.
  */
 function isSame(stored: DocumentData, data: DocumentData, { isKeeper }: { isKeeper: boolean }) {
   const fields = new Set([...Object.keys(stored), ...Object.keys(data)]);

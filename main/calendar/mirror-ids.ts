@@ -1,5 +1,4 @@
-// Makes ids that are the same on every device. If two devices copy the same event, their copies are
-// one document.
+// The ids are the same on every device, so if two devices copy an event, it is one document.
 
 import { createHash } from "node:crypto";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
@@ -25,11 +24,7 @@ export interface ConnectedHere {
   installId: string;
 }
 
-/**
- * An id for a calendar account that is the same wherever it is connected. It can't be made from the
- * connection's id or from a calendar called "primary", as these say nothing about the account. Then
- * the server's address is used.
- */
+/** Without a calendar id that tells the account, the server's address is used. */
 export function calendarSourceKey(
   calendars: readonly RemoteCalendar[],
   config: McpServerConfig,
@@ -37,8 +32,7 @@ export function calendarSourceKey(
 ): string {
   const id = primaryOf(calendars)?.id ?? "";
   if (id.includes("@") || id.length >= TELLING_LENGTH) return `cal:${id.toLowerCase()}`;
-  // The address may contain a secret, and everybody in a shared workspace can read the key. So only
-  // its hash is used.
+  // The address may contain a secret, and everybody in a shared workspace can read the key.
   return `server:${stableDocId("calendar-server", placeOf(config, here))}`;
 }
 
@@ -46,8 +40,8 @@ export function calendarSourceKey(
 const TELLING_LENGTH = 16;
 
 /**
- * What distinguishes this server from others. A program or a server on this computer is a different
- * one on each computer, and a server with a sign-in shows the calendar of the account.
+ * A program or a server on this computer is a different one on each computer, and a server with a
+ * sign-in shows the calendar of the account.
  */
 function placeOf({ id, transport, auth }: McpServerConfig, here: ConnectedHere): string {
   const url = transport.type === "http" ? URL.parse(transport.url) : null;

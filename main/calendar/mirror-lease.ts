@@ -1,7 +1,6 @@
-// Decides which device deletes events that are gone from a calendar. Each device reads the calendar
-// by itself. If all of them deleted what they don't find, one with an outdated list would delete
-// what another has just added. The lease is a document, so it is no strict lock: devices that
-// haven't synced may both have one for a while.
+// Decides which device deletes events that are gone from a calendar. If all did, one with an
+// outdated list would delete what another has just added. The lease is a document and no strict
+// lock: devices that haven't synced may both have one for a while.
 
 import type { SyncableStore } from "../../shared/documents.ts";
 import { timeMs } from "../../shared/time.ts";
@@ -31,8 +30,7 @@ export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest):
   const stored = store.get(id);
   const lease = stored?.data as Partial<MirrorLeaseData> | undefined;
   const leftMs = typeof lease?.expiresAt === "string" ? timeMs(lease.expiresAt) - now : 0;
-  // Nobody takes a lease for so long. A clock was wrong, and nobody would be able to delete
-  // anything until then.
+  // Nobody takes a lease for so long: a clock was wrong, and nobody could delete until then.
   const isReal = leftMs < 2 * ttlMs;
   if (isReal && leftMs > 0 && lease?.deviceId !== deviceId) return false;
   if (isReal && leftMs > ttlMs * (1 - RENEW_AFTER_FRACTION)) return true;

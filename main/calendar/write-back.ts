@@ -1,8 +1,6 @@
-// Changes events on their calendar server. The copies among the documents are updated at the next
-// reading of that server.
-// The servers' tools take their arguments in two styles, which are told apart by the name.
-// "create-event" needs a calendar, local times with their time zone and repeat rules;
-// "create_event" needs little more than a title and times.
+// The servers' tools take their arguments in two styles, told apart by the name: "create-event"
+// needs a calendar, local times with their time zone and repeat rules; "create_event" needs little
+// more than a title and times.
 
 import type {
   CalendarTarget,
@@ -49,10 +47,7 @@ export function isMcpCalendarWriteTool(toolName: string): boolean {
 
 type EventToCreate = Omit<RemoteEventCreate, "calendarId"> & { calendarId?: string };
 
-/**
- * Creates an event. Returns it as the server will list it, if the server's answer says so; for a
- * series, this is the first occurrence.
- */
+/** Returns the event as the server will list it, if known; for a series, its first occurrence. */
 export async function createRemoteEvent(
   host: Connections,
   input: EventToCreate,
@@ -90,9 +85,7 @@ function takes({ tools }: McpConnectionLike, toolName: string, argument: string)
   return Object.hasOwn(recordOf(recordOf(schema).properties), argument);
 }
 
-/**
- * Changes an event and returns its id. If a series was cut in two, it is the id of the new part.
- */
+/** Returns the event's id. If a series was cut in two, it is the id of the new part. */
 export async function updateRemoteEvent(
   host: Connections,
   input: RemoteEventUpdate,
@@ -223,10 +216,7 @@ function wallClock(value: string): string {
   return isDateOnly(value) || Number.isNaN(ms) ? value : wallText(ms);
 }
 
-/**
- * The local time with its offset. When the clocks are set back, an hour comes twice, and only the
- * offset tells the end of an event from its start.
- */
+/** When the clocks are set back, an hour comes twice. Only the offset tells the two apart. */
 function wallText(ms: number): string {
   const offsetMs = (atMs: number) => new Date(atMs).getTimezoneOffset() * MINUTE_MS;
   const setBackMs = offsetMs(ms + DAY_MS) - offsetMs(ms - DAY_MS);

@@ -36,10 +36,7 @@ interface HomeCardProps {
   /** What the user can do when there is nothing yet. */
   firstStep?: FirstStep | undefined;
   bodyClass?: string;
-  /**
-   * Set this if the rows can't get the focus. Then the card's body can, and the keyboard scrolls
-   * it.
-   */
+  /** Set this if the rows can't get the focus, so that the keyboard can still scroll the card. */
   isBodyFocusable?: boolean;
   bodyRef?: Ref<HTMLDivElement>;
   children: ReactNode;

@@ -9,7 +9,6 @@ import { SpotlightPanel } from "./SpotlightPanel.tsx";
 import { TodayTasks } from "./TodayTasks.tsx";
 import "./home.css";
 
-/** The Home screen, which shows the day at a glance. */
 export function HomeView({ openView, openNew, openNote, hasView }: Navigation) {
   const nowMs = useMinuteTick();
   const events = useEvents();

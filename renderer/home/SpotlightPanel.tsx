@@ -21,7 +21,6 @@ const PANEL_EXIT_MS = 320;
 
 type SpotlightPanelProps = Pick<Navigation, "openView" | "hasView">;
 
-/** The band at the top of Home, with the most important timer and the assistant's suggestions. */
 export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
   const timers = useTimers();
   const alarms = useAlarms();
@@ -118,7 +117,6 @@ function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void
   }, [expired]);
 }
 
-/** True while `active` is true, and for a while longer. */
 function useLinger(active: boolean, graceMs: number): boolean {
   const [lingering, setLingering] = useState(false);
   if (active && !lingering) setLingering(true);
@@ -159,8 +157,7 @@ function usePanelSlots(live: readonly LivePanel[]): PanelSlot[] {
     return () => clearTimeout(timer);
   }, [exiting, isEmpty]);
 
-  // Identified by their keys, because another panel may be added while the first one is still
-  // growing.
+  // Panels are known by their keys, as another may be added while the first is still growing.
   const entering = keysOf("entering");
   const frame = useRef(0);
   useEffect(() => {

@@ -19,7 +19,6 @@ interface SuggestionProps {
   onError: (text: string) => void;
 }
 
-/** A card of the assistant, with a button for what it suggests. */
 export function Suggestion(props: SuggestionProps) {
   const { doc, single, openView, hasView, onDismiss, onError } = props;
   const [busy, setBusy] = useState(false);

@@ -7,10 +7,7 @@ import { Sign } from "../parts/Glyph.tsx";
 import { changeRing, endRing } from "../planning/ring-changes.ts";
 import { formatRemaining } from "./spotlight-choice.ts";
 
-/**
- * For longer timers, the bar moves only a few pixels each second. Animating that would just waste
- * power.
- */
+/** For longer timers, the bar moves a few pixels a second, and animating that only wastes power. */
 const MAX_GLIDING_MS = 120_000;
 
 interface TimerCardProps {

@@ -20,7 +20,6 @@ type Todo = Document<TodoData>;
 
 const USUAL_ROWS = 6;
 const ROW_TAGS = 3;
-/** The approximate width of a letter. */
 const LETTER_PX = 7;
 
 interface TodayTasksProps {
@@ -29,7 +28,6 @@ interface TodayTasksProps {
   firstStep: FirstStep | undefined;
 }
 
-/** The card with the most important to-dos. Clicking a box completes one. */
 export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const read = useDocs<TodoData>("todo");
   const { docs } = read;
@@ -41,8 +39,7 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
   const body = useRef<HTMLDivElement>(null);
 
   const savedTags = saved.join("\n");
-  // Sorting the to-dos of several years takes a while, so it isn't repeated for every change of the
-  // width.
+  // Sorting several years takes a while, so it isn't repeated for every change of the width.
   const open = useMemo(() => {
     const tagOrder = orderedTags(
       savedTags.split("\n"),
@@ -95,10 +92,7 @@ interface TodoRowProps {
 
 function TodoRow({ todo, nowMs, width, isReadOnly, onError }: TodoRowProps) {
   const due = textOf(todo.data.due);
-  /**
-   * The to-do as it was when its box was clicked. The box changes at once, before the host has
-   * answered.
-   */
+  /** The to-do when its box was clicked. The box changes before the host has answered. */
   const [pressed, setPressed] = useState<Todo | null>(null);
   const isDone = isOpen(todo) === (pressed === todo);
   const soon = dueMs(todo) < midnight(nowMs, 1);
@@ -137,10 +131,7 @@ function TodoRow({ todo, nowMs, width, isReadOnly, onError }: TodoRowProps) {
   );
 }
 
-/**
- * How many tags fit beside the title. Until the title has half of the row, the tags make room for
- * it.
- */
+/** Until the title has half of the row, the tags make room for it. */
 function tagsThatFit(title: string, due: string, rowWidth: number): number {
   if (!rowWidth) return ROW_TAGS;
   const room = rowWidth - 50 - (due ? 9 + due.length * LETTER_PX : 0);

@@ -1,5 +1,3 @@
-// The data for the calendar cards of Home: the next event, and the coming days.
-
 import type { Document } from "../../shared/documents.ts";
 import { EVENT_TYPE } from "../../shared/events.ts";
 import { eventOverAt, expandEventRecurrences, isAllDayEvent } from "../../shared/event-rules.ts";
@@ -76,10 +74,7 @@ export function homeAgenda(
   }));
 }
 
-/**
- * The next event. Events with a time are preferred to all-day ones, and confirmed to unconfirmed
- * ones.
- */
+/** Prefers events with a time to all-day ones, and confirmed to unconfirmed ones. */
 export function nextUpEvent(events: readonly Document[], nowMs: number): NextUp | undefined {
   let best: NextUp | undefined;
   for (const days of LOOK_AHEAD_DAYS) {
@@ -102,7 +97,6 @@ function upcoming(event: Document, nowMs: number): NextUp | undefined {
   return { event, allDay, startMs, dayMs: Math.max(midnight(nowMs), midnight(startMs)) };
 }
 
-/** When an all-day event is over. */
 function lastDayOver(event: Document): number {
   const { end } = event.data;
   const endMs = endOf(event);

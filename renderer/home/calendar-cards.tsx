@@ -27,7 +27,6 @@ interface CardProps {
   onOpen: (() => void) | undefined;
 }
 
-/** The card with the next event. */
 export function NextUp({ events, nowMs, onOpen }: CardProps) {
   const next = useMemo(() => nextUpEvent(events.docs, nowMs), [events.docs, nowMs]);
   if (!next) {
@@ -66,7 +65,6 @@ export function NextUp({ events, nowMs, onOpen }: CardProps) {
   );
 }
 
-/** The card with the events of the next two weeks. */
 export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefined }) {
   const { events, nowMs, onOpen, firstStep } = props;
   const days = useMemo(() => homeAgenda(events.docs, nowMs), [events.docs, nowMs]);

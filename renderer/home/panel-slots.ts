@@ -1,5 +1,4 @@
-// The places of the panels in the band at the top of Home. A panel that is removed first shrinks,
-// and a new one grows into its place, so that nothing on Home jumps.
+// Panels of the band at the top of Home shrink and grow, so that nothing on Home jumps.
 
 import type { Document } from "../../shared/documents.ts";
 import type { TimerData } from "../../shared/timers.ts";

@@ -3,10 +3,7 @@ import type { SpotlightData } from "../../shared/spotlight.ts";
 import { excerpt } from "../../shared/text.ts";
 import { remainingMs, type TimerData } from "../../shared/timers.ts";
 
-/**
- * The timer to show: one that is ringing, otherwise the running one that ends first, otherwise a
- * paused one.
- */
+/** One that is ringing, otherwise the running one that ends first, otherwise a paused one. */
 export function timerToShow(
   timers: readonly Document<TimerData>[],
   nowMs: number,

@@ -7,9 +7,7 @@ import {
 } from "../planning/todos/order.ts";
 import { midnight } from "./agenda.ts";
 
-/**
- * To-dos that are due today or earlier come first. Otherwise the order is that of the to-do screen.
- */
+/** To-dos due today or earlier come first. Otherwise the order is that of the to-do screen. */
 export function homeTodoOrder(tagOrder: readonly string[], nowMs: number): Compare {
   const tonight = midnight(nowMs, 1) - 1;
   const isDue = (todo: Todo) => dueMs(todo) <= tonight;

@@ -1,9 +1,6 @@
 import { useLayoutEffect, useState, type RefObject } from "react";
 
-/**
- * How many rows a card shows. If its height is fixed, it is as many as fit, so that none is cut
- * off. Otherwise it is the usual number.
- */
+/** If the card's height is fixed, as many rows as fit whole; otherwise the usual number. */
 export function useRowsThatFit(
   body: RefObject<HTMLElement | null>,
   total: number,

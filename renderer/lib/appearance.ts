@@ -1,5 +1,4 @@
-// The looks of the application on this device: theme, opacity of the cards and text size.
-// Everything that draws with colours of its own should listen to "themechange".
+// The looks of the application on this device. What draws in its own colours uses onThemeChange.
 
 import { onBridgeEvent } from "./bridge.ts";
 import { readStored, writeStored } from "./stored.ts";
@@ -95,10 +94,7 @@ export function applyTextSize(id: string): TextSizeId {
   return size.id;
 }
 
-/**
- * Makes the text larger or smaller by one step, as far as possible. 0 goes back to the default
- * size.
- */
+/** 0 goes back to the default size. */
 export function stepTextSize(delta: number): void {
   if (delta === 0) return void applyTextSize("default");
   const index = TEXT_SIZES.findIndex((size) => size.id === getTextSize()) + delta;

@@ -1,4 +1,4 @@
-// Base64 for bytes. Older browsers don't have the functions of their own that this prefers.
+// Older browsers lack the functions that this prefers.
 
 interface Base64Bytes {
   toBase64?(): string;

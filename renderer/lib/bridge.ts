@@ -1,5 +1,4 @@
-// The page's access to the host. The object `assistant` exists before any script of the page runs,
-// and screens call its methods directly. They listen to the host's events with the functions here.
+// The object `assistant` exists before any script of the page runs, so screens call it directly.
 
 import { useEffect, useEffectEvent } from "react";
 import type { AssistantBridge } from "../../bridge/api.ts";
@@ -20,10 +19,7 @@ export function onBridgeEvent<Type extends BackendEventType>(
   });
 }
 
-/**
- * Like onBridgeEvent, as long as the component exists. The listener may be a new function each
- * time.
- */
+/** Listens as long as the component exists. The listener may be a new function each time. */
 export function useBridgeEvent<Type extends BackendEventType>(
   types: readonly Type[],
   listener: (event: BackendEventOf<Type>) => void,

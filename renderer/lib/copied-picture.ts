@@ -1,15 +1,11 @@
-// Before the browser tells a page of a paste, it reads any picture on the clipboard, and the window
-// is frozen during that time: 160 ms for a screenshot of 5 MB. If it is already known that there is
-// a picture, the page can read it in the background instead.
+// Before the browser tells a page of a paste, it reads any picture on the clipboard and freezes the
+// window: 160 ms for a screenshot of 5 MB. A page that knows of the picture can read it itself.
 
 export const COPIED_PICTURE_TYPE = "image/png";
 
 let isThere = false;
 
-/**
- * Keeps track of whether the clipboard contains a picture. Only its type is read. If the browser
- * doesn't offer this, it pastes in its usual way.
- */
+/** Only the clipboard's type is read. A browser without this event pastes in its usual way. */
 export async function watchForCopiedPictures(): Promise<void> {
   const name = "clipboard-read" as PermissionName;
   const leave = await navigator.permissions.query({ name });

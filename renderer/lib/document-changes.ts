@@ -1,5 +1,5 @@
-// Changes documents that others may change at the same time: the assistant, another device, or this
-// screen a moment ago. Each change starts from what is stored, not from what was on screen.
+// The assistant, other devices and this screen may change a document at the same time. So each
+// change starts from what is stored, not from what was on screen.
 
 import type {
   Document,
@@ -19,9 +19,8 @@ export interface DataChange<Data = DocumentData> {
 const underWay = new Map<string, Promise<unknown>>();
 
 /**
- * Changes a document's data. `change` gets the stored data and returns the new data, or undefined
- * to write nothing. Changes to the same document are made one after another. If the window is
- * closing, there is no time to read the document, so the change starts from `shown`.
+ * `change` returns undefined to write nothing. Changes to one document are made one after another.
+ * In a closing window there is no time to read the document, so the change starts from `shown`.
  */
 export function changeData<Data extends object = DocumentData>(
   id: string,

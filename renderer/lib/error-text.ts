@@ -1,9 +1,6 @@
 import { CONSENT_CANCELLED, KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 
-/**
- * The message of an error for the screen. From errors in the host, only the message reaches the
- * page.
- */
+/** From errors in the host, only the message reaches the page. */
 export function errorText(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);
 }

@@ -1,6 +1,3 @@
-// When something shared is deleted, it is gone for everyone. This text is added to the question
-// before a deletion, or to the message that offers to undo it.
-
 /** " for everyone who has it", or nothing if only this account has it. */
 export async function forEveryone(docId: string, what = "it"): Promise<string> {
   const isWithOthers = await assistant.shareIsWithOthers(docId).catch(() => false);

@@ -1,6 +1,5 @@
-// Keeps what users have typed into forms but not saved. It survives a change of screen and a
-// restart, so nobody loses their text. A draft is never saved as a real document by itself; the
-// form only offers it again.
+// What users have typed into forms but not saved survives a change of screen and a restart. A draft
+// never becomes a document by itself; the form only offers it again.
 
 import { useRef, useState, useSyncExternalStore } from "react";
 import { onLeaving } from "./leaving.ts";
@@ -12,12 +11,8 @@ const store = createStore<Drafts>({});
 /** The drafts that the host has stored for the open workspace; undefined until it has answered. */
 let kept: Drafts | undefined;
 let workspace = 0;
-/** The workspace's id in the host. */
 let workspaceId: string | null = null;
-/**
- * The workspace's id together with the account's, because the first workspace has the same id in
- * every account.
- */
+/** With the account's id, because the first workspace has the same id in every account. */
 let fullId = "";
 /** Drafts that were typed while a workspace was closing, too late for the host, by full id. */
 const unsent = new Map<string, Drafts>();
@@ -25,10 +20,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 
 const KEEP_PAUSE_MS = 2000;
 
-/**
- * Call this when a workspace opens. It reads the stored drafts and keeps what was typed in the
- * meantime.
- */
+/** Call this when a workspace opens. What was typed in the meantime stays. */
 export async function readFormDrafts(): Promise<void> {
   const opened = workspace;
   const [stored, { activeId }, { accountId }] = await Promise.all([
@@ -65,8 +57,7 @@ function keepNow(): void {
 }
 onLeaving(keepNow);
 
-// Drafts are also stored while the user types, because a page or browser that crashes has no chance
-// to save.
+// A page or browser that crashes has no chance to save.
 store.subscribe(() => {
   if (!kept) return;
   timer ??= setTimeout(() => {
@@ -95,10 +86,7 @@ export function useHasDraft(name: string): boolean {
   return useSyncExternalStore(store.subscribe, () => draftOf(name) !== undefined);
 }
 
-/**
- * Only the fields that the user has changed. The others may have new values when the form is shown
- * again.
- */
+/** The fields that the user hasn't changed may have new values when the form is shown again. */
 function typedInto<Draft extends object>(
   initial: Draft,
   draft: Draft,
@@ -113,9 +101,8 @@ function typedInto<Draft extends object>(
 export type FormDraft<Draft extends object> = ReturnType<typeof useFormDraft<Draft>>;
 
 /**
- * Manages the draft with this name. To show another draft, the component has to be mounted anew.
- * The fields in `beside` were chosen before the form was opened, and are stored together with what
- * the user types.
+ * To show another draft, the component has to be mounted anew. The fields in `beside` were chosen
+ * before the form was opened, and are stored together with what the user types.
  */
 export function useFormDraft<Draft extends object>(
   name: string,
@@ -142,10 +129,7 @@ export function useFormDraft<Draft extends object>(
   return {
     initial,
     draft,
-    /**
-     * The latest values, even if they haven't been drawn yet; undefined if the user has typed
-     * nothing.
-     */
+    /** The latest values, even if not drawn yet; undefined if the user has typed nothing. */
     typed: () => (draftOf(name) === undefined ? undefined : latest.current),
     /** Whether the draft is from an earlier time and the form only shows it again. */
     wasBegun,

@@ -1,6 +1,5 @@
-// Questions at the top of the window can be dismissed without an answer. This remembers which ones
-// were, and Home offers to show them again. It is kept only in memory, so they come again after a
-// restart.
+// Questions at the top of the window can be dismissed without an answer, and Home offers to show
+// them again. This is kept only in memory, so they come again after a restart.
 
 import { useEffect } from "react";
 import { createStore, useStore } from "./store.ts";
@@ -48,10 +47,7 @@ export function restoreInterrupts(): void {
   recompute();
 }
 
-/**
- * Notifies listeners only if the list of dismissed questions has changed, so drawing a banner again
- * costs nothing.
- */
+/** Notifies listeners only of a new list, so drawing a banner again costs nothing. */
 function recompute(): void {
   const next = [...live].filter(([key]) => dismissed.has(key)).map(([, entry]) => entry);
   const current = hidden.getSnapshot();

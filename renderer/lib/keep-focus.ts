@@ -1,6 +1,6 @@
-// When the focused element disappears (a deleted row, a closed form), the browser drops the focus,
-// and a keyboard user would have to start again from the top of the page. So this moves the focus
-// to what is now in that place: the same control in the next row, or else the nearest one.
+// When the focused element disappears, such as a deleted row, a keyboard user would have to start
+// again from the top of the page. So this moves the focus to what is now in that place: the same
+// control in the next row, or else the nearest one.
 
 interface Place {
   parent: Element;
@@ -8,10 +8,7 @@ interface Place {
   at: number;
 }
 
-/**
- * Elements that may get the focus. Text fields aren't among them, since the next letters and the
- * undo key would go there.
- */
+/** Text fields aren't among them, since the next letters and the undo key would go there. */
 const STOPS = [
   "button:not(:disabled)",
   "a[href]",
@@ -53,8 +50,8 @@ export function keepFocus(): () => void {
     byKeyboard = focused.matches(":focus-visible");
     isDisabled = false;
   };
-  // An element also loses the focus when it is removed, is about to disappear or is disabled for a
-  // while. Only a moment later can this be told from a user who has left the element.
+  // An element also loses the focus when it is removed or disabled. Only a moment later can this be
+  // told from a user who has left it.
   const onFocusOut = ({ target }: FocusEvent) => {
     setTimeout(() => {
       if (focused !== target || focused === document.activeElement) return;
@@ -127,10 +124,7 @@ function controlOf({ classList }: Element): string | null {
   return classList.item(classList.length - 1);
 }
 
-/**
- * The first element of the new screen, when another screen or workspace has replaced the one that
- * had the focus.
- */
+/** Used when another screen or workspace has replaced the one that had the focus. */
 function firstStopOfNewScreen(gone: Element): HTMLElement | undefined {
   const region = document.querySelector(gone.closest("main") ? "main" : "nav");
   return region ? [...region.querySelectorAll(STOPS)].find(isStop) : undefined;

@@ -2,33 +2,22 @@ import { createContext, useState } from "react";
 import type { ChangedDocuments, Document } from "../../shared/documents.ts";
 import { useBridgeEvent } from "./bridge.ts";
 
-/**
- * What has to be read again in an outdated list: everything, or only the documents with these ids.
- */
+/** What has to be read again: everything, or only the documents with these ids. */
 export type Behind = "all" | ReadonlySet<string> | undefined;
 
 export interface KeptList {
   types: readonly string[];
   /** One list for each type. */
   lists: Document[][];
-  /**
-   * All lists joined. The array stays the same one as long as nothing changes, so results
-   * calculated from it remain valid.
-   */
+  /** The same array as long as nothing changes, so that results made from it stay valid. */
   docs: Document[];
   behind: Behind;
 }
 
-/**
- * The lists of screens that were left, by what they asked for. They are kept as long as the
- * workspace is open. Without a provider nothing is kept.
- */
+/** The lists of screens that were left, by what they asked for. Only a provider keeps any. */
 export const KeptLists = createContext<Map<string, KeptList> | null>(null);
 
-/**
- * For the component around a workspace. With this, a screen that is opened again doesn't have to
- * read its list anew.
- */
+/** A screen that is opened again needn't read its list anew. */
 export function useKeptLists(): Map<string, KeptList> {
   const [kept] = useState(() => new Map<string, KeptList>());
   useBridgeEvent(["docs-changed"], ({ changed }) => {

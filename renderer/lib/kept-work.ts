@@ -1,7 +1,4 @@
-/**
- * Makes a function remember its result for each list. Unlike the memory of a component, the result
- * is still there when a screen is opened again. It is freed together with the list.
- */
+/** Remembers the result for each list, also when a screen is left. It is freed with the list. */
 export function keptWithList<List extends object, More extends unknown[], Answer>(
   work: (list: List, ...more: More) => Answer,
 ): (list: List, ...more: More) => Answer {

@@ -1,10 +1,7 @@
 import { useState } from "react";
 
 export interface LatestOnly {
-  /**
-   * Call this before starting some work. The returned function says later whether this is still the
-   * newest.
-   */
+  /** Call this before some work. The returned function says whether it is still the newest. */
   begin: () => () => boolean;
   /** Makes everything in progress outdated. */
   drop: () => void;

@@ -1,6 +1,6 @@
-// Saves unsaved text when the window closes or the page reloads. There is time to send it but not
-// to wait for answers. What is sent at "pagehide" is lost when the page reloads, and "beforeunload"
-// doesn't come when the application quits, so both are used.
+// When the window closes, there is time to send unsaved text but not to wait for answers. What is
+// sent at "pagehide" is lost when the page reloads, and "beforeunload" doesn't come when the
+// application quits, so both are used.
 
 let leaving = false;
 const senders = new Set<() => void>();

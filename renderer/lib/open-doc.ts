@@ -1,15 +1,11 @@
-// Knows which note or list the user has open, so that the assistant understands "this". It can also
-// save unsaved text before the assistant reads the document.
+// The note or list that the user has open, so that the assistant understands "this".
 
 import type { OpenDocRef } from "../../shared/chat.ts";
 import { sendUnsaved } from "./leaving.ts";
 
 interface ActiveViewState {
   active: string;
-  /**
-   * The screen that was shown before `active`. When the chat panel is open, it covers what the user
-   * was looking at.
-   */
+  /** The screen before `active`, as the chat panel covers what the user was looking at. */
   previous: string | null;
   selected: Readonly<Record<string, string | null>>;
 }
@@ -36,10 +32,7 @@ export function currentOpenDoc(): OpenDocRef | null {
   return kind && id ? { kind, id } : null;
 }
 
-/**
- * Registers the function that saves unsaved text. Only one screen does this at a time. The returned
- * function removes it, unless another screen has registered since.
- */
+/** Only one screen does this at a time. The returned function doesn't remove a later one. */
 export function registerDraftSaver(save: () => Promise<unknown>): () => void {
   draftSaver = save;
   return () => {

@@ -1,5 +1,3 @@
-// Names of keyboard shortcuts, as they are written on this computer.
-
 export const IS_MAC = /mac/i.test(navigator.platform);
 
 /** A shortcut such as "Ctrl+B", or "⌘B" on a Mac. */

@@ -1,5 +1,5 @@
-// State that is kept longer than the components that show it. It is always replaced and never
-// modified, so a different object means that something has changed.
+// State that outlives the components that show it. It is replaced and never modified, so a
+// different object means that something has changed.
 
 import { useSyncExternalStore } from "react";
 

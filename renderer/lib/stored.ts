@@ -1,5 +1,4 @@
-// Settings of this device that are kept after the window was closed. If the browser can't store
-// them, they are valid until it closes.
+// Settings of this device. If the browser can't store them, they are valid until it closes.
 
 import { useState } from "react";
 

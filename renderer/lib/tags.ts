@@ -1,5 +1,3 @@
-// How tags are shown: their colours, their short forms, and the order that each person chooses.
-
 import type { Document } from "../../shared/documents.ts";
 import { useAccountId } from "./use-account-id.ts";
 import { changeData } from "./document-changes.ts";
@@ -36,7 +34,6 @@ export interface TagOrder {
   save: (tags: string[]) => Promise<void>;
 }
 
-/** The order of tags that the signed-in person has chosen. */
 export function useTagOrder(): TagOrder {
   const accountId = useAccountId();
   const { docs } = useDocs(TAG_ORDER_TYPE);

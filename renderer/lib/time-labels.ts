@@ -1,5 +1,3 @@
-// Texts for times on the screens.
-
 import { useEffect, useState } from "react";
 import { daysBetweenKeys } from "../../shared/day-keys.ts";
 import { isDateOnly, localDateKey, MINUTE_MS, timeMs } from "../../shared/time.ts";
@@ -22,9 +20,7 @@ export function relative(time: string | number, nowMs: number = Date.now()): str
   return ms > nowMs ? `in ${length}` : `${length} ago`;
 }
 
-/**
- * A due date means the whole day and not its midnight. So what is due today isn't "15 hours ago".
- */
+/** A due date means the whole day. What is due today isn't "15 hours ago". */
 export function dueLabel(due: string, nowMs: number = Date.now()): string {
   if (!isDateOnly(due)) return relative(due, nowMs);
   const days = daysBetweenKeys(localDateKey(nowMs), due);
@@ -36,7 +32,6 @@ export function dueLabel(due: string, nowMs: number = Date.now()): string {
 /** Texts by minute of the day. Formatting a time takes long, and there are only 1,440 of them. */
 const minuteLabels = new Map<number, string>();
 
-/** The local time of day. */
 export function timeOfDay(ms: number): string {
   const date = new Date(ms);
   const minute = date.getHours() * 60 + date.getMinutes();

@@ -1,10 +1,6 @@
-// Decides what the undo key takes back, which is always the last visible change. While the user
-// types, it is a letter in the field. Otherwise it depends on what is on top: in an open form it is
-// the form's last change, in a question nothing, and on a screen the last action, which a message
-// then names.
-// Actions belong to the kind of thing that was changed. So a to-do completed on Home can be
-// reopened there or on the to-do screen. There is no redo, and when a workspace closes, its actions
-// can't be taken back any more.
+// The undo key takes back the last visible change: in a field, in an open form, or on the screen.
+// Actions belong to the kind of thing that was changed, so a to-do completed on Home can be
+// reopened on the to-do screen too.
 
 import { useEffect, useEffectEvent } from "react";
 import type { DocumentStep } from "../../shared/documents.ts";
@@ -50,16 +46,11 @@ export function undoFor(kind: DeedKind) {
   };
   return {
     push,
-    /**
-     * Records an action that the host can take back. Does nothing if the action changed nothing.
-     */
+    /** Records an action that the host can take back, if it changed anything. */
     pushSteps(label: string, steps: readonly DocumentStep[]): void {
       if (steps.length) push({ label, revert: () => assistant.docsTakeBack(steps) });
     },
-    /**
-     * Wraps the function that does the action. If the user presses undo before it has finished, it
-     * is taken back afterwards.
-     */
+    /** If the user presses undo before the action has finished, it is taken back afterwards. */
     action:
       <Args extends unknown[], Result>(act: (...args: Args) => Promise<Result>) =>
       (...args: Args): Promise<Result> => {
@@ -118,10 +109,7 @@ async function takeBack(deed: Deed | undefined): Promise<void> {
 /** What is open at the moment; the topmost is the last one. */
 const layers: (() => void)[] = [];
 
-/**
- * Calls `onUndo` for the undo key while `isOpen` is true, unless the user is typing or something
- * else has been opened on top.
- */
+/** Calls `onUndo` for the undo key, unless the user types or something else is open on top. */
 export function useUndoKey(onUndo: () => void, isOpen = true): void {
   const layer = useEffectEvent(onUndo);
   useEffect(() => {
@@ -138,8 +126,7 @@ const emptied = new WeakSet<EventTarget>();
 const NOT_WRITTEN = ["checkbox", "radio", "date", "time", "range", "color"];
 
 function isWriting(field: Element | null): boolean {
-  // A form undoes typing together with its other changes. After it was saved, its field keeps the
-  // focus while the form slides out.
+  // A form undoes typing together with its other changes, also while it slides out after saving.
   if (!(field instanceof HTMLElement) || field.closest(".side-panel")) return false;
   if (!field.matches("input, textarea")) return field.isContentEditable;
   const { type, value } = field as HTMLInputElement;

@@ -5,10 +5,7 @@ export interface Action {
   busy: boolean;
   error: string | null;
   setError: (message: string | null) => void;
-  /**
-   * Does the work and returns whether it succeeded. While one is in progress, further calls are
-   * ignored.
-   */
+  /** Returns whether the work succeeded. While some is in progress, further calls are ignored. */
   run: (work: () => Promise<unknown>) => Promise<boolean>;
 }
 

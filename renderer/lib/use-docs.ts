@@ -1,5 +1,4 @@
-// The documents for a screen, always up to date. The whole list is read only once. After that, only
-// changed documents are read, however long the list is.
+// The whole list is read only once, and after that only changed documents, however long it is.
 
 import { useContext, useLayoutEffect, useMemo, useState } from "react";
 import type { BackendEventType } from "../../bridge/events.ts";
@@ -28,10 +27,7 @@ export interface Docs<Data = DocumentData, Doc = Document<Data>> {
   show: (doc: Document) => void;
 }
 
-/**
- * All documents of one or several types, in the order of the types. They are updated after the
- * events in `refreshOn`. If a read fails, the last list stays.
- */
+/** The documents come in the order of the types. If a read fails, the last list stays. */
 export function useDocs<Data = DocumentData>(
   docType: string | readonly string[],
   refreshOn: readonly BackendEventType[] = DOCS_CHANGED,
@@ -39,10 +35,7 @@ export function useDocs<Data = DocumentData>(
   return useDocuments(docType, {}, refreshOn) as Docs<Data>;
 }
 
-/**
- * Like useDocs but without the texts, and on request only the latest documents. For lists that grow
- * over the years.
- */
+/** Without the texts, and on request only the latest documents: for lists that grow over years. */
 export function useDocHeads<Data = DocumentData>(
   docType: string | readonly string[],
   limit?: number,

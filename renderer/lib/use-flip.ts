@@ -5,17 +5,11 @@ const SLIDE = "transform 180ms ease";
 export interface Flip<Container extends HTMLElement> {
   /** Set this as the ref of the element around the rows. Each row needs its id in `data-flip`. */
   container: RefObject<Container | null>;
-  /**
-   * Call this before the next change to skip its animation, because the user has already dragged
-   * the rows into place.
-   */
+  /** Skips the next animation, because the user has already dragged the rows into place. */
   skipNextFlip: () => void;
 }
 
-/**
- * Animates rows that move to a new place. `token` must change whenever their order does. The row
- * with the id `skipId` is being dragged and isn't animated.
- */
+/** Animates rows that move. `token` changes with their order, and `skipId` is the dragged row. */
 export function useFlip<Container extends HTMLElement = HTMLDivElement>(
   token: string,
   skipId?: string | null,
@@ -33,8 +27,7 @@ export function useFlip<Container extends HTMLElement = HTMLDivElement>(
       const { x, y } = row.getBoundingClientRect();
       return { x: x - (origin?.x ?? 0), y: y - (origin?.y ?? 0) };
     };
-    // All rows are measured before the first one is moved. Otherwise the page would be laid out
-    // again for each row.
+    // All rows are measured before the first one moves, or the page would be laid out for each.
     const measured = rows.map((row) => ({
       row,
       id: row.dataset.flip ?? "",

@@ -4,8 +4,8 @@ const SHORTEST_PAUSE_MS = 40;
 const LONGEST_PAUSE_MS = 1000;
 
 /**
- * For a text that grows faster than it can be drawn. It is updated so rarely that the page has four
- * fifths of its time for other things. If the text changes in any other way, it is shown at once.
+ * For a text that grows faster than it can be drawn. Drawing it takes at most a fifth of the page's
+ * time. If the text changes in any other way, it is shown at once.
  */
 export function useGrowingText(text: string): string {
   const [shown, setShown] = useState(text);

@@ -1,6 +1,5 @@
-// Timers and alarms with valid data. Other clients leave out fields that are 0 or empty, and a
-// script or another person may write anything. Without this, one wrong value could break the
-// screen, and then the user couldn't even delete it.
+// Other clients leave out fields that are 0 or empty, and a script or another person may write
+// anything. One wrong value could break the screen, and the user couldn't even delete it.
 
 import { useMemo } from "react";
 import type { AlarmData } from "../../shared/alarms.ts";

@@ -14,10 +14,7 @@ interface FormPanelProps<State extends object> {
   draft: FormDraft<State>;
   /** The fields that contain a date or a time. */
   times: readonly (keyof State)[];
-  /**
-   * What the user has to correct before saving. An empty text means that it is obvious on the
-   * screen.
-   */
+  /** What the user has to correct before saving; empty if the screen already shows it. */
   problemOf: (state: State) => string | undefined;
   save: (state: State) => Promise<void>;
   onDelete?: { label: string; run: () => void } | undefined;
@@ -26,10 +23,7 @@ interface FormPanelProps<State extends object> {
   children: ReactNode;
 }
 
-/**
- * The panel around a form. If the user closes it without using its buttons, changes to something
- * that exists are saved, and something new stays as a draft.
- */
+/** Closing it without its buttons saves changes, while something new stays as a draft. */
 export function FormPanel<State extends object>(props: FormPanelProps<State>) {
   const { heading, isNew, isReadOnly, canSave, draft, times, problemOf } = props;
   const { onDelete, onClose, onError, children } = props;
@@ -42,8 +36,7 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
     setProblem(missing ?? null);
     if (missing !== undefined) return;
     setSaving(true);
-    // The draft is deleted before saving. If the window closed now, it would otherwise be offered
-    // again although it was saved.
+    // Deleted before saving: if the window closed now, the saved draft would be offered again.
     draft.forget();
     try {
       await props.save(draft.draft);
@@ -156,18 +149,12 @@ function emptyHalfTyped(): boolean {
   return true;
 }
 
-/**
- * Whether the year is still incomplete. For the browser "27" is the year 27, and nobody would find
- * the event there.
- */
+/** For the browser "27" is the year 27, and nobody would find the event there. */
 function hasHalfYear(day: string): boolean {
   return /^0\d+-/.test(day);
 }
 
-/**
- * A date or time field that isn't complete. For the browser "5:30" without AM or PM is an empty
- * field.
- */
+/** An incomplete date or time. For the browser "5:30" without AM or PM is an empty field. */
 function halfTyped(form: HTMLFormElement): HTMLInputElement | undefined {
   return [...form.querySelectorAll("input")].find(
     ({ validity, type, value }) => validity.badInput || (type === "date" && hasHalfYear(value)),

@@ -9,7 +9,6 @@ import { isFirstPress } from "./double-click.ts";
 import { endRing } from "./ring-changes.ts";
 import { ringingNow, type Ring } from "./ringing.ts";
 
-/** A bar that names the timer or alarm that is ringing, with a button to stop it. */
 export function RingingBar() {
   const docs = [...useTimers(), ...useAlarms()];
   const accountId = useAccountId();
@@ -66,8 +65,7 @@ export function RingingBar() {
       <Button
         look="primary"
         disabled={busy}
-        // The second click of a double click would dismiss the next item before anybody has read
-        // it.
+        // A second click would dismiss the next item before anybody has read it.
         onClick={(event) => isFirstPress(event) && void dismiss([first])}
       >
         Dismiss
@@ -76,7 +74,7 @@ export function RingingBar() {
   );
 }
 
-/** The bar itself. When it disappears, the focus goes back to where it was before. */
+/** When it disappears, the focus goes back to where it was before. */
 function Bar({ isQuiet, children }: { isQuiet: boolean; children: ReactNode }) {
   const bar = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {

@@ -1,5 +1,4 @@
-// Knows to which connected calendars the user may write, and where new events go. The host has to
-// ask every calendar server for this, which is slow, so all screens share the answer.
+// The calendars to which the user may write. Asking their servers is slow, so screens share this.
 
 import { useEffect } from "react";
 import {

@@ -1,14 +1,11 @@
-// After the first click of a double click, the button has often disappeared. The second click would
-// then hit what is now in its place, such as the next row's “Delete”, or “Pause” after “Restart”.
+// After a first click the button has often gone, and a second click would hit what is now in its
+// place, such as the next row's “Delete”.
 
 import type { MouseEvent } from "react";
 
 let firstPressed: Element | null = null;
 
-/**
- * Use this as `onClickCapture` of a screen. A button such as “+1 min” can still be clicked as fast
- * as one likes.
- */
+/** For a screen's `onClickCapture`. One button, such as “+1 min”, can still be clicked quickly. */
 export function keepToFirstButton(event: MouseEvent): void {
   const button = (event.target as Element).closest("button");
   if (isFirstPress(event)) firstPressed = button;

@@ -1,5 +1,3 @@
-// The changes that screens make to timers and alarms, and how each is taken back.
-
 import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { changeData, changeDocument } from "../lib/document-changes.ts";

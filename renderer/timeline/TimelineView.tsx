@@ -23,7 +23,6 @@ const DOT: Record<TaskStatus, string> = {
   failed: "bad",
 };
 
-/** Everything that the assistant does and has done, by task. */
 export function TimelineView() {
   const [tasks, setTasks] = useState<ConversationSummary[]>([]);
   const [selected, setSelected] = useState<string | null>(null);
@@ -42,8 +41,7 @@ export function TimelineView() {
     setSelected(id);
     setFeed([]);
     try {
-      // The host stores an event before it reports it, so this list also contains everything from
-      // the meantime.
+      // The host stores an event before it reports it, so none from the meantime is missing.
       const events = await assistant.taskEvents(id);
       if (isLatest()) setFeed(events);
     } catch (failure) {

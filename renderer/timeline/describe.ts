@@ -1,5 +1,3 @@
-// Describes what the assistant did, with one line for each event.
-
 import type { HarnessEvent } from "../../shared/agent.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
 

@@ -1,5 +1,3 @@
-// The saved connection for the built-in Google Calendar.
-
 import type { McpServerConfig } from "../../../shared/connections.ts";
 import {
   GOOGLE_CALENDAR_ID,

@@ -1,5 +1,4 @@
-// Makes the data that is sent to Google for an event from the model's input. All of this happens
-// before any request, so if something throws here, nothing has been changed.
+// All of this happens before any request, so if something throws here, nothing has been changed.
 
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import { filled } from "../../../shared/json.ts";
@@ -41,10 +40,7 @@ function copyFields(args: ToolInput): EventBody {
   return { ...body, ...(recurrence && { recurrence }) };
 }
 
-/**
- * A time in Google's form. The input may be a day, a local time in the given zone, an instant, or a
- * JSON object with its own zone.
- */
+/** The input may be a day, a local time, an instant, or a JSON object with its own zone. */
 export function timeObject(input: string, zone: string): GoogleTime {
   const text = input.trim();
   if (text.startsWith("{")) return timeFromJson(text, zone);
@@ -70,10 +66,7 @@ function timeFromJson(text: string, zone: string): GoogleTime {
   return hasZone(dateTime) ? { dateTime } : { dateTime, timeZone: filled(timeZone) ?? zone };
 }
 
-/**
- * The end when none is given: the next day for a day, an hour later for a time, and for a JSON
- * object its start.
- */
+/** The next day for a day, an hour later for a time, and for a JSON object its start. */
 function defaultEnd(start: string): string {
   const text = start.trim();
   if (isDateOnly(text)) return addDaysKey(text, 1);
@@ -169,10 +162,7 @@ export function updateBody(args: ToolInput, zone: string): EventBody {
   return body;
 }
 
-/**
- * A changed time. The null deletes the other form, so an event with a time can become an all-day
- * one and the reverse.
- */
+/** The null deletes the other form, so an event with a time can become an all-day one. */
 function patchTime(input: string, zone: string): GoogleTime {
   return asPatch(timeObject(input, zone));
 }
@@ -189,10 +179,7 @@ export function writeQuery(body: EventBody, sendUpdates: unknown): Query {
   };
 }
 
-/**
- * The new list of guests. Those already invited keep their answer, and those no longer listed are
- * removed.
- */
+/** Guests already invited keep their answer, and those no longer listed are removed. */
 export function mergeAttendees(
   existing: readonly GoogleAttendee[] | null | undefined,
   incoming: readonly unknown[],

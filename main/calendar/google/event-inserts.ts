@@ -1,6 +1,5 @@
-// Creates new events, each at most once. An answer can get lost after Google has created the event,
-// and then the caller tries again. So a new event gets its id here, and repeating the request means
-// the same event.
+// An answer can get lost after Google has created the event, and then the caller tries again. So a
+// new event gets its id here, and repeating the request means the same event.
 
 import { errorText, RepeatableError } from "../../lib/errors.ts";
 import { writeQuery, type EventBody } from "./event-bodies.ts";

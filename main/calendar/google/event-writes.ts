@@ -1,5 +1,3 @@
-// The tools that write to Google Calendar.
-
 import { filled } from "../../../shared/json.ts";
 import { DAY_MS, deviceTimeZone, hasZone, isDateOnly, timeMs } from "../../../shared/time.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";
@@ -250,8 +248,7 @@ export class EventWrites {
         sendUpdates: filled(args.sendUpdates) ?? "all",
       });
     } catch (error) {
-      // The event is already deleted, by an earlier attempt whose answer was lost or by somebody
-      // else.
+      // An earlier attempt, whose answer was lost, or somebody else has already deleted the event.
       if (!(error instanceof GoogleRefusal && error.status === 410)) throw error;
     }
     const message = "Event deleted successfully";
@@ -474,10 +471,7 @@ function occurrenceTime(original: string, event: GoogleEvent, zone: string): Goo
   return isDay ? { date: original.slice(0, 10) } : invalid(() => timeObject(original, zone));
 }
 
-/**
- * New times for a whole series. They are given for one occurrence, which may be a later one. The
- * series moves by the same amount and keeps its earlier occurrences.
- */
+/** The times may be given for a later occurrence. The series moves by the same amount. */
 function seriesPatch(
   series: GoogleEvent,
   occurrence: GoogleEvent,

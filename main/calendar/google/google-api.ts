@@ -1,6 +1,4 @@
-// Sends requests to Google Calendar, and has the few lookups that all tools need. A refusal by
-// Google is kept apart from a failure on the way: only after the latter may the request have been
-// carried out, and only then is another attempt worthwhile.
+// Only after a failure on the way may a request have been carried out, but not after a refusal.
 
 import { textsOf } from "../../tools/arguments.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
@@ -21,10 +19,7 @@ const LONGEST_PAUSE_MS = 20_000;
 
 export type Query = Record<string, string | string[] | undefined>;
 
-/**
- * The error for a screen. The original message names the request, which helps only whoever calls
- * the tool.
- */
+/** The original message names the request, which helps only whoever calls the tool. */
 export function forPeople(error: unknown): unknown {
   const { words, cause } = (error ?? {}) as { words?: string; cause?: { words?: string } };
   const said = words ?? cause?.words;
@@ -71,9 +66,8 @@ export class GoogleApi {
   }
 
   /**
-   * Sends a request; returns undefined for an empty answer. It is repeated if that does no harm:
-   * always when Google was busy, otherwise unless it creates an event, which could then exist
-   * twice.
+   * Repeats the request if that does no harm: always when Google was busy, otherwise unless it
+   * creates an event, which could then exist twice.
    */
   async request<Answer = unknown>(
     method: string,
@@ -222,10 +216,7 @@ export function decorate(
   };
 }
 
-/**
- * A list of texts. Models write it as a list, as a single text, or as a text that looks like a
- * list.
- */
+/** Models write a list as a list, as a single text, or as a text that looks like a list. */
 export function stringList(raw: unknown): string[] | undefined {
   if (Array.isArray(raw)) return raw.filter((item) => filled(item) !== undefined) as string[];
   const text = filled(raw)?.trim();

@@ -1,5 +1,4 @@
-// Makes Google Calendar look like a connection to a tool server. So the host lists it, the agent
-// calls its tools and the mirror reads its events as with any other calendar.
+// Makes Google Calendar look like a connection to a tool server, like any other calendar.
 
 import { filled } from "../../../shared/json.ts";
 import { deviceTimeZone } from "../../../shared/time.ts";
@@ -94,10 +93,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     });
   }
 
-  /**
-   * Connects again after a failure that may pass. A computer may start before its network does, and
-   * would otherwise have no calendar until somebody asks.
-   */
+  /** A computer may start before its network, and would have no calendar until somebody asks. */
   async recover(): Promise<void> {
     if (this.#status !== "error" || !this.#mayPass) return;
     try {
@@ -123,10 +119,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     }
   }
 
-  /**
-   * Ends the connection. If it stayed "connected", the calendar would become outdated without
-   * anybody noticing.
-   */
+  /** If it stayed "connected", nobody would notice that the calendar is outdated. */
   #end(reason: string): void {
     if (this.#status !== "connected") return;
     this.#status = "error";
@@ -186,10 +179,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     return calendars;
   }
 
-  /**
-   * Reads each calendar separately. If one fails, it is named in the answer and the others are
-   * still there.
-   */
+  /** If one calendar fails, it is named in the answer and the others are still there. */
   async #listEvents(args: ToolInput, q?: string) {
     const zone = filled(args.timeZone);
     const bound = (value: unknown) => {

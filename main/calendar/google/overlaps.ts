@@ -1,5 +1,4 @@
-// Tells the model about likely duplicates and overlapping events before it creates an event. This
-// is only advice, except that an almost certain duplicate is refused.
+// This is only advice for the model, except that an almost certain duplicate is refused.
 
 import { filled } from "../../../shared/json.ts";
 import { deviceTimeZone, localDateKey, MINUTE_MS } from "../../../shared/time.ts";

@@ -1,5 +1,4 @@
-// The repeat rules of a series that is cut in two or moved to other days. A series repeats in its
-// own time zone. There, "one day earlier" isn't always 24 hours, because the clocks may change.
+// In a series' own time zone, "one day earlier" isn't always 24 hours: the clocks may change.
 
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import { DAY_MS } from "../../../shared/time.ts";
@@ -101,10 +100,7 @@ export function timeOf({ wallMs, isDay, zone }: Slot): GoogleTime {
   return { dateTime: wallText(wallMs), timeZone: zone };
 }
 
-/**
- * The rules of a series that was moved. A Monday meeting that moves to Tuesday now repeats on
- * Tuesdays, still ends in the same week, and still skips the cancelled dates.
- */
+/** A Monday meeting that moves to Tuesday repeats on Tuesdays and still skips cancelled dates. */
 export function movedRecurrence(rules: readonly string[], from: Slot, to: Slot): string[] {
   if (from.wallMs === to.wallMs && from.isDay === to.isDay && from.zone === to.zone) {
     return [...rules];
@@ -150,9 +146,7 @@ function wallOf(stamp: string, zone: string): number {
   return stamp.endsWith("Z") ? wallClockMs(ms, zone) : ms;
 }
 
-/**
- * The new date of the occurrence that was on that day, as the rules of the moved series write it.
- */
+/** The new date of the occurrence that was on that day, as rules write it. */
 function movedStamp(day: number, from: Slot, to: Slot): string {
   const newDay = day + dayNumber(to.wallMs) - dayNumber(from.wallMs);
   const wallMs = newDay * DAY_MS + (to.wallMs % DAY_MS);
@@ -211,9 +205,7 @@ function movedPart(
   );
 }
 
-/**
- * The last Friday of a month stays the last of its weekday after a move, if the new day is one too.
- */
+/** The last Friday of a month stays the last of its weekday, if the new day is one too. */
 function placeInMonth(place: number, date: Date): number {
   const day = date.getUTCDate();
   const days = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate();

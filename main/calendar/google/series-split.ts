@@ -1,7 +1,6 @@
-// Changing "this and the following" events cuts a series and starts a new one. These are two
-// writes, and it must not stay half done. So the first write also stores in the series how to undo
-// it. Whoever finds this note later, even after a crash, can finish the work: if the new series
-// exists, the note is removed; if not, the old rules are restored.
+// Changing "this and the following" events cuts a series and starts a new one, which takes two
+// writes. The first also stores in the series how to undo it. Whoever finds this note, even after a
+// crash, removes it if the new series exists, and otherwise restores the old rules.
 
 import { randomUUID } from "node:crypto";
 import { systemClock, type Clock } from "../../lib/clock.ts";
@@ -60,10 +59,7 @@ export class SeriesSplits {
     this.#now = seams.now ?? systemClock;
   }
 
-  /**
-   * Cuts a series and returns the new one. If it throws, the message says what has become of the
-   * old one.
-   */
+  /** If it throws, the message says what has become of the old series. */
   async split(cut: SeriesCut): Promise<GoogleEvent> {
     const { calendarId, series, kept, next } = cut;
     const seriesId = series.id!;
@@ -116,9 +112,7 @@ export class SeriesSplits {
     return series.extendedProperties?.private?.[STATE] === "open";
   }
 
-  /**
-   * Finishes cuts that were left half done. What can't be finished yet is tried again next time.
-   */
+  /** What can't be finished yet is tried again next time. */
   async finishOpen(): Promise<void> {
     for (const unfinished of [...this.#unfinished.values()]) {
       if (this.#now() >= unfinished.fromMs) await this.#settle(unfinished).catch(() => {});
@@ -178,10 +172,7 @@ export class SeriesSplits {
     }
   }
 
-  /**
-   * Creates the new series. Because of the id a second attempt does no harm: Google only answers
-   * that it exists.
-   */
+  /** A second attempt does no harm: because of the id, Google only answers that it exists. */
   async #insert(calendarId: string, body: EventBody, query: Query): Promise<void> {
     try {
       await this.#api.request("POST", eventsPath(calendarId), query, body);

@@ -1,5 +1,4 @@
-// The descriptions of the Google Calendar tools for the model. They have the same names as the
-// tools of calendar servers, so the mirror and the assistant's own event tools can call both.
+// The tools are named like those of calendar servers, so that callers can treat them all alike.
 
 import type { JsonSchema } from "../../../shared/agent.ts";
 import type { McpToolInfo } from "../../connections/types.ts";

@@ -1,5 +1,4 @@
-// The parts of Google's records that are read and written here. Everything else in a record is
-// passed on unchanged.
+// Only the fields that are used here. Everything else in a record is passed on unchanged.
 
 /** Either a day (`date`), or an instant or local time (`dateTime`). */
 export interface GoogleTime {

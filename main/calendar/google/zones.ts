@@ -1,5 +1,3 @@
-// Converts local times of any time zone to the forms that Google reads.
-
 import { deviceTimeZone, hasZone, isDateOnly, timeMs, toLocalIso } from "../../../shared/time.ts";
 import { wallClockMs } from "../../../shared/wall-clock.ts";
 import type { GoogleTime } from "./types.ts";
@@ -108,8 +106,7 @@ export function currentTime(zone = deviceTimeZone(), now = Date.now()) {
     currentTime: wallText(wall) + offset,
     timezone: zone,
     offset,
-    // Summer time is the half of the year in which the clock is further ahead, also south of the
-    // equator.
+    // Summer time is the half of the year in which the clock is ahead, also south of the equator.
     isDST: january !== july && offsetMinutes(now, zone) === Math.max(january!, july!),
     dayOfWeek: weekday(now, zone),
   };

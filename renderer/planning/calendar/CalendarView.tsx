@@ -62,17 +62,13 @@ const entriesAround = keptWithList(
   },
 );
 
-/** The calendar screen, with the user's own events and those of all connected calendars. */
 export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
   const { docs, loaded, error: readError } = useDocHeads(TYPES);
   const calendarTargets = useCalendarTargets({ onDocChange: true });
   const { targets, defaultHome, elsewhere } = calendarTargets;
   const [mode, setMode] = useState<Mode>("month");
   const today = localDateKey(useMinuteTick());
-  /**
-   * Null until the user goes to another page. Until then the calendar always shows the present day,
-   * even if it stays open for weeks.
-   */
+  /** Null until the user goes to another page. Until then the calendar follows the present day. */
   const [chosenDay, setCursor] = useState<DayKey | null>(null);
   const cursor = chosenDay ?? today;
   const [hidden, setHidden] = useState(NONE_HIDDEN);
@@ -107,8 +103,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
     const id = masterEventId(entry.id);
     return (docs as Document[]).find((doc) => doc.id === id) ?? entry;
   };
-  // Checked for each event separately, because the same calendar may be connected twice, and only
-  // one connection may allow writing.
+  // The same calendar may be connected twice, and only one connection may allow writing.
   const canEdit = ({ type, data }: Document) =>
     type === EVENT_TYPE || canWriteCalendarEvent(targets, data);
 

@@ -42,7 +42,6 @@ export function plural(unit: string, count: number): string {
   return count === 1 ? unit : `${unit}s`;
 }
 
-/** The name of the draft for a new event. */
 export const NEW_EVENT = "event";
 
 interface EventFormPanelProps {
@@ -71,8 +70,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
     editing ? [] : ["startDay", "endDay"],
   );
   const { draft: state, change: setState } = draft;
-  // The values from before the user began to type in the field. If the start is cleared for a
-  // moment, the length of the event is still known.
+  // The values before typing: the event's length is known even while the start is empty.
   const entered = useRef(state);
   const enter = () =>
     setState((known) => {
@@ -129,8 +127,7 @@ export function EventFormPanel(props: EventFormPanelProps) {
         onTarget={(target) => {
           set({ target });
           const defaultCalendarHome = parseTargetKey(target);
-          // The event has been saved. Its calendar is only remembered as the default for the next
-          // one, so a failure doesn't matter.
+          // The event is saved, and its calendar is only suggested for the next one.
           assistant.settingsUpdate({ defaultCalendarHome }).catch(() => {});
         }}
       />

@@ -28,7 +28,6 @@ interface EventPopoverProps {
   onClose: () => void;
 }
 
-/** Shows the details of an event, with buttons to edit and delete it. */
 export function EventPopover(props: EventPopoverProps) {
   const { doc, at, color, editable, onConfirm, onClose } = props;
   const [asking, setAsking] = useState<"Edit" | "Delete" | null>(null);

@@ -1,5 +1,4 @@
-// The calendars in the list beside the events: their names and colours, and where new events can
-// go.
+// The calendars in the list beside the events.
 
 import { canWriteCalendarEvent } from "../../../shared/calendar-identity.ts";
 import type { CalendarHome, CalendarTarget } from "../../../shared/calendar.ts";
@@ -38,17 +37,13 @@ export function parseTargetKey(key: string): CalendarHome {
   return { kind: "mcp", serverId: key.slice(0, at), calendarId: key.slice(at + 2) };
 }
 
-/**
- * The colour, if it is valid. A calendar server or another member could write a style here that
- * loads a picture.
- */
+/** A calendar server or another member could write a style here that loads a picture. */
 function shownColor(color: unknown, key: string): string {
   return /^(#[\da-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i.test(textOf(color))
     ? textOf(color)
     : tagColor(key);
 }
 
-/** The key of the calendar to which an event belongs in the list. */
 export function calKey({ type, data }: Pick<Document, "type" | "data">): string {
   if (type === EVENT_TYPE) return LOCAL_KEY;
   return textOf(data.calendarId) || textOf(data.serverId) || "calendar";

@@ -1,5 +1,4 @@
-// Changes to events on the calendar screen, and how each is taken back. The user's own events are
-// documents; those of a connected calendar are changed on its server.
+// The user's own events are documents; those of a connected calendar are changed on its server.
 
 import type { RemoteEventRef } from "../../../shared/calendar.ts";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
@@ -29,10 +28,7 @@ const calendarUndo = undoFor("event");
 export interface EventSubmit {
   target: string;
   payload: EventPayload;
-  /**
-   * The event as it was when the user clicked it. An occurrence has the data of its series, with
-   * its own time.
-   */
+  /** The event when it was clicked. An occurrence has its series' data with its own time. */
   editing: Document | null;
   scope: EditScope;
   /** The id for the new event, so that saving again doesn't create a second one. */
@@ -55,10 +51,7 @@ export async function wholeEvent(id: string): Promise<Document | undefined> {
   return { ...event, body: await assistant.calendarNotes(id) };
 }
 
-/**
- * When a deleted event of a connected calendar is restored, it gets a new id on its server. This
- * maps old ids to new ones.
- */
+/** A restored event of a connected calendar gets a new id. This maps old ids to new ones. */
 const newIds = new Map<string, string>();
 
 function currentRef(ref: RemoteEventRef): RemoteEventRef {
@@ -89,8 +82,7 @@ export const submitEvent = calendarUndo.action(async (submit: EventSubmit): Prom
   const home = parseTargetKey(target);
   if (!editing && home.kind === "mcp") return createConnected(payload, home);
 
-  // If nothing was changed, there is nothing to save or take back, and an occurrence isn't
-  // separated from its series.
+  // Saving an unchanged occurrence would separate it from its series.
   const opened = editing && openedPayload(editing, scope);
   if (isSame(payload, opened)) return;
   if (!editing) {
@@ -115,8 +107,7 @@ async function createConnected(
   const repeat = { recur: rule?.recur, recurInterval: rule?.interval, recurUntil: rule?.until };
   const made = await assistant.calendarCreate({ serverId, calendarId, ...fields, ...repeat });
   if (!made) return;
-  // For a series, the server returns its first event. If the user has deleted and restored that one,
-  // it no longer belongs to the series and has to be deleted separately.
+  // Once the user has deleted and restored a series' first event, it no longer belongs to it.
   const first = connectedRef(made);
   const revert = async () => {
     const now = currentRef(first);
@@ -127,8 +118,7 @@ async function createConnected(
 }
 
 async function changeConnected(payload: EventPayload, editing: Document): Promise<void> {
-  // Other fields may have changed on the server in the meantime, and must not be set back to what
-  // they were when the form was opened.
+  // Other fields may have changed on the server since the form was opened.
   const changed = changedFields(payload, editing);
   if (changed.length === 0) return;
   const ref = connectedRef(editing);

@@ -1,5 +1,4 @@
-// The values in the event form, and the rules that keep start and end consistent while the user
-// types. All times here are in the user's own time zone.
+// The event form, and how start and end stay consistent. Times are in the user's own time zone.
 
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import { fieldsWith } from "../../../shared/document-types.ts";
@@ -38,29 +37,16 @@ interface EventTimes {
 
 export interface EventFormState extends EventTimes {
   title: string;
-  /** The key of the calendar for a new event. */
   target: string;
   allDay: boolean;
-  /**
-   * The user has typed the last day. It stays when the start moves, as long as it isn't before the
-   * start.
-   */
+  /** The last day was typed, and stays when the start moves, unless it would be before it. */
   isEndDayTyped: boolean;
   isEndTimeTyped: boolean;
-  /**
-   * The event was on one day when the user typed its end. It only ends on the next day if it has
-   * to.
-   */
+  /** The event was on one day when its end was typed, and only ends on the next if it has to. */
   wasOneDay: boolean;
-  /**
-   * The stored times of the event that is being edited. When the clocks are set back, an hour comes
-   * twice, and only these say which one is meant.
-   */
+  /** When the clocks are set back, an hour comes twice. The stored times say which one is meant. */
   stored?: { start: string; end: string };
-  /**
-   * The event ended at midnight before it became an all-day event, which removed a day from its
-   * end. Switching back adds the day again.
-   */
+  /** Becoming an all-day event took a day from its end. Switching back adds it again. */
   endedAtMidnight: boolean;
   location: string;
   notes: string;
@@ -143,8 +129,8 @@ export function withAllDay(state: EventFormState, allDay: boolean): EventFormSta
 }
 
 /**
- * Recalculates the end after the start was changed. While a time is typed it has other values for a
- * moment, such as 1 on the way to 11. So this always starts from the times before typing.
+ * A time has other values while it is typed, such as 1 on the way to 11. So the end is always
+ * calculated from the times before typing.
  */
 export function withTimesOf(state: EventFormState, before: EventTimes): EventFormState {
   const { startDay, startTime, endDay, endTime } = before;
@@ -163,10 +149,7 @@ export function withStartTime(state: EventFormState, startTime: string): EventFo
   return isDayTooLong ? { ...moved, endDay: moved.startDay } : moved;
 }
 
-/**
- * Keeps the length of the event as the clock shows it. If the end was typed, it stays unless the
- * start is after it.
- */
+/** The event keeps its length on the clock. A typed end stays unless the start is after it. */
 function withEndAfter(
   before: EventFormState,
   moved: EventFormState,
@@ -180,10 +163,7 @@ function withEndAfter(
   return { ...moved, endDay, ...(hasEnd && { endTime: endTime.slice(0, 5) }) };
 }
 
-/**
- * The form with a new end time. Unless the user has typed the last day, the event ends on the first
- * day or the next: after the start, and as close as possible to the old end.
- */
+/** Unless the last day was typed, the event ends as close as possible to the old end. */
 export function withEndTime(state: EventFormState, endTime: string): EventFormState {
   const typed = { ...state, endTime, isEndTimeTyped: true };
   const isLong = Math.abs(endOf(state) - startOf(state)) >= DAY_MS;
@@ -218,10 +198,7 @@ export function eventFormTimes(
   return { start, end: isEndLeft ? stored.end : (endAsEntered(typed, typedEnd) ?? typedEnd) };
 }
 
-/**
- * The fields to save. A text says what the user has to correct; undefined means that the form isn't
- * complete yet.
- */
+/** A text says what to correct; undefined means that the form isn't complete yet. */
 export function eventPayload(
   state: EventFormState,
   scope: EditScope,
@@ -261,10 +238,7 @@ export function openedPayload(event: Document, scope: EditScope): EventPayload |
   return typeof payload === "object" ? payload : undefined;
 }
 
-/**
- * The fields that the user has changed since the form was opened. Fields that only make sense
- * together count as one.
- */
+/** Fields that only make sense together count as one. */
 export function changedFields(payload: EventPayload, opened: Document): string[] {
   const before = openedPayload(opened, "series");
   if (!before) return Object.keys(payload);

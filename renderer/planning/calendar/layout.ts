@@ -1,5 +1,4 @@
-// Calculates where events are placed in the month, the week and the agenda. Nothing is drawn here;
-// the functions take events and days and return columns, lanes and hours.
+// Where events are placed in the month, the week and the agenda.
 
 import { addDaysKey, fromKey, weekdayOfKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -51,10 +50,7 @@ export function expandAround(entries: readonly Document[], anchor: Date): Docume
   );
 }
 
-/**
- * The days on which an event takes place. The stored end of an all-day event is the day after its
- * last.
- */
+/** The stored end of an all-day event is the day after its last. */
 export function eventDayKeys(entry: Entry): DayKey[] {
   const start = startMs(entry);
   if (start === Infinity) return [];
@@ -73,7 +69,6 @@ export function eventDayKeys(entry: Entry): DayKey[] {
   return days;
 }
 
-/** The events within these days, each with the days on which it takes place. */
 export function entriesIn(entries: readonly Document[], first: DayKey, last: DayKey) {
   // Most events are far away, and calculating the days of thousands takes long.
   const fromMs = fromKey(first).getTime();
@@ -102,10 +97,7 @@ export interface WeekSegment<Doc = Document> {
   lane: number;
 }
 
-/**
- * Places the bars of a week, the long ones first. Each is in the highest lane where it touches no
- * other.
- */
+/** The long bars come first. Each is in the highest lane where it touches no other. */
 export function packWeekSegs<Doc extends Entry>(
   entries: readonly Doc[],
   columns: readonly (DayKey | undefined)[],
@@ -149,10 +141,7 @@ export interface LanePlacement {
   count: number;
 }
 
-/**
- * Places the events of one day. Overlapping events are side by side, and each group has as many
- * lanes as it needs.
- */
+/** Overlapping events are side by side, and each group has as many lanes as it needs. */
 export function packLanes(entries: readonly Entry[]): Map<string, LanePlacement> {
   const placements = new Map<string, LanePlacement>();
   let group: LanePlacement[] = [];
@@ -213,7 +202,7 @@ export function hoursInto(ms: number, firstHour: number): number {
   return date.getHours() + date.getMinutes() / 60 - firstHour;
 }
 
-/** The days of the week that contains `day`, from Sunday. */
+/** The first day is Sunday. */
 export function weekDays(day: DayKey): DayKey[] {
   const sunday = addDaysKey(day, -weekdayOfKey(day));
   return Array.from({ length: 7 }, (_, i) => addDaysKey(sunday, i));
@@ -233,9 +222,7 @@ export function agendaDays(entries: readonly Document[], today: DayKey) {
   return [...days].map(([day, ofDay]) => ({ day, entries: ofDay }));
 }
 
-/**
- * The time of an event on its day of the agenda. If it began on an earlier day, there is no start.
- */
+/** If the event began on an earlier day, there is no start. */
 export function agendaTime(entry: Entry, day: DayKey): string {
   if (isAllDay(entry)) return "all-day";
   if (localDateKey(startMs(entry)) >= day) return timeLabel(entry);

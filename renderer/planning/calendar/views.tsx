@@ -1,6 +1,3 @@
-// The month, the week and the agenda. A click on an event opens it, and a click on a day selects it
-// for the next new event.
-
 import {
   useMemo,
   useRef,
@@ -56,9 +53,6 @@ export interface CalendarBodyProps {
   onOpen: OpenEntry;
 }
 
-/**
- * The style of an event. The user's own and confirmed ones are filled; others have only an outline.
- */
 function lookOf(entry: Document): string {
   return entry.type === EVENT_TYPE || isConfirmed(entry) ? "own" : "unconfirmed";
 }
@@ -141,9 +135,7 @@ const DAY_STEPS: Record<string, number> = {
   ArrowDown: 7,
 };
 
-/**
- * Moves the focus with the arrow keys. The Tab key stops once for the days and once for the events.
- */
+/** The Tab key stops once for the days and once for the events; the arrow keys do the rest. */
 function moveInMonth(event: KeyboardEvent): void {
   const step = DAY_STEPS[event.key];
   if (!step) return;
@@ -391,8 +383,7 @@ function AgendaLabel({ day }: { day: DayKey }) {
   );
 }
 
-// Created only once, because a month needs it thirty times. It uses UTC, like the midnight of a day
-// key, so it is still right when the user changes the time zone.
+// Creating it is slow. It uses UTC, so it stays right when the user changes the time zone.
 const dayFormat = new Intl.DateTimeFormat(undefined, {
   weekday: "long",
   month: "long",

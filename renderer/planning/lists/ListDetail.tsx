@@ -72,8 +72,7 @@ export function ListDetail(props: ListDetailProps) {
   const { done, total, pct, allDone } = progressOf(list);
   const ids = useRowIds(items.map(({ text }) => text));
   const rows: Row[] = items.map((item, index) => ({ id: ids[index]!, item, index }));
-  // If others delete an item while it is being edited, its row stays, so the typed words aren't
-  // lost.
+  // If others delete an item that is being edited, its row stays, and so do the typed words.
   if (editing && !ids.includes(editing.id)) rows.splice(editing.index, 0, editing);
   const dragged = rows.find(({ id }) => id === drag?.id);
   const { container } = useFlip<HTMLDivElement>(rows.map(({ id }) => id).join("\n"));
@@ -299,7 +298,6 @@ function AddRow({ listId, autoFocus, onAdd }: AddRowProps) {
 interface Row {
   id: string;
   item: ListItem;
-  /** The position among the items. */
   index: number;
 }
 

@@ -15,7 +15,6 @@ interface ListRowProps {
   };
 }
 
-/** One list in the column of lists. */
 export function ListRow({ list, isSelected, isShared, isOver, onSelect, drag }: ListRowProps) {
   const { done, total, pct, allDone } = progressOf(list);
   return (

@@ -1,5 +1,5 @@
-// Changes to the items of a list. The assistant and other devices change them too, so each change
-// is applied to the items that are stored at that moment, and the item is found by its text.
+// The assistant and other devices change the same items. So each change is applied to what is
+// stored at that moment, and finds its item by the text.
 
 import type { ListItem } from "../../../shared/lists.ts";
 import { tidyLines } from "./lists.ts";
@@ -54,10 +54,7 @@ function retextItem(
   return items.with(at, { ...items[at]!, text });
 }
 
-/**
- * Renames an item. If others have renamed or deleted it in the meantime, the new text becomes an
- * item of its own.
- */
+/** If others have renamed or deleted it, the new text becomes an item of its own. */
 export function editItem(shown: ListItem, index: number, newText: string): ItemEdit {
   const was = shown.text;
   const text = tidyLines(newText);

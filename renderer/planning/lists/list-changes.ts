@@ -1,5 +1,3 @@
-// The changes that the lists screen makes, and how each is taken back.
-
 import type { DocumentData } from "../../../shared/documents.ts";
 import { itemsOf, LIST_TYPE, type ListData, type ListItem } from "../../../shared/lists.ts";
 import { changeData, changeDocument } from "../../lib/document-changes.ts";
@@ -84,8 +82,7 @@ function created(doc: object, deed: string, title: string): ListDoc {
     async revert() {
       const [now] = await assistant.docsList({ ids: [list.id] });
       const made = new Set(itemsOf(list.data).map(({ text }) => text));
-      // The list contains items that the assistant or somebody else has added. They would be lost
-      // for good.
+      // Items that the assistant or somebody else has added would be lost for good.
       const isFilled = now && itemsOf(now.data).some(({ text }) => !made.has(text));
       if (!isFilled) await assistant.docsDelete(list.id);
     },
@@ -114,9 +111,7 @@ export const deleteList = listsUndo.action(async ({ id, title }: ListDoc): Promi
   });
 });
 
-/**
- * Saves the order of the lists as it is shown. Lists that this account may only read don't change.
- */
+/** Lists that this account may only read don't change. */
 export const reorderLists = listsUndo.action(
   async (
     ordered: readonly ListDoc[],

@@ -1,5 +1,3 @@
-// How checklists are shown: their order, their looks and their texts.
-
 import type { Document } from "../../../shared/documents.ts";
 import { itemsOf, type ListData } from "../../../shared/lists.ts";
 import { hashOf } from "../../lib/tags.ts";
@@ -78,7 +76,6 @@ export const named = (text: string): string => `“${itemLines(text).head}”`;
 export interface RowIds {
   texts: readonly string[];
   ids: readonly string[];
-  /** How many ids have been created so far. */
   made: number;
 }
 

@@ -1,5 +1,4 @@
-// The lists with the user's latest changes. They are shown before the host has answered, so that
-// items can be ticked quickly one after another.
+// Changes are shown before the host has answered, so that items can be ticked quickly.
 
 import { useState } from "react";
 import { itemsOf, type ListData } from "../../../shared/lists.ts";

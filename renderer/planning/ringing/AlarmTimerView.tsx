@@ -1,5 +1,4 @@
-// The screen for timers and alarms. Beside the list it shows either the selected one or the fields
-// for a new one. The host makes them ring by following their documents.
+// Beside the list is either the selected timer or alarm, or the fields for a new one.
 
 import { useEffect, useMemo, useState } from "react";
 import { alarmOff, alarmOn, type AlarmData } from "../../../shared/alarms.ts";
@@ -288,10 +287,7 @@ function withMinute(data: TimerData): TimerData | undefined {
 
 const NOTHING_CHOSEN: Partial<Record<Mode, string>> = {};
 
-/**
- * The sounds for the next timer and alarm. They are the ones used last, until the user chooses
- * others.
- */
+/** The sounds used last, until the user chooses others. */
 function useChimes() {
   const [last, setLast] = useState<LastChimes>({});
   const { draft: chosen, change: setChosen } = useFormDraft("ring sound", NOTHING_CHOSEN);

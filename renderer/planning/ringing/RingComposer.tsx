@@ -37,7 +37,6 @@ interface RingComposerProps {
   onChange: (composer: Composer) => void;
   onMode: (mode: Mode) => void;
   onSubmit: () => void;
-  /** The menu for the sound. */
   sound: ReactNode;
 }
 

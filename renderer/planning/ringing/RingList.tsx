@@ -15,7 +15,6 @@ interface RingListProps {
   recent: readonly Document<TimerData>[];
   nowMs: number;
   use24h: boolean;
-  /** The id of the signed-in account. */
   me: string | null;
   selectedId: string | undefined;
   onSelect: (selection: Selection) => void;

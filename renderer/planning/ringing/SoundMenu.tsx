@@ -17,7 +17,6 @@ function showWhole(menu: HTMLElement | null): void {
 
 interface SoundMenuProps {
   kind: ChimeUse;
-  /** The id of the chosen sound. */
   value: string;
   lastUsed: string;
   onChange: (chimeId: string) => void;
@@ -119,7 +118,6 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
   );
 }
 
-/** The sounds of one kind by group. */
 function chimeSections(kind: Chime["kind"]) {
   return [
     ...Map.groupBy(
@@ -129,7 +127,7 @@ function chimeSections(kind: Chime["kind"]) {
   ];
 }
 
-/** Plays a sound. The host does the playing, and this only remembers which one it is. */
+/** The host plays the sound, and this only remembers which one it is. */
 function usePreview() {
   const [playing, setPlaying] = useState<string | null>(null);
   const play = (id: string) => void assistant.chimePreview(id).catch(() => {});

@@ -1,5 +1,3 @@
-// How the screen for alarms and timers writes durations, times and weekdays.
-
 import type { Document } from "../../../shared/documents.ts";
 import { timeMs } from "../../../shared/time.ts";
 import type { TimerData } from "../../../shared/timers.ts";

@@ -1,5 +1,4 @@
-// The values in the fields for a timer or alarm. The hour is stored as the user sees it: for a
-// timer it is a duration, and for an alarm an hour of the 12- or 24-hour clock.
+// The hour is kept as the user sees it: a timer's hours, or an hour of the 12- or 24-hour clock.
 
 import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -16,7 +15,6 @@ export interface Composer {
   label: string;
   silent: boolean;
   days: number[];
-  /** Whether this screen uses the 24-hour clock. */
   use24h: boolean;
   editingAlarmId: string | null;
 }

@@ -1,5 +1,3 @@
-// The large view of one timer or alarm.
-
 import type { ReactNode } from "react";
 import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";

@@ -10,23 +10,20 @@ interface WheelInputProps {
   onChange: (value: number) => void;
 }
 
-/** A field with one large number and its label. */
 export function WheelInput({ label, autoFocus, value, min, max, onChange }: WheelInputProps) {
   const id = useId();
   // Selects the number, so that typing replaces it. Otherwise a 6 typed after the 7 would make 76.
   const select = ({ currentTarget: field }: { currentTarget: HTMLInputElement }) => {
     const shown = field.value;
     requestAnimationFrame(() => {
-      // Selecting also moves the focus. By now the user may have typed something or gone to the
-      // next field.
+      // Selecting takes the focus, but the user may have typed or gone to the next field by now.
       if (document.activeElement === field && field.value === shown) field.select();
     });
   };
   const edit = (text: string) => {
     const digits = text.replace(/\D/g, "");
     const typed = value === 0 && digits.length > 1 ? digits.replace(/^0/, "") : digits;
-    // A 0 is allowed while typing, even if the least value is 1. Otherwise the 0 of "05" would
-    // become 1 before the 5 is typed.
+    // A 0 is allowed while typing. Otherwise the 0 of "05" could become 1 before the 5 is typed.
     onChange(Number(typed) === 0 ? 0 : clamp(Number(typed), min, max));
   };
   return (

@@ -29,7 +29,6 @@ export function useSharedTags(): { shared: readonly SharedTag[]; refresh: () => 
   return { shared: useMemo(() => sharedTagsOf(docs), [docs]), refresh };
 }
 
-/** Tags whose to-dos are shared with other people. */
 export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsProps) {
   const [picking, setPicking] = useState(false);
   const [openTag, setOpenTag] = useState<string | null>(null);

@@ -11,7 +11,7 @@ interface TagListProps {
   onOrder: (order: string[]) => Promise<void>;
 }
 
-/** The tags in the user's own order. To-dos are sorted by this order first. */
+/** The order of the tags is also the first thing by which to-dos are sorted. */
 export function TagList({ tags, order, chosen, onChoose, onOrder }: TagListProps) {
   const draft = useDragDraft(order, (list) => list.join("\n"));
   const shown = draft.layout;

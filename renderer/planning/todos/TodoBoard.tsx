@@ -1,5 +1,4 @@
-// To-dos as cards in columns. In the columns by priority, cards can be dragged. The columns by tag
-// and by day can't be changed that way.
+// Cards can be dragged between the columns by priority, but not between those by tag and by day.
 
 import { useMemo, useRef, type ReactNode } from "react";
 import type { DayKey } from "../../../shared/time.ts";
@@ -134,8 +133,7 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
     },
   });
 
-  // Columns into which cards can be dropped are always shown, and none disappears during a drag,
-  // since the others would then move.
+  // Every priority's column stays, so that cards can be dropped there and none moves in a drag.
   const columns = PRIO_KEYS.filter(
     (key) => key !== "none" || groups[key].length > 0 || base[key].length > 0,
   ).map((key) => ({ key, ...PRIO[key], todos: groups[key] }));
@@ -166,13 +164,11 @@ interface ColumnsProps extends BoardProps {
   card: (todo: Todo) => ReactNode;
 }
 
-/** The given columns, with one at the end for completed to-dos. */
 function Columns(props: ColumnsProps) {
   const { columns, done, areaOf, card } = props;
   const doneCards = useMemo(() => done.toSorted(byCompleted), [done]);
   const doneColumn = { key: "done", label: "Done", color: "var(--ok)", todos: doneCards };
-  // If there is no completed to-do, that column isn't shown. It would take up half of a narrow
-  // board for nothing.
+  // An empty column would take up half of a narrow board.
   const all = doneCards.length ? [...columns, doneColumn] : columns;
   return (
     <div className="board">

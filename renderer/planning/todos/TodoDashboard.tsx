@@ -16,7 +16,6 @@ const TOP_TAGS = 5;
 
 export interface TagCount {
   tag: string;
-  /** How many open to-dos have this tag. */
   count: number;
   color: string;
 }
@@ -30,7 +29,6 @@ interface TodoDashboardProps extends TodoActions {
   todayKey: DayKey;
 }
 
-/** Shows how many to-dos are open, done and late, and what comes next. */
 export function TodoDashboard(props: TodoDashboardProps) {
   const { todos, open, done, tags, todayKey, ...actions } = props;
   const readOnlyIds = useContext(ReadOnlyTodos);
@@ -141,10 +139,7 @@ function Bars({ rows }: { rows: readonly { label: string; count: number; color: 
   );
 }
 
-/**
- * The share of to-dos that were completed on time. One that is due on a day has until its end, and
- * one with a time has another day.
- */
+/** Done by the end of the due day counts as on time, and so does a day after a due time. */
 function onTimeRate(done: readonly Todo[]): string {
   const nowMs = Date.now();
   const judged = done.flatMap((todo) => {

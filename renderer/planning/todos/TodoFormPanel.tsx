@@ -59,7 +59,6 @@ const PRIORITIES = HIGHEST_FIRST.map((value) => ({
   label: PRIO[value].label,
 }));
 
-/** The name of the draft for a new to-do. */
 export const NEW_TODO = "todo";
 
 interface TodoFormPanelProps {
@@ -196,8 +195,7 @@ async function writeEdited(
   const handedOn = { ...opened, title, notes, tags, priority };
   const { steps, isDone } = await writeChanges(editing, state, opened);
   try {
-    // The to-do was completed elsewhere while the form was open, so the next one of its series was
-    // created without these changes.
+    // Completed elsewhere while the form was open: the next one was created without these changes.
     if (!isDone || !isOpen(editing)) return;
     const next = await nextOf(editing);
     const renewed = hasOtherRepeat(state, opened)

@@ -34,10 +34,7 @@ interface TodoListProps extends TodoActions {
 
 type Line = { heading: string; count: number } | { todo: Todo };
 
-/**
- * The open to-dos by tag, followed by the completed ones. The user can change the order of to-dos
- * that are equal in everything else.
- */
+/** The user can only change the order of to-dos that are equal in everything else. */
 export function TodoList(props: TodoListProps) {
   const { todos, status, todayKey, tagOrder, tagFilter, onReorder, ...actions } = props;
   const scroller = useRef<HTMLDivElement>(null);

@@ -1,5 +1,3 @@
-// A to-do as a row and as a card, and the parts that both have in common.
-
 import type { KeyboardEvent, ReactNode } from "react";
 import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { describeRecur, isOpen, recurOf, shortRecurLabel } from "../../../shared/todos.ts";
@@ -121,7 +119,6 @@ interface TodoMarksProps {
   showPriority: boolean;
 }
 
-/** The priority, tags, repeat and due date of a to-do. */
 export function TodoMarks({ todo, todayKey, showPriority }: TodoMarksProps) {
   const rule = recurOf(todo.data);
   const key = prioKeyOf(todo);

@@ -1,6 +1,5 @@
-// The order in which open to-dos are always shown: by the user's order of tags, then by priority,
-// due date, the place set by hand, and age. So dragging can only change the order of to-dos that
-// are equal in everything before.
+// Open to-dos are sorted by the user's order of tags, then by priority, due date, the place set by
+// hand, and age. So dragging can only reorder those that are equal in everything before.
 
 import type { DocumentHead } from "../../../shared/documents.ts";
 import { textOf } from "../../../shared/json.ts";
@@ -25,10 +24,7 @@ export function prioKeyOf({ data }: Todo): PrioKey {
   return PRIO_KEYS.find((key) => key === data.priority) ?? "none";
 }
 
-/**
- * Due times by data object. Sorting needs each of them many times, and data is always replaced and
- * never modified.
- */
+/** Sorting needs each due time many times. Data is replaced and never modified. */
 const dueTimes = new WeakMap<TodoData, number>();
 
 /** The due time in milliseconds; infinite if there is none, so that the to-do comes last. */
@@ -40,7 +36,6 @@ export function dueMs({ data }: Todo): number {
   return ms;
 }
 
-/** The day on which the to-do is due. */
 export function dueKey(todo: Todo): DayKey | undefined {
   const ms = dueMs(todo);
   return ms === Infinity ? undefined : localDateKey(ms);
@@ -60,10 +55,7 @@ export function compare<Value extends string | number>(a: Value, b: Value): numb
   return a < b ? -1 : a > b ? 1 : 0;
 }
 
-/**
- * The position of the first of these tags in the user's order. A to-do without any of them comes
- * last.
- */
+/** The tag that is first in the user's order counts. A to-do without any comes last. */
 export function tagRank(tags: readonly string[], order: readonly string[]): number {
   const places = tags.map((tag) => order.indexOf(tag)).filter((place) => place >= 0);
   return Math.min(order.length, ...places);
@@ -92,7 +84,6 @@ export function displayOrderFor(tagOrder: readonly string[]): Compare {
   return (a, b) => rank(a) - rank(b) || byPriorityThenDue(a, b) || byManualThenCreated(a, b);
 }
 
-/** The one that was completed last comes first. */
 export const byCompleted: Compare = (a, b) =>
   compare(textOf(b.data.completedAt), textOf(a.data.completedAt)) || compare(a.id, b.id);
 
@@ -100,7 +91,6 @@ export function tiedInPriority(a: Todo, b: Todo, tagOrder: readonly string[]): b
   return tagRank(a.tags, tagOrder) === tagRank(b.tags, tagOrder) && dueMs(a) === dueMs(b);
 }
 
-/** The open to-dos by priority. */
 export type PrioGroups = Record<PrioKey, Todo[]>;
 
 export function groupByPriority(open: readonly Todo[], order: Compare): PrioGroups {
@@ -134,10 +124,7 @@ export function moveInGroups(
   return groupsKey(next) === groupsKey(groups) ? groups : next;
 }
 
-/**
- * The place in the stored order, after the same to-do as on the screen. Others may have been added
- * or removed during the drag.
- */
+/** After the same to-do as on the screen, as others may have changed the list during the drag. */
 export function droppedPlace(shown: readonly Todo[], stored: readonly Todo[], id: string): number {
   const others = stored.map((todo) => todo.id).filter((other) => other !== id);
   const ids = shown.map((todo) => todo.id);
@@ -150,10 +137,7 @@ export interface Stamp {
   order: number;
 }
 
-/**
- * Which places have to be stored after a drop. Within the affected groups the to-dos are numbered
- * again, but those whose number still fits don't change.
- */
+/** The affected groups are numbered again, but a number that still fits doesn't change. */
 export function planReorder(
   todos: readonly Todo[],
   order: Compare,

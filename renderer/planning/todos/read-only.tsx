@@ -1,5 +1,4 @@
-// To-dos that others share with this account for reading only. Changes to them would stay on this
-// device and only seem to work, so the screens don't allow any.
+// To-dos that are shared for reading only. Changes would stay on this device and only seem to work.
 
 import { createContext, useContext, useMemo } from "react";
 import { useSharedWithMe } from "../../account/people/shared-items.ts";

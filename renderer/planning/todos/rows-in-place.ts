@@ -1,5 +1,5 @@
-// Keeps completed to-dos in their rows while the pointer is there. If the rows below moved up at
-// once, a fast hand would click another to-do than it aimed at.
+// Completed to-dos keep their rows while the pointer is there. If the rows below moved up at once,
+// a fast hand would click the wrong one.
 
 import { useEffect, useMemo, useState, type MouseEvent } from "react";
 import { isOpen } from "../../../shared/todos.ts";

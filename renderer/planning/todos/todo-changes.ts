@@ -1,5 +1,4 @@
-// The changes that the to-do screens make, and how each is taken back. They start from what is
-// stored at that moment, because the assistant and other devices change the same to-dos.
+// Changes start from what is stored, as the assistant and other devices change the same to-dos.
 
 import { isOpen, recurOf, type TodoData } from "../../../shared/todos.ts";
 import { changeData } from "../../lib/document-changes.ts";
@@ -15,10 +14,7 @@ export function isRecurring({ data }: Pick<Todo, "data">): boolean {
   return recurOf(data) !== undefined && Boolean(data.seriesId);
 }
 
-/**
- * Completes or reopens a to-do. For a repeating one, the host creates the next, and removes it
- * again when this is taken back.
- */
+/** For a repeating to-do, the host creates the next one, and removes it when this is taken back. */
 export const toggleDone = todosUndo.action(async (todo: Todo): Promise<void> => {
   const isDone = isOpen(todo);
   const steps = await assistant.todoSetDone(todo.id, isDone);
@@ -78,10 +74,7 @@ export const reorderTodo = todosUndo.action(
   },
 );
 
-/**
- * Works through the items a few at a time, so that hundreds of them don't block other requests to
- * the host.
- */
+/** A few at a time, so that hundreds of items don't block other requests to the host. */
 async function someAtATime<Item, Result>(
   items: readonly Item[],
   work: (item: Item) => Promise<Result>,

@@ -1,5 +1,3 @@
-// The values in the to-do form, and how they become a due date and a repeat rule.
-
 import { dayParts, monthDayKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { textOf } from "../../../shared/json.ts";
@@ -82,10 +80,7 @@ export function withFrequency(state: TodoFormState, freq: Freq | "none"): TodoFo
   return { ...state, freq, weekdays: [weekdayOf(state.dueDay)] };
 }
 
-/**
- * The form with another due date. If the days of a new repeat came from the due date, they change
- * too. Otherwise the to-do would repeat on the old days.
- */
+/** If the days of a new repeat came from the due date, they follow it. */
 export function withDueDayOf(state: TodoFormState, dueDay: DayKey): TodoFormState {
   const follows =
     state.freq === "weekly" && String(state.weekdays) === `${weekdayOf(state.dueDay)}`;
@@ -132,9 +127,7 @@ export function hasOtherRepeat(state: TodoFormState, opened: TodoFormState): boo
   return JSON.stringify(draftRule(state)) !== JSON.stringify(draftRule(opened));
 }
 
-/**
- * What the user has to correct in the repeat before saving. An unchanged repeat is always accepted.
- */
+/** An unchanged repeat is always accepted. */
 export function repeatProblem(
   state: TodoFormState,
   opened: TodoFormState | null,
@@ -164,10 +157,7 @@ function dueOf(state: TodoFormState, today: DayKey): string | undefined {
   return toStoredTime(text) ?? text;
 }
 
-/**
- * The stored data with the user's changes. All other fields stay as they are now, so changing the
- * title doesn't reopen a to-do that was completed in the meantime.
- */
+/** Only the user's changes are written. A new title doesn't reopen a to-do completed meanwhile. */
 export function todoDataFrom(
   state: TodoFormState,
   opened: TodoFormState | null,

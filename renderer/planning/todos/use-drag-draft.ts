@@ -1,8 +1,5 @@
-// Shows the new order of rows during a drag and until it is stored and read again, so that nothing
-// jumps back.
-// A row is dropped on the area around the rows and never on another row. The rows change places
-// during the drag, and when the page moves the row under the pointer, the browser loses track of
-// it.
+// Shows the new order until it is stored, so that nothing jumps back. A row is dropped on the area
+// around the rows, as the browser loses track when a row moves away under the pointer.
 
 import { useEffect, useRef, useState, type DragEvent } from "react";
 
@@ -77,10 +74,7 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
   };
 }
 
-/**
- * The handlers for the element around the rows. Each row needs `data-flip` and a parent that isn't
- * animated.
- */
+/** Each row needs `data-flip` and a parent that isn't animated. */
 export function dropArea(
   draggedId: string | null | undefined,
   onRow: (row: PointedRow | undefined, isDropped: boolean) => void,
@@ -114,8 +108,7 @@ function pointedRow(area: HTMLElement, y: number, draggedId: string): PointedRow
   if (!row) return undefined;
   const { top, bottom, height } = row.box;
   const dragged = rows.find(({ id }) => id === draggedId)?.box.height ?? height;
-  // After the two rows have changed places, the pointer must not be over this row again. Otherwise
-  // rows of different height would keep changing places.
+  // After the swap, the pointer must not be over this row, or the two would keep changing places.
   const middle = (top + bottom) / 2;
   return {
     id: row.id,
