@@ -16,7 +16,7 @@ export type AlarmData = RingAudience & {
   second: number;
   /** Weekdays it repeats on, 0 = Sunday, rising; empty means once. */
   days: number[];
-  /** While enabled the next instant it fires, while ringing the one that fired. */
+  /** When the alarm rings next or, while it rings, when it began to. */
   nextFireAt?: string;
   /** A chime id; absent means each device's last-used one. */
   sound?: string;

@@ -8,7 +8,7 @@ import { EVENT_TYPE } from "./events.ts";
 import { filled } from "./json.ts";
 import { isDateOnly, timeMs } from "./time.ts";
 
-/** Stands for all calendars of a server that couldn't list them. */
+/** This id is used for all calendars of a server that couldn't list them. */
 const STAND_IN = "primary";
 
 /** Another stored copy of a shown event. */
@@ -97,7 +97,7 @@ function preferenceScore(document: Document, preference: CalendarPreference): nu
   return !heard || writable ? score + 200 : score;
 }
 
-/** One document for each event, ordered by start; the one shown names its copies. */
+/** Keeps one document for each event, ordered by start. It lists the event's other copies. */
 export function dedupeCalendarDocs(
   documents: readonly Document[],
   preference: CalendarPreference = {},

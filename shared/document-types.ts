@@ -7,13 +7,14 @@ interface DocumentTypeRules {
   /** False for documents that only concern the device that made them. They never leave it. */
   syncs: boolean;
   /**
-   * Whether it can be shared without its workspace. Others then write into it, so a script would
-   * run with the receiver's rights, and a memory would speak to the assistant in their name.
+   * Whether it can be shared on its own. Other people can then write to it. So scripts can't be
+   * shared, as they would run with the receiver's rights, nor memories, as the assistant trusts
+   * them.
    */
   isSharedSingly: boolean;
   /** People write text into it. Text added on one device survives a deletion on another. */
   holdsWords: boolean;
-  /** The program or a calendar writes it: it comes again by itself, or its time is over. */
+  /** The application or a calendar creates it. Nobody misses it in a deleted workspace. */
   comesByItself: boolean;
   /** People want to keep it: importing a backup brings it back if it was deleted since. */
   isKept: boolean;
@@ -21,7 +22,7 @@ interface DocumentTypeRules {
   together: readonly (readonly string[])[];
   /** Several of its fields describe one thing, so it has its own rule for merging them. */
   hasJoinedData: boolean;
-  /** The program carries it out: whoever may write one can start scripts or the assistant. */
+  /** The application runs it, so whoever can write one can start scripts or the assistant. */
   runs: boolean;
   /** Its data says who hears it ring. A write that doesn't mention this leaves it as it is. */
   rings: boolean;

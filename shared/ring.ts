@@ -60,7 +60,7 @@ export function initialRingFor(accountId: AccountId, silent: boolean): RingAudie
   return { ringFor: silent ? [] : [accountId] };
 }
 
-/** Gives a timer or alarm that names no audience its creator as the one who hears it. */
+/** If a new timer or alarm doesn't say who hears it, its creator does. */
 export function stampRingFor(input: DocumentInput, accountId: AccountId): DocumentInput {
   if (!rulesOf(input.type).rings || !accountId) return input;
   if (input.data && RING_FOR_KEY in input.data) return input;

@@ -18,7 +18,9 @@ export interface SharePerson extends SharePersonInput {
   inviteId: string;
   status: "pending" | "accepted" | "revoked";
   granteeAccount?: string;
-  /** Not revoked by the owner: the person has left, or one of the accounts was started anew. */
+  /**
+   * The person has left, or one of the two accounts got a new key. The owner didn't remove them.
+   */
   hasLeft?: true;
 }
 
@@ -61,7 +63,7 @@ export interface EndedShare {
   email?: string;
   /** Given when the user can still read the contents but no longer change them. */
   kind?: ReceivedShare["kind"];
-  /** This account was started anew, and the contents are now a copy of the user's own. */
+  /** This account got a new key, and the contents are now a copy of the user's own. */
   isOwnCopy?: true;
   /** If it was the user's own share: the people who had it. */
   people?: SharePersonInput[];

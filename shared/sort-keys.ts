@@ -7,8 +7,8 @@ const BASE = DIGITS.length;
 const FIRST_KEY = "a0";
 
 /**
- * A key strictly between two others; a missing bound is open. Nothing lies between a key and the
- * same key followed only by zeros ("a", "a0"): there the result sorts after the upper bound.
+ * A key between two others. Without one of them, it is only after or before the other. There is no
+ * key between "a" and "a0", so the result then comes after both.
  */
 export function keyBetween(lower?: string | null, upper?: string | null): string {
   const a = lower ?? undefined;

@@ -44,8 +44,8 @@ export function readMs(text: unknown): number | undefined {
   return Number.isNaN(ms) ? undefined : ms;
 }
 
-// The platform reads a wall time in a daylight-saving gap with the offset before it,
-// and one that occurs twice as its first occurrence.
+// If the clocks skip a time, the offset from before is used. If it comes twice, the first one
+// counts.
 function wallTimeMs(fields: RegExpExecArray): number {
   const [year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0] = fields
     .slice(1, 7)

@@ -51,7 +51,7 @@ export type RecurRule = {
   weekdays?: number[];
   /** Monthly and yearly; a shorter month uses its last day. */
   monthDay?: number;
-  /** No occurrence lies after this day. */
+  /** The last possible day. */
   until?: DayKey;
   /** How many instances the series has. */
   count?: number;
@@ -59,7 +59,7 @@ export type RecurRule = {
   anchor?: DayKey;
 };
 
-/** What a change to a repeating item applies to: the one that was named, or the whole series. */
+/** Whether a change applies to one occurrence or to the whole series. */
 export type RepeatScope = "occurrence" | "series";
 
 /** The people with whom a tag is shared. There is one such document for each space and tag. */
@@ -222,7 +222,7 @@ function meantDayKey(due: string, todo: SkippedTime): DayKey {
   return wasSkipped ? new Date(meantMs).toISOString().slice(0, 10) : dueDayKey(due);
 }
 
-/** The due date of a later to-do in the series, at the time of day that this one stands for. */
+/** The due date of a later to-do in the series, at the same time of day. */
 function dueOn(day: DayKey, due: string, todo: SkippedTime): SkippedTime & { due: string } {
   const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
   if (Number.isNaN(ms)) return { due: day };

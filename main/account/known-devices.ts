@@ -12,7 +12,7 @@ export class KnownDevices implements AccountDevices {
   readonly #listeners = new Set<() => void>();
   #devices: DeviceRow[] = [];
   /** The account to which these devices belong. */
-  #of: string | undefined;
+  #accountId: string | undefined;
 
   /** Reads the list of devices. Never rejects. A call during a reading causes another one. */
   readonly refresh = shareNextRun(() => this.#read());
@@ -79,7 +79,7 @@ export class KnownDevices implements AccountDevices {
   }
 
   #listed(): DeviceRow[] {
-    return this.#of === this.#account.session?.accountId ? this.#devices : [];
+    return this.#accountId === this.#account.session?.accountId ? this.#devices : [];
   }
 
   /** Reads the list of devices. False when the server did not answer. */
@@ -90,7 +90,7 @@ export class KnownDevices implements AccountDevices {
       const devices = await transport.listDevices();
       if (this.#account.transport !== transport) return false;
       const isNew = textOf(devices) !== textOf(this.#listed());
-      this.#of = session.accountId;
+      this.#accountId = session.accountId;
       this.#devices = devices;
       if (isNew) this.changed();
       return true;

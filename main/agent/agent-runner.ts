@@ -114,14 +114,14 @@ export interface AgentRunnerDeps {
  * returned. It only throws when the task is missing or its configuration can't be read.
  */
 export class AgentRunner {
-  readonly #with: AgentRunnerDeps;
+  readonly #deps: AgentRunnerDeps;
 
   constructor(deps: AgentRunnerDeps) {
-    this.#with = deps;
+    this.#deps = deps;
   }
 
   async startTask(config: TaskConfig, id: string = randomUUID()): Promise<TaskRecord> {
-    const task = this.#with.store.createTask(id, JSON.stringify(config));
+    const task = this.#deps.store.createTask(id, JSON.stringify(config));
     return this.run(task, config, false);
   }
 
@@ -131,7 +131,7 @@ export class AgentRunner {
    */
   async resumeTask(id: string, isAsked = false): Promise<TaskRecord> {
     const task = this.#existing(id);
-    const isWhole = () => !this.#with.store.getMessages(id).at(-1)?.ending;
+    const isWhole = () => !this.#deps.store.getMessages(id).at(-1)?.ending;
     if (task.status === "completed" && !(isAsked && !isWhole())) return task;
     return this.run(task, configOf(task), true);
   }
@@ -142,7 +142,7 @@ export class AgentRunner {
     attachments?: Attachment[],
     openInApp?: string,
   ): Promise<TaskRecord> {
-    const { store } = this.#with;
+    const { store } = this.#deps;
     const task = this.#existing(id);
     const config = configOf(task);
     const idleSince = store.lastMessageAt(id) ?? undefined;
@@ -160,7 +160,7 @@ export class AgentRunner {
     attachments?: Attachment[],
     openInApp?: string,
   ): Promise<TaskMessage> {
-    const { contextProvider, localTime } = this.#with;
+    const { contextProvider, localTime } = this.#deps;
     const message: TaskMessage = {
       role: "user",
       content: prompt,
@@ -186,7 +186,7 @@ export class AgentRunner {
         this.#endEarly(task.id, error),
       );
     } catch (error) {
-      this.#with.onFailure?.(error);
+      this.#deps.onFailure?.(error);
       return this.#fail(task, errorText(error));
     }
   }
@@ -197,7 +197,7 @@ export class AgentRunner {
     resumed: boolean,
     idleSince: string | undefined,
   ): Promise<TaskRecord> {
-    const { store, listModels } = this.#with;
+    const { store, listModels } = this.#deps;
     const taskId = task.id;
     const { maxSteps = DEFAULT_MAX_STEPS } = config.options ?? {};
     const messages = store.getMessages(taskId);
@@ -209,10 +209,10 @@ export class AgentRunner {
     const model = await this.#resolveModel(task, config, models);
     store.updateTask(taskId, { status: "running", error: null });
     const offered = await models();
-    const asked = this.#with.modelFor?.(model) ?? model;
+    const asked = this.#deps.modelFor?.(model) ?? model;
     const info = offered.find((known) => isNamed(known, asked));
     const windowTokens =
-      this.#with.toldWindows?.get(asked) ??
+      this.#deps.toldWindows?.get(asked) ??
       info?.contextWindow ??
       config.options?.context?.assumedWindowTokens ??
       DEFAULT_WINDOW_TOKENS;
@@ -274,14 +274,14 @@ export class AgentRunner {
 
   #complete(taskId: string, result: string | null): TaskRecord {
     const patch = { status: "completed", result: result ?? undefined } as const;
-    const done = this.#with.store.updateTask(taskId, patch);
+    const done = this.#deps.store.updateTask(taskId, patch);
     this.#emit({ type: "task-complete", taskId, result });
     return done;
   }
 
   /** Stores what the user could already read. Only a run that the user stopped is complete. */
   #endEarly(taskId: string, error: unknown): TaskRecord {
-    const { store, isStopped } = this.#with;
+    const { store, isStopped } = this.#deps;
     const isWish = isStopped?.() ?? false;
     const content = textBefore(error) ?? null;
     if (!isWish && content === null) throw error;
@@ -305,7 +305,7 @@ export class AgentRunner {
   }
 
   #append(taskId: string, messages: TaskMessage[], message: TaskMessage): void {
-    this.#with.store.appendMessage(taskId, message);
+    this.#deps.store.appendMessage(taskId, message);
     messages.push(message);
   }
 
@@ -318,14 +318,14 @@ export class AgentRunner {
     if (task.model) return task.model;
     const model =
       config.policy?.model ||
-      (this.#with.listModels ? selectModel(await models(), config.policy) : "scripted");
-    this.#with.store.updateTask(task.id, { model });
+      (this.#deps.listModels ? selectModel(await models(), config.policy) : "scripted");
+    this.#deps.store.updateTask(task.id, { model });
     return model;
   }
 
   #summarizerFor(model: string, windowTokens: number, models: ModelInfo[]): Summarizer {
     const holdsAsMuch = ({ contextWindow }: ModelInfo) => (contextWindow ?? 0) >= windowTokens;
-    const { summarizer, client } = this.#with;
+    const { summarizer, client } = this.#deps;
     if (summarizer) return summarizer;
     return new LlmSummarizer({
       client: client.silent?.() ?? client,
@@ -334,7 +334,7 @@ export class AgentRunner {
   }
 
   #offerTranscriptTools(config: TaskConfig): void {
-    const { tools, store } = this.#with;
+    const { tools, store } = this.#deps;
     if (config.options?.context && !tools.has("expand_result")) {
       tools.register(createExpandResultTool(store));
     }
@@ -350,7 +350,7 @@ export class AgentRunner {
     const pending = pendingCalls(messages);
     if (pending.length === 0) return false;
 
-    const { tools, store, askUser: ask, titleOf = () => undefined } = this.#with;
+    const { tools, store, askUser: ask, titleOf = () => undefined } = this.#deps;
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
     const reply = messages.findLastIndex(({ role }) => role === "assistant");
@@ -392,13 +392,13 @@ export class AgentRunner {
         ...this.#callEvents(taskId, placeOf),
         placeOf: (call) => ({ ...placeOf(call), isMeant: isMeant(call), hasReadStrangers }),
       },
-      this.#with.signal,
+      this.#deps.signal,
     );
     return true;
   }
 
   #callEvents(taskId: string, placeOf: (call: ToolCall) => CallPlace): CallCallbacks {
-    const { store, tools } = this.#with;
+    const { store, tools } = this.#deps;
     return {
       onStart: (call) => {
         const { name } = call.function;
@@ -421,7 +421,7 @@ export class AgentRunner {
 
   /** If the model only wrote about calling a tool, it is asked a second time. */
   async #ask(run: Run, messages: TaskMessage[]): Promise<ChatChoice> {
-    const offered = this.#with.tools.toChatTools();
+    const offered = this.#deps.tools.toChatTools();
     const choice = await this.#reply(run, messages, offered);
     const narrated = narratedToolCall(choice, offered);
     if (narrated === undefined) return choice;
@@ -463,7 +463,7 @@ export class AgentRunner {
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
         // Remembered only now: the number in the refusal may be the limit for something else.
-        if (windowTokens < knownWindow) this.#with.toldWindows?.set(run.askedModel, windowTokens);
+        if (windowTokens < knownWindow) this.#deps.toldWindows?.set(run.askedModel, windowTokens);
         if (compaction && !isSummed) this.#keepCompaction(run, compaction);
         this.#recordUsage(run, usage, windowTokens);
         const [choice] = choices ?? [];
@@ -489,7 +489,7 @@ export class AgentRunner {
     const results = sent.slice(reply + 1);
     for (const call of sent[reply]?.tool_calls ?? []) {
       const text = results.find(({ tool_call_id }) => tool_call_id === call.id)?.content;
-      if (text) this.#with.tools.get(call.function.name)?.onShown?.(text, taskId);
+      if (text) this.#deps.tools.get(call.function.name)?.onShown?.(text, taskId);
     }
   }
 
@@ -499,7 +499,7 @@ export class AgentRunner {
     messages: readonly TaskMessage[],
     tools: ChatTool[],
   ): Promise<ChatCompletion> {
-    const { client } = this.#with;
+    const { client } = this.#deps;
     const { temperature, maxTokens } = run.config.options ?? {};
     const complete = (sent: readonly TaskMessage[]) =>
       client.complete({
@@ -527,7 +527,7 @@ export class AgentRunner {
     messages: TaskMessage[],
     windowTokens: number,
   ): Promise<{ messages: TaskMessage[]; compaction?: Compaction }> {
-    const { store, now = systemClock } = this.#with;
+    const { store, now = systemClock } = this.#deps;
     const { taskId, config, info, summarizer } = run;
     const compaction = config.options?.context;
     if (!compaction) return { messages };
@@ -550,7 +550,7 @@ export class AgentRunner {
 
   #keepCompaction(run: Run, compaction: Compaction): void {
     const { record, reason, beforeTokens, afterTokens } = compaction;
-    this.#with.store.appendCompaction(run.taskId, record);
+    this.#deps.store.appendCompaction(run.taskId, record);
     run.compactions = record.gen;
     this.#emit({
       type: "compaction",
@@ -572,7 +572,7 @@ export class AgentRunner {
     const cachedTokens = count(usage?.prompt_tokens_details?.cached_tokens);
     const tokens = { promptTokens, completionTokens, cachedTokens };
     const costUsd = costOf(tokens, info);
-    this.#with.store.recordUsage(taskId, { ...tokens, costUsd });
+    this.#deps.store.recordUsage(taskId, { ...tokens, costUsd });
     this.#emit({
       type: "context",
       taskId,
@@ -587,7 +587,7 @@ export class AgentRunner {
   #fail(task: TaskRecord, error: string): TaskRecord {
     let failed: TaskRecord = { ...task, status: "failed", error };
     try {
-      failed = this.#with.store.updateTask(task.id, { status: "failed", error });
+      failed = this.#deps.store.updateTask(task.id, { status: "failed", error });
     } catch (storeError) {
       // The workspace may have been closed. The next resume finds the stored messages.
       console.error(`[agent] task ${task.id} not marked failed: ${errorText(storeError)}`);
@@ -597,14 +597,14 @@ export class AgentRunner {
   }
 
   #existing(id: string): TaskRecord {
-    const task = this.#with.store.getTask(id);
+    const task = this.#deps.store.getTask(id);
     if (!task) throw new Error(`task not found: ${id}`);
     return task;
   }
 
   #emit(event: HarnessEvent): void {
     debug("agent", () => `${event.taskId} ${event.type}`);
-    this.#with.onEvent?.(event);
+    this.#deps.onEvent?.(event);
   }
 }
 

@@ -188,7 +188,7 @@ export class CalendarFacade {
       return { ...now, ...was, ...(changed.note && { note: changed.note }) };
     }
 
-    const { row, ref } = this.#meant(event, input.scope);
+    const { row, ref } = this.#occurrencesOf(event, input.scope);
     const data = editedEventData(row.data, input);
     // The server doesn't keep the length of the event, so the end has to be moved too.
     const entries: EachEntry<string> = {
@@ -218,7 +218,7 @@ export class CalendarFacade {
     const event = findEvent(store, input, CALENDARS);
     const { id, title } = event;
     if (event.type !== EVENT_TYPE) {
-      const { ref } = this.#meant(event, input.scope);
+      const { ref } = this.#occurrencesOf(event, input.scope);
       await deleteConnectedEvent(store, host, ref, sourceKeyOf(ref.serverId));
       await this.#follow(ref.serverId);
       const { reach } = ref;
@@ -277,7 +277,7 @@ export class CalendarFacade {
   }
 
   /** Which occurrences of a connected event a call is about, and the copy of the first one. */
-  #meant(event: Document, scope: unknown): { row: Document; ref: RemoteEventRef } {
+  #occurrencesOf(event: Document, scope: unknown): { row: Document; ref: RemoteEventRef } {
     const ref = this.#refHere(event);
     const fromDay = fromDayOf(scope);
     const isOneOfMany = isInstanceId(ref.eventId);

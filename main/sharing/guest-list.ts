@@ -42,8 +42,8 @@ export class GuestList {
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
     const invitations = this.#invitations(email, collectionId);
-    const removedAt = this.#at(removal(email, collectionId));
-    if (removedAt > Math.max(0, ...invitations.map((note) => this.#at(note)))) return false;
+    const removedAt = this.#timeOf(removal(email, collectionId));
+    if (removedAt > Math.max(0, ...invitations.map((note) => this.#timeOf(note)))) return false;
     return invitations.includes(invitation(email, collectionId) + id) || undefined;
   }
 
@@ -103,16 +103,16 @@ export class GuestList {
   }
 
   #isMember(key: string): boolean {
-    return this.#at(MEMBER + key) > this.#at(FORMER + key);
+    return this.#timeOf(MEMBER + key) > this.#timeOf(FORMER + key);
   }
 
-  #at(note: string): number {
+  #timeOf(note: string): number {
     return this.#notes[note] ?? 0;
   }
 
   /** The entry gets a later time than those it replaces, even if another clock is ahead. */
   #note(note: string, overruled: string[] = []): void {
-    const at = Math.max(Date.now(), ...overruled.map((one) => this.#at(one) + 1));
+    const at = Math.max(Date.now(), ...overruled.map((one) => this.#timeOf(one) + 1));
     this.#registry.noteGuest(this.#workspaceId, note, at);
   }
 }

@@ -68,16 +68,16 @@ export interface ChatRunsOptions {
 }
 
 export class ChatRuns {
-  readonly #with: ChatRunsOptions;
+  readonly #options: ChatRunsOptions;
   readonly #queues = new Map<string, SerialQueue>();
   /** Aborting these stops the runs that have begun. */
   readonly #switches = new Map<string, AbortController>();
-  #told = { by: "", untilMs: 0, windows: new Map<string, number>() };
+  #windowSizes = { server: "", untilMs: 0, windows: new Map<string, number>() };
   readonly #deleted = new Map<string, TaskSnapshot>();
   #closing = false;
 
   constructor(options: ChatRunsOptions) {
-    this.#with = options;
+    this.#options = options;
     // These runs were interrupted. Only failed runs can be continued.
     options.tasks.failUnfinished(CUT_OFF);
     // Done at the start, as deleted conversations can be restored until the end.
@@ -85,7 +85,7 @@ export class ChatRuns {
   }
 
   async send(input: ChatSendInput): Promise<ConversationSummary> {
-    const { documents } = this.#with;
+    const { documents } = this.#options;
     const id = input.conversationId ?? input.newId ?? randomUUID();
     const attachments = input.attachments?.length ? input.attachments : undefined;
     const openInApp = input.openDoc && openDocLabel(documents, input.openDoc);
@@ -102,7 +102,7 @@ export class ChatRuns {
   }
 
   has(id: string): boolean {
-    return this.#with.tasks.getTask(id) !== undefined;
+    return this.#options.tasks.getTask(id) !== undefined;
   }
 
   /**
@@ -147,9 +147,9 @@ export class ChatRuns {
 
   /** Whether the job was cancelled before this run called a tool. Later, the run may do that. */
   #isCalledOff(id: string, jobId: string): boolean {
-    const job = this.#with.documents.get(jobId);
+    const job = this.#options.documents.get(jobId);
     if (job && job.data.status !== "cancelled") return false;
-    return !this.#with.tasks.getMessages(id).some((message) => message.role === "tool");
+    return !this.#options.tasks.getMessages(id).some((message) => message.role === "tool");
   }
 
   /** Returns false if the conversation isn't running or is already stopping. */
@@ -161,49 +161,49 @@ export class ChatRuns {
   }
 
   conversations(): ConversationSummary[] {
-    return this.#with.tasks
+    return this.#options.tasks
       .listPrompts()
       .map((task) => summaryOf(task, task.prompt))
       .sort((a, b) => compareTexts(b.updatedAt, a.updatedAt));
   }
 
   transcript(id: string): Transcript {
-    const task = this.#with.tasks.getTask(id);
+    const task = this.#options.tasks.getTask(id);
     if (!task) throw new Error(`conversation not found: ${id}`);
-    return { task: toSummary(task), messages: this.#with.tasks.getMessages(id) };
+    return { task: toSummary(task), messages: this.#options.tasks.getMessages(id) };
   }
 
   delete(id: string): void {
     if (this.#queues.has(id)) throw new Error("can't delete a conversation while it's running");
-    const snapshot = this.#with.tasks.detachTask(id);
+    const snapshot = this.#options.tasks.detachTask(id);
     if (!snapshot) throw new Error(`conversation not found: ${id}`);
     this.#deleted.set(id, snapshot);
-    this.#with.events.forget(id);
+    this.#options.events.forget(id);
   }
 
   /** A conversation can be restored until the workspace closes. */
   restore(id: string): ConversationSummary {
     const snapshot = this.#deleted.get(id);
     if (!snapshot) throw new Error(`no deleted conversation to restore: ${id}`);
-    this.#with.tasks.attachTask(snapshot);
+    this.#options.tasks.attachTask(snapshot);
     this.#deleted.delete(id);
-    const task = this.#with.tasks.getTask(id);
+    const task = this.#options.tasks.getTask(id);
     if (!task) throw new Error(`restore failed: ${id}`);
     return toSummary(task);
   }
 
   /** The models of the active model server, even if the provider is another one. */
   modelsList(): Promise<ModelInfo[]> {
-    const server = resolveActiveServer(this.#with.settings.get());
-    return server ? listServerModels(server, this.#with.logins) : Promise.resolve([]);
+    const server = resolveActiveServer(this.#options.settings.get());
+    return server ? listServerModels(server, this.#options.logins) : Promise.resolve([]);
   }
 
   async refreshServerModels(serverId: string): Promise<Settings> {
-    const { settings, logins } = this.#with;
+    const { settings, logins } = this.#options;
     const server = this.#server(serverId);
     if (!server) return settings.get();
 
-    this.#told.untilMs = 0;
+    this.#windowSizes.untilMs = 0;
     let fetched: ModelInfo[] | undefined;
     let lastError: string | null = null;
     try {
@@ -229,7 +229,7 @@ export class ChatRuns {
 
   /** Uses the new server if the present one has no models, as for somebody's first server. */
   async #useWhereNoneAnswers(serverId: string): Promise<void> {
-    const { settings, logins } = this.#with;
+    const { settings, logins } = this.#options;
     const chosen = resolveActiveServer(settings.get());
     if (!chosen || chosen.id === serverId) return;
     const offered = await listServerModels(chosen, logins).catch(() => chosen.models);
@@ -243,12 +243,12 @@ export class ChatRuns {
     if (server && key.trim() && isAccountServer(server.url)) {
       throw new Error("This server knows you by your account: it needs no key.");
     }
-    await this.#with.logins.keys.set(server ?? { id: serverId, url: "" }, key);
+    await this.#options.logins.keys.set(server ?? { id: serverId, url: "" }, key);
   }
 
   /** The ids of the servers that have a key. */
   async keyedServers(): Promise<string[]> {
-    const { settings, logins } = this.#with;
+    const { settings, logins } = this.#options;
     const ids = settings
       .get()
       .servers.map(async (server) => ((await logins.keys.get(server)) ? [server.id] : []));
@@ -284,7 +284,7 @@ export class ChatRuns {
           const ended = await work(this.#buildRunner(id, stop.signal, onFailure));
           // A cancelled run would look as if the user had stopped it.
           const isCutOff = this.#closing && stop.signal.aborted && ended.status === "failed";
-          return isCutOff ? this.#with.tasks.updateTask(id, { error: CUT_OFF }) : ended;
+          return isCutOff ? this.#options.tasks.updateTask(id, { error: CUT_OFF }) : ended;
         } finally {
           this.#switches.delete(id);
         }
@@ -297,12 +297,12 @@ export class ChatRuns {
 
   /** Context sizes that this server named in refusals. Editing the server deletes them. */
   #toldWindows(): Map<string, number> {
-    const server = resolveActiveServer(this.#with.settings.get());
-    const by = JSON.stringify(server && [server.id, server.url, server.models]);
-    if (this.#told.by !== by || Date.now() > this.#told.untilMs) {
-      this.#told = { by, untilMs: Date.now() + TOLD_WINDOW_MS, windows: new Map() };
+    const active = resolveActiveServer(this.#options.settings.get());
+    const server = JSON.stringify(active && [active.id, active.url, active.models]);
+    if (this.#windowSizes.server !== server || Date.now() > this.#windowSizes.untilMs) {
+      this.#windowSizes = { server, untilMs: Date.now() + TOLD_WINDOW_MS, windows: new Map() };
     }
-    return this.#told.windows;
+    return this.#windowSizes.windows;
   }
 
   #buildRunner(
@@ -311,7 +311,7 @@ export class ChatRuns {
     onFailure?: (error: unknown) => void,
   ): AgentRunner {
     const { events, tasks, documents, registry, settings, logins, modelAccess, askUser } =
-      this.#with;
+      this.#options;
     const access = modelAccess(
       settings.get(),
       {
@@ -355,8 +355,8 @@ export class ChatRuns {
   /** Searches only the user's own documents, not earlier conversations or the web. */
   async #retrieveContext(prompt: string): Promise<RetrievedContext | null> {
     const query = prompt.trim();
-    if (!query || !this.#with.settings.get().autoContext) return null;
-    const hits = await this.#with.search.search({
+    if (!query || !this.#options.settings.get().autoContext) return null;
+    const hits = await this.#options.search.search({
       query,
       strategy: "semantic",
       filter: { sources: ["docs"] },
@@ -378,7 +378,7 @@ export class ChatRuns {
 
   /** The system prompt is made only once and stays the same for the whole conversation. */
   #newConversation(prompt: string, scheduled?: Document): TaskConfig {
-    const { registry, documents, settings } = this.#with;
+    const { registry, documents, settings } = this.#options;
     const current = settings.get();
     return {
       prompt,
@@ -399,7 +399,7 @@ export class ChatRuns {
   }
 
   #server(id: string): ModelServer | undefined {
-    return this.#with.settings.get().servers.find((known) => known.id === id);
+    return this.#options.settings.get().servers.find((known) => known.id === id);
   }
 }
 

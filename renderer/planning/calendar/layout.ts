@@ -219,7 +219,7 @@ export function agendaDays(entries: readonly Document[], today: DayKey) {
     })
     .sort(compareStarts);
   const days = Map.groupBy(upcoming, dayOf);
-  return [...days].map(([day, ofDay]) => ({ day, entries: ofDay }));
+  return [...days].map(([day, dayEntries]) => ({ day, entries: dayEntries }));
 }
 
 /** If the event began on an earlier day, there is no start. */

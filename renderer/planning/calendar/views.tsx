@@ -221,8 +221,8 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
       (entry) => !isSpanning(entry) && days.includes(dayKeys.get(entry.id)?.[0] ?? ""),
     );
     const columns = days.map((key) => {
-      const ofDay = timed.filter((entry) => dayKeys.get(entry.id)?.[0] === key);
-      return { day: key, entries: ofDay, lanes: packLanes(ofDay) };
+      const dayEntries = timed.filter((entry) => dayKeys.get(entry.id)?.[0] === key);
+      return { day: key, entries: dayEntries, lanes: packLanes(dayEntries) };
     });
     const spanning = packWeekSegs(within.filter(isSpanning), days, dayKeys);
     return { columns, spanning, hours: shownHours(timed) };
@@ -276,9 +276,9 @@ export function WeekGrid(props: CalendarBodyProps & { day: DayKey }) {
             </span>
           ))}
         </div>
-        {columns.map(({ day: key, entries: ofDay, lanes: places }) => (
+        {columns.map(({ day: key, entries: dayEntries, lanes: places }) => (
           <div key={key} className="week-day" onClick={selector(key, onSelectDay)}>
-            {ofDay.map((entry) => {
+            {dayEntries.map((entry) => {
               const { index, count } = places.get(entry.id) ?? { index: 0, count: 1 };
               const place = blockPlace(entry, hours.first);
               const size = place.height < 36 ? "short" : "";
@@ -324,11 +324,11 @@ export function AgendaList(props: CalendarBodyProps) {
         rows={days}
         keyOf={({ day }) => day}
         scroller={scroller}
-        rowHeight={({ entries: ofDay }) => Math.max(60, ofDay.length * 39 - 5) + 25}
+        rowHeight={({ entries: dayEntries }) => Math.max(60, dayEntries.length * 39 - 5) + 25}
         varying
         fewRows={20}
       >
-        {({ day, entries: ofDay }) => (
+        {({ day, entries: dayEntries }) => (
           <section className="agenda-day">
             <button
               type="button"
@@ -343,7 +343,7 @@ export function AgendaList(props: CalendarBodyProps) {
               <AgendaLabel day={day} />
             </button>
             <div>
-              {ofDay.map((entry) => (
+              {dayEntries.map((entry) => (
                 <button
                   key={entry.id}
                   type="button"
