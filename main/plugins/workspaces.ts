@@ -24,7 +24,7 @@ export interface WorkspacePerson {
   role: "owner" | "member";
 }
 
-/** What the tools need for sharing whole workspaces. Ids are those of this device. */
+/** For sharing whole workspaces. A joined workspace has an id of its own on this device. */
 export interface SharedWorkspacesService {
   incomingInvites(): Promise<WorkspaceInvitation[]>;
   share(workspaceId: string): Promise<unknown>;

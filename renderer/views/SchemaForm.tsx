@@ -185,7 +185,7 @@ function useCurrent(opened: Document | undefined): Document | undefined {
     assistant.docsList({ ids: [opened.id] }).then(
       ([doc]) => doc && setCurrent(doc),
       () => {
-        // The last version stays on the screen. Saving reads the document again.
+        // The last version stays.
       },
     );
   });

@@ -143,8 +143,8 @@ function typeIn(document: Backend): string {
 function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): boolean {
   const heads = document.getHeads();
   if (heads.length < 2 || shape.deleted) return false;
-  // The other writer makes the same change. If changes are still waiting for theirs, these would be
-  // merged unread.
+  // A waiting edit may depend on this very change by the other writer. Made here as well, the
+  // change would bring that edit in unread.
   if (document.getMissingDeps([]).length > 0) return false;
   if (!heads.some((hash) => document.getChangeMetaByHash(hash)!.actor.startsWith(actorId))) {
     return false;

@@ -30,7 +30,8 @@ export function mergeItems(before: Item[], here: Item[], there: Item[]): Item[] 
   }
 
   const merged = names.flatMap((name) => joinItem(base.get(name), one.get(name), other.get(name)));
-  // One side may have added an item with the same text to which the other has changed one.
+  // An item may be there twice: one side has added it, and the other has changed another item to
+  // the same text.
   const [mine, theirs] = [here, there].map((items) => counted(items.map(wordsOf)));
   const places = placesAmongLike(merged);
   return merged.filter((item, at) => {

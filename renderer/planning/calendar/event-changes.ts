@@ -141,8 +141,8 @@ export const toggleConfirmed = calendarUndo.action(
       ...data,
       confirmed: data.confirmed !== true,
     }));
-    const deed = change?.doc.data.confirmed ? "Confirmed" : "No longer confirmed:";
-    calendarUndo.pushSteps(`${deed} “${title}”`, change ? [change.step] : []);
+    const outcome = change?.doc.data.confirmed ? "Confirmed" : "No longer confirmed:";
+    calendarUndo.pushSteps(`${outcome} “${title}”`, change ? [change.step] : []);
   },
 );
 
