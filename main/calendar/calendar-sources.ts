@@ -5,6 +5,7 @@
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_TYPE } from "../../shared/events.ts";
+import { textOf } from "../../shared/json.ts";
 import { primaryOf, stableDocId, type ConnectedHere } from "./mirror-ids.ts";
 import { mirrorLeaseId, releaseMirrorLease } from "./mirror-lease.ts";
 
@@ -82,7 +83,7 @@ const sourceId = (sourceKey: string) => stableDocId(CALENDAR_SOURCE_TYPE, source
 
 /** The name of the calendar account for its users. */
 export function calendarSourceLabel(store: SyncableStore, sourceKey: unknown): string | undefined {
-  return typeof sourceKey === "string" ? store.get(sourceId(sourceKey))?.title : undefined;
+  return store.get(sourceId(textOf(sourceKey)))?.title;
 }
 
 // ---- The connections of a source
@@ -142,7 +143,7 @@ export function leaveCalendarSources(store: SyncableStore, connection: Connectio
     // Older copies have no source key, so they are found by their connection.
     const loose = store
       .list({ type: CALENDAR_TYPE })
-      .filter(({ data }) => data.serverId === serverId && !sourceKeyOf(data));
+      .filter(({ data }) => data.serverId === serverId && !textOf(data.sourceKey));
     deleteAll(
       store,
       loose.map(({ id }) => id),
@@ -209,7 +210,7 @@ export function clearEndedSources(store: SyncableStore): void {
 function copiesFrom(store: SyncableStore, sourceKeys: readonly string[]): string[] {
   const events = store
     .list({ type: CALENDAR_TYPE })
-    .filter(({ data }) => sourceKeys.includes(sourceKeyOf(data)));
+    .filter(({ data }) => sourceKeys.includes(textOf(data.sourceKey)));
   return [...events.map(({ id }) => id), ...sourceKeys.map(mirrorLeaseId)];
 }
 
@@ -262,7 +263,7 @@ function calendarDocsOf(store: SyncableStore, whose: (accountId: string) => bool
   const theirKeys = new Set(theirs.map(({ data }) => data.sourceKey));
   const knownKeys = new Set(all.map(({ data }) => data.sourceKey));
   const events = store.list({ type: CALENDAR_TYPE }).filter(({ data }) => {
-    const key = sourceKeyOf(data);
+    const key = textOf(data.sourceKey);
     return knownKeys.has(key) ? theirKeys.has(key) : isTheirs(data.accountId);
   });
   return [
@@ -291,11 +292,6 @@ function sources(store: SyncableStore): SourceDocument[] {
   return store
     .list({ type: CALENDAR_SOURCE_TYPE })
     .filter(({ data }) => typeof data.sourceKey === "string") as SourceDocument[];
-}
-
-/** Empty for old copies, which have no source key. */
-function sourceKeyOf(data: Document["data"]): string {
-  return typeof data.sourceKey === "string" ? data.sourceKey : "";
 }
 
 function deleteAll(store: SyncableStore, ids: readonly string[]): void {

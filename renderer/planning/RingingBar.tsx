@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import { ringsFor } from "../../shared/ring.ts";
-import { errorText } from "../lib/error-text.ts";
 import { useAccountId } from "../lib/use-account-id.ts";
+import { useAction } from "../lib/use-action.ts";
 import { useAlarms, useTimers } from "../lib/use-rings.ts";
 import { Button } from "../parts/Button.tsx";
 import { Glyph } from "../parts/Glyph.tsx";
@@ -14,8 +14,7 @@ export function RingingBar() {
   const accountId = useAccountId();
   /** Items that were dismissed here but not yet by the host. */
   const [hidden, setHidden] = useState<readonly string[]>([]);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
 
   const rings = ringingNow(docs.filter((doc) => ringsFor(doc.data, accountId)));
   const stillHidden = hidden.filter((id) => rings.some((ring) => ring.doc.id === id));
@@ -28,16 +27,8 @@ export function RingingBar() {
   const dismiss = async (dismissed: Ring[]) => {
     const ids = dismissed.map((ring) => ring.doc.id);
     setHidden((all) => [...all, ...ids]);
-    setError(null);
-    setBusy(true);
-    try {
-      await Promise.all(dismissed.map(({ doc }) => endRing(doc)));
-    } catch (failure) {
-      setHidden((all) => all.filter((id) => !ids.includes(id)));
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
+    const isDone = await run(() => Promise.all(dismissed.map(({ doc }) => endRing(doc))));
+    if (!isDone) setHidden((all) => all.filter((id) => !ids.includes(id)));
   };
 
   const others = shown.length - 1;
