@@ -68,11 +68,9 @@ export interface CalendarFacadeOptions {
   host: Connections;
   settings: HomeSettings;
   sourceKeyOf: (serverId: string) => string | undefined;
-  /** Names of calendars that this user has connected only on other devices. */
   connectedElsewhere: () => string[];
   /** Finds the description of a connected event when its copy has none. */
   notesOf?: (event: Document) => string;
-  /** Reads one server's events again and updates the documents. */
   resync: (serverId: string, written?: WrittenEvent) => Promise<unknown>;
   onDocsChanged: () => void;
   onError: OnError;
@@ -89,9 +87,7 @@ export interface NewEvent extends EventChanges {
   title: string;
   notes?: string;
   rule?: EventRule;
-  /** The calendar for this event; when absent, the default one. */
   calendar?: "local" | { serverId: string; calendarId?: string };
-  /** Tells the calendar to accept the event even if it looks like a duplicate. */
   allowDuplicates?: boolean;
   /** Only the application's own events have tags and a space. */
   tags?: string[];

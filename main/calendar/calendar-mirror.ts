@@ -74,7 +74,6 @@ export class CalendarMirror {
   #begun = 0;
   /** For each server, the number of the latest reading that was written to the documents. */
   readonly #written = new Map<string, number>();
-  /** The calendars that each server listed last. */
   readonly #calendars = new Map<string, RemoteCalendar[]>();
   readonly #sourceKeys = new Map<string, string>();
   /** When events were written here, by server and event id. The server may not list them yet. */
@@ -275,7 +274,6 @@ function momentOf(time: unknown): number {
   return timeMs(firstText([time]) ?? "");
 }
 
-/** The arguments for the server's listing tool, in one call or several. */
 function listingArguments(
   { paginatedEventList }: McpConnectionLike,
   tool: string,

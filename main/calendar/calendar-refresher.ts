@@ -39,7 +39,6 @@ export class CalendarRefresher {
     this.#stopTimer = undefined;
   }
 
-  /** Reads now, or as soon as the present reading has ended. */
   refresh(): Promise<boolean> {
     if (this.#queued) return this.#queued;
     if (!this.#running) return this.#begin();

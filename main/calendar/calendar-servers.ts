@@ -38,7 +38,6 @@ export function canListCalendars(connection: Offering): boolean {
   return resolveTool(connection, LIST_CALENDARS_TOOLS) !== undefined;
 }
 
-/** The calendars of a server; empty if it doesn't answer. */
 export async function listCalendars(connection: McpConnectionLike): Promise<RemoteCalendar[]> {
   const tool = resolveTool(connection, LIST_CALENDARS_TOOLS);
   if (!tool) return [];
@@ -89,7 +88,6 @@ export function parseCalendarEvents(result: unknown): NormalizedEvent[] | undefi
   return listIn(result, "events")?.flatMap((entry) => normalizeEvent(entry) ?? []);
 }
 
-/** Calendars that couldn't be read, according to the answer. */
 export function unreadCalendars(result: unknown): string[] {
   return (listIn(result, "unread") ?? []).flatMap((entry) => {
     const { calendarId } = recordOf(entry);

@@ -18,7 +18,6 @@ export type CalendarSourceData = {
   serverId: string;
   /** The account that announced the calendar; empty if nobody was signed in. */
   accountId: string;
-  /** At least one connection has ended. */
   hasLeft?: true;
   /**
    * The account and device of each connection, by installation and connection. With separate
@@ -27,7 +26,6 @@ export type CalendarSourceData = {
   [connection: `on:${string}`]: string;
 };
 
-/** A connection to a calendar account on this device. */
 export interface ConnectionHere extends ConnectedHere {
   serverId: string;
   /** Empty while signed out. It changes with each sign-in. */
@@ -81,7 +79,6 @@ function isAccount(value: unknown): value is string {
 
 const sourceId = (sourceKey: string) => stableDocId(CALENDAR_SOURCE_TYPE, sourceKey);
 
-/** The name of the calendar account for its users. */
 export function calendarSourceLabel(store: SyncableStore, sourceKey: unknown): string | undefined {
   return store.get(sourceId(textOf(sourceKey)))?.title;
 }
@@ -113,7 +110,6 @@ function ownersOf(source: SourceDocument): string[] {
   return accounts.length ? accounts : [source.data.accountId];
 }
 
-/** The other devices of this account that have a calendar connected. */
 export function connectedDevices(store: SyncableStore, here: ConnectedHere): string[] {
   return sources(store)
     .flatMap(connectionsOf)
@@ -121,7 +117,6 @@ export function connectedDevices(store: SyncableStore, here: ConnectedHere): str
     .map(({ deviceId }) => deviceId);
 }
 
-/** Whether the last connection to the source has ended. */
 export function hasEnded(source: Document): boolean {
   return source.data.hasLeft === true && connectionsOf(source).length === 0;
 }
@@ -214,7 +209,6 @@ function copiesFrom(store: SyncableStore, sourceKeys: readonly string[]): string
   return [...events.map(({ id }) => id), ...sourceKeys.map(mirrorLeaseId)];
 }
 
-/** The calendars that this account has connected on other devices but not here. */
 export function unconnectedCalendarSources(
   store: SyncableStore,
   connectedServerIds: readonly string[],
@@ -242,7 +236,6 @@ export function clearCalendarsOfAccounts(store: SyncableStore, accounts: readonl
   clearCalendars(store, (account) => accounts.includes(account));
 }
 
-/** Deletes the calendars of all accounts except these. */
 export function clearCalendarsOutside(store: SyncableStore, accounts: readonly string[]): void {
   if (hasOthers(store, accounts)) clearCalendars(store, (account) => !accounts.includes(account));
 }
@@ -255,7 +248,6 @@ function clearCalendars(store: SyncableStore, whose: (accountId: string) => bool
   });
 }
 
-/** The ids of all calendar documents that belong only to these accounts. */
 function calendarDocsOf(store: SyncableStore, whose: (accountId: string) => boolean): string[] {
   const isTheirs = (value: unknown) => isAccount(value) && whose(value);
   const all = sources(store);

@@ -36,7 +36,6 @@ export class EndedCalendars {
     this.#look = setImmediate(() => clearEndedSources(this.#store));
   }
 
-  /** The message for the user; empty if there is nothing to say. */
   notice(): string {
     const isThere = (name: string) =>
       [...this.#names].some(([id, other]) => other === name && !this.#ended.has(id));

@@ -20,7 +20,6 @@ export interface NormalizedEvent {
 }
 
 export interface MirrorSource {
-  /** The id of the connection. */
   serverId: string;
   sourceKey: string;
   /** The account that owns the connection; empty while signed out. */
@@ -178,7 +177,6 @@ export function isFrom(eventKey: unknown, sourceKey: string | undefined): boolea
   return !eventKey || !sourceKey || eventKey === sourceKey;
 }
 
-/** Applies a change that was just made on the server to the copy shown here. */
 export function changeCopy(
   store: SyncableStore,
   copy: Document,

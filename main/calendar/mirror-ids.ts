@@ -4,7 +4,6 @@ import { createHash } from "node:crypto";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { McpServerConfig } from "../../shared/connections.ts";
 
-/** An id in the form of a UUID. */
 export function stableDocId(namespace: string, key: string): string {
   const digits = createHash("sha1").update(`${namespace}\0${key}`, "utf8").digest("hex");
   const variant = ((parseInt(digits.charAt(16), 16) & 3) | 8).toString(16);
@@ -24,7 +23,7 @@ export interface ConnectedHere {
   installId: string;
 }
 
-/** Without a calendar id that tells the account, the server's address is used. */
+/** If no calendar's id tells which account this is, the server's address has to. */
 export function calendarSourceKey(
   calendars: readonly RemoteCalendar[],
   config: McpServerConfig,

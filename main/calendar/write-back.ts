@@ -40,7 +40,6 @@ const DELETE_TOOLS = ["delete_event", "delete-event"] as const;
 
 const CALENDAR_WRITE_TOOL = /^mcp__.+__(create|update|delete)[-_]event$/;
 
-/** Whether this tool of the assistant changes events on an outside server. */
 export function isMcpCalendarWriteTool(toolName: string): boolean {
   return CALENDAR_WRITE_TOOL.test(toolName);
 }
@@ -124,7 +123,6 @@ function requireCalendar(host: Connections, serverId: string): McpConnectionLike
 
 // ---- Calendars that can be written to
 
-/** Asks all connected calendar servers for their calendars. */
 export function writableCalendarTargets(
   host: Connections,
   sourceKeyOf: (serverId: string) => string | undefined = () => undefined,

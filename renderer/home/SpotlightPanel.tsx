@@ -108,7 +108,7 @@ function timerTagFor({ data }: Document<TimerData>): string {
   return data.status === "paused" ? "Paused" : "Focus session";
 }
 
-/** Removes expired cards. The host does that too, but only when the window comes to the front. */
+/** The host removes expired cards too, but only when the window comes to the front. */
 function useExpiredCardsRemoved(cards: readonly Document[], nowMs: number): void {
   const gone = cards.filter((card) => spotlightExpired(card, nowMs)).map((card) => card.id);
   const expired = JSON.stringify(gone);

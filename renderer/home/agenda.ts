@@ -9,7 +9,6 @@ const AGENDA_LIMIT = 12;
 const LOOK_AHEAD_DAYS = [14, 366];
 
 export interface AgendaDay {
-  /** The day's local midnight. */
   dayMs: number;
   events: Document[];
 }

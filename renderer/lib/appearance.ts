@@ -64,7 +64,6 @@ export function applyTheme(id: string): void {
   announceTheme(theme);
 }
 
-/** Calls the listener when the colours have changed. Returns the function that stops this. */
 export function onThemeChange(listener: () => void): () => void {
   window.addEventListener("themechange", listener);
   return () => window.removeEventListener("themechange", listener);

@@ -8,7 +8,6 @@ declare global {
   var assistant: AssistantBridge;
 }
 
-/** Calls the listener for events of these types. Returns the function that stops this. */
 export function onBridgeEvent<Type extends BackendEventType>(
   types: readonly Type[],
   listener: (event: BackendEventOf<Type>) => void,

@@ -5,7 +5,6 @@ export function errorText(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);
 }
 
-/** Whether the user has cancelled, so no message is needed. */
 export function isCancellation(failure: unknown): boolean {
   return [CONSENT_CANCELLED, KEY_CHANGE_CANCELLED].includes(errorText(failure));
 }

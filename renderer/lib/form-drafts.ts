@@ -73,7 +73,6 @@ export function draftOf(name: string): unknown {
   return store.getSnapshot()[name];
 }
 
-/** Stores a draft; undefined deletes it. */
 export function putDraft(name: string, draft: unknown): void {
   store.set((drafts) => {
     if (drafts[name] === draft) return drafts;

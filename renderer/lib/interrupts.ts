@@ -21,7 +21,6 @@ const hidden = createStore<readonly InterruptEntry[]>([]);
 
 const keyOf = (kind: InterruptKind, id: string) => `${kind}:${id}`;
 
-/** Replaces all questions of one kind. */
 function setLiveInterrupts(kind: InterruptKind, entries: readonly Described[]): void {
   const keys = new Set(entries.map((entry) => keyOf(kind, entry.id)));
   for (const key of [...live.keys()]) {
@@ -59,7 +58,6 @@ export function useHiddenInterrupts(): readonly InterruptEntry[] {
   return useStore(hidden);
 }
 
-/** The items of a banner that the user hasn't dismissed. */
 export function useVisibleInterrupts<Item>(
   kind: InterruptKind,
   items: readonly Item[],

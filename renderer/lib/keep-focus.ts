@@ -4,7 +4,6 @@
 
 interface Place {
   parent: Element;
-  /** The element's position among the parent's children. */
   at: number;
 }
 
@@ -38,7 +37,6 @@ export function rememberFocus(): () => void {
   };
 }
 
-/** Returns the function that stops this. */
 export function keepFocus(): () => void {
   let places: Place[] = [];
   let byKeyboard = false;

@@ -7,7 +7,6 @@ export type Behind = "all" | ReadonlySet<string> | undefined;
 
 export interface KeptList {
   types: readonly string[];
-  /** One list for each type. */
   lists: Document[][];
   /** The same array as long as nothing changes, so that results made from it stay valid. */
   docs: Document[];
@@ -26,7 +25,6 @@ export function useKeptLists(): Map<string, KeptList> {
   return kept;
 }
 
-/** Adds a change to what has to be read again. */
 export function withChange(
   behind: Behind,
   changed: ChangedDocuments | undefined,

@@ -6,7 +6,6 @@ import { useDocs } from "./use-docs.ts";
 const TAG_ORDER_TYPE = "tag-order";
 const TAG_COLORS = ["blue", "purple", "teal", "amber", "green", "red"];
 
-/** A tag has the same colour everywhere. */
 export function tagColor(tag: string): string {
   return `var(--tok-${TAG_COLORS[hashOf(tag) % TAG_COLORS.length]})`;
 }

@@ -30,11 +30,8 @@ const deeds = createStore<readonly Deed[]>([]);
 const news = createStore<News | null>(null);
 export const undoNews: Pick<typeof news, "getSnapshot" | "subscribe"> = news;
 
-/** Actions that are being taken back at the moment. */
 const reverting = new Set<Deed>();
-/** Actions that were started and haven't finished yet. */
 const underWay = new Map<Promise<unknown>, DeedKind>();
-// An action may depend on earlier ones, so they are taken back strictly one after another.
 let last: Promise<unknown> = Promise.resolve();
 
 /** Records the actions for one kind of thing. */

@@ -9,7 +9,6 @@ export interface Action {
   run: (work: () => Promise<unknown>) => Promise<boolean>;
 }
 
-/** For forms and dialogs that ask the host to do something. If that fails, `error` says why. */
 export function useAction(): Action {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);

@@ -1,7 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 import { timeMs } from "../../shared/time.ts";
 
-/** Draws the component again at each full second while a countdown runs. */
 export function useCountdownTick(endsAt: string | undefined, running: boolean): number {
   const [nowMs, setNowMs] = useState(Date.now);
   // Updated before drawing, because the last known time may be minutes old.

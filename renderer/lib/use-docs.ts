@@ -139,7 +139,6 @@ function createReader({ types, part, refreshOn, kept, show }: ReaderOptions) {
       docs = lists.flat();
       showDocs();
     },
-    /** Returns the function that stops this. */
     start() {
       stopped = false;
       const unsubscribe = onBridgeEvent(refreshOn, (event) =>

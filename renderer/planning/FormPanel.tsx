@@ -12,7 +12,6 @@ interface FormPanelProps<State extends object> {
   isReadOnly?: boolean | undefined;
   canSave: boolean;
   draft: FormDraft<State>;
-  /** The fields that contain a date or a time. */
   times: readonly (keyof State)[];
   /** What the user has to correct before saving; empty if the screen already shows it. */
   problemOf: (state: State) => string | undefined;

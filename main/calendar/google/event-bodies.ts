@@ -9,7 +9,6 @@ import { instantMs, naiveMs, utcText, wallText } from "./zones.ts";
 
 export type EventBody = GoogleEvent & Record<string, unknown>;
 
-/** Fields that are copied unchanged if the call contains them. */
 const PASSTHROUGH = [
   "summary",
   "description",
@@ -192,7 +191,6 @@ export function mergeAttendees(
   });
 }
 
-/** The end that keeps the length of an event for a new start of the same kind. */
 export function endKeepingDuration(
   start: GoogleTime,
   event: Pick<GoogleEvent, "start" | "end">,

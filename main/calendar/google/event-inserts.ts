@@ -16,7 +16,6 @@ export class EventInserts {
     this.#api = api;
   }
 
-  /** Whether an earlier attempt may already have created this event. */
   isRetry(calendarId: string, body: EventBody): boolean {
     return this.#uncertain.has(attemptKey(calendarId, body));
   }

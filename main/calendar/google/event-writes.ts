@@ -503,7 +503,6 @@ function givenTime({ date, dateTime, timeZone }: GoogleTime): GoogleTime {
   return date ? { date } : { dateTime, ...(timeZone && { timeZone }) };
 }
 
-/** The new series that continues from an occurrence, with the changes. */
 function continuation(
   args: ToolInput,
   series: GoogleEvent,

@@ -26,7 +26,6 @@ export function forPeople(error: unknown): unknown {
   return said === undefined ? error : new Error(said, { cause: error });
 }
 
-/** Google has refused the request. */
 export class GoogleRefusal extends PluginError {
   readonly status: number;
   /** Google is busy. Nothing has happened, and the same request can succeed later. */

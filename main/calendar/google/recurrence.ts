@@ -33,7 +33,6 @@ export function seriesIdOf(id: string): string {
   return id.replace(INSTANCE_END, "");
 }
 
-/** The rules of a series that ends before the occurrence at this time. */
 export function truncateRecurrence(rules: readonly string[], from: GoogleTime, zone: string) {
   if (!rules.some((rule) => rule.startsWith(RULE))) {
     throw new PluginError("No RRULE found in recurrence rules");
@@ -113,7 +112,6 @@ export function movedRecurrence(rules: readonly string[], from: Slot, to: Slot):
   });
 }
 
-/** How many dates before an occurrence are excluded from the series. */
 export function excludedBefore(rules: readonly string[], first: Slot): number {
   return rules
     .filter((rule) => rule.startsWith("EXDATE"))
@@ -212,7 +210,6 @@ function placeInMonth(place: number, date: Date): number {
   return place < 0 && day + 7 > days ? -1 : Math.ceil(day / 7);
 }
 
-/** The rule that excludes these occurrences from a series. */
 export function exceptionDates(starts: readonly GoogleTime[], zone: string): string[] {
   return starts.map((start) =>
     start.date

@@ -16,7 +16,6 @@ const RULES = "velmoraSplitRules";
 const NEXT = "velmoraSplitNext";
 const SINCE = "velmoraSplitSince";
 const NO_NOTE = { [STATE]: null, [RULES]: null, [NEXT]: null, [SINCE]: null };
-/** The longest value that Google accepts. */
 const NOTE_LIMIT = 1000;
 /** After this time, no device can still be working on the cut. */
 const SETTLED_MS = 5 * 60_000;
@@ -29,9 +28,7 @@ export function newEventId(): string {
 export interface SeriesCut {
   calendarId: string;
   series: GoogleEvent;
-  /** The rules for the part that remains. */
   kept: string[];
-  /** The new series that continues from there. */
   next: EventBody;
   keptQuery: Query;
   nextQuery: Query;

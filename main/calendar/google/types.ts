@@ -23,7 +23,6 @@ export interface GoogleEvent {
   end?: GoogleTime | null;
   /** Lines as in RFC 5545. Only the event that represents a whole series has them. */
   recurrence?: string[] | null;
-  /** The series to which an occurrence belongs. */
   recurringEventId?: string | null;
   originalStartTime?: GoogleTime | null;
   attendees?: GoogleAttendee[] | null;

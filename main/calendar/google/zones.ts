@@ -48,13 +48,13 @@ function offsetMinutes(ms: number, zone: string): number {
   return Math.round((wallClockMs(ms, zone) - Math.floor(ms / 1000) * 1000) / 60_000);
 }
 
-/** The start or end of a period, for a call that gives its time zone. */
+/** For a call that gives its time zone. */
 export function boundIn(value: string, zone: string): string {
   if (hasZone(value)) return withColon(value);
   return zonedInstant(isDateOnly(value) ? `${value}T00:00:00` : value, zone);
 }
 
-/** The start or end of a period, in this device's time zone. */
+/** For a call without a time zone. */
 export function toRfc3339(value: string): string {
   if (hasZone(value)) return withColon(value);
   return toLocalIso(timeMs(value)) || value;

@@ -45,14 +45,12 @@ export function plural(unit: string, count: number): string {
 export const NEW_EVENT = "event";
 
 interface EventFormPanelProps {
-  /** Null for a new event. */
   editing: Document | null;
   scope: EditScope;
   createTargets: readonly CreateTarget[];
   readOnlyCalendars: readonly SidebarCalendar[];
   defaultTarget: string;
   defaultDay: DayKey;
-  /** The calendar of the event that is being edited. */
   calendar: { name: string; color: string } | null;
   onClose: () => void;
   onDelete: () => void;

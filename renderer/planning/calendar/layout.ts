@@ -178,7 +178,6 @@ export function shownHours(entries: readonly Entry[]): { first: number; end: num
   return { first, end: Math.min(24, Math.max(end, first + LEAST_HOURS)) };
 }
 
-/** The top and height of an event in pixels, counted from the first hour. */
 export function blockPlace(entry: Entry, firstHour: number): { top: number; height: number } {
   const top = hoursInto(startMs(entry), firstHour) * HOUR_PX;
   const end = endHour(entry);

@@ -37,13 +37,11 @@ interface ListDetailProps {
   isReadOnly: boolean;
   /** The share's id if the list is shared by somebody else. */
   receivedAs: string | null;
-  /** The people with whom this account shares the list. */
   people: readonly SharePerson[];
   onChangeItems: (change: ItemChange) => void;
   onCreated: (list: ListDoc) => void;
   onShared: () => void;
   onError: (failure: unknown) => void;
-  /** The element that scrolls the list. */
   scroller: RefObject<HTMLElement | null>;
 }
 

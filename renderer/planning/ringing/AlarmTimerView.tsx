@@ -87,7 +87,6 @@ export function AlarmTimerView() {
   const timer = find("timer", timers) as Timer | undefined;
   const alarm = find("alarm", alarms) as Alarm | undefined;
 
-  /** Returns whether it succeeded. */
   const attempt = async (work: () => Promise<unknown>): Promise<boolean> => {
     try {
       await work();

@@ -40,7 +40,6 @@ interface RingComposerProps {
   sound: ReactNode;
 }
 
-/** The fields for a new timer or alarm, and for editing an alarm. */
 export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: RingComposerProps) {
   const { mode, hour, minute, second, ampm, label, silent, days, use24h } = composer;
   const isAlarm = mode === "alarm";

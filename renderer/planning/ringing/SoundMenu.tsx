@@ -22,7 +22,6 @@ interface SoundMenuProps {
   onChange: (chimeId: string) => void;
 }
 
-/** The menu for the sound of the next timer or alarm. Each sound can be played. */
 export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
   const [open, setOpen] = useState(false);
   const [side, setSide] = useState<Chime["kind"]>("short");

@@ -3,7 +3,6 @@ import { ringsFor, withRingFor } from "../../../shared/ring.ts";
 import { changeData } from "../../lib/document-changes.ts";
 import { Sign } from "../../parts/Glyph.tsx";
 
-/** The switch that decides whether the signed-in person hears a timer or alarm. */
 export function SoundToggle({ doc, me }: { doc: Document; me: string | null }) {
   if (!me) return null;
   const rings = ringsFor(doc.data, me);

@@ -69,7 +69,6 @@ export function endsHint(ms: number, use24h: boolean, nowMs: number = Date.now()
   return `~${formatAlarmTime(end.getHours(), end.getMinutes(), 0, use24h)}`;
 }
 
-/** The end of the running timer that ends first. */
 export function soonestRunningEndsAt(docs: readonly Document<TimerData>[]): string | undefined {
   let soonest: string | undefined;
   for (const { data } of docs) {

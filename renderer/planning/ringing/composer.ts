@@ -62,7 +62,6 @@ export function timerLengthMs({ hour, minute, second }: Composer): number {
   return (hour * 3600 + minute * 60 + second) * 1000;
 }
 
-/** The time for which the alarm would be set. */
 export function alarmTime(composer: Composer): Pick<AlarmData, "hour" | "minute" | "second"> {
   const { hour, minute, second, ampm, use24h } = composer;
   return {

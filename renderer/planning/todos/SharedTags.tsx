@@ -20,7 +20,6 @@ interface SharedTagsProps {
   shared: readonly SharedTag[];
   onChanged: () => void;
   todos: readonly Todo[];
-  /** The tags in the order in which they are offered. */
   knownTags: readonly string[];
 }
 

@@ -222,7 +222,6 @@ async function nextOf(todo: Document<TodoData>): Promise<Document | undefined> {
   );
 }
 
-/** Applies the changes made in the form to the to-do as it is stored now. */
 async function writeChanges(
   editing: Document,
   state: TodoFormState,
@@ -383,7 +382,7 @@ interface TagChoicesProps {
   known: readonly string[];
   chosen: readonly string[];
   onChosen: (tags: string[]) => void;
-  /** The new one. */
+  /** The new tag that is being typed. */
   text: string;
   onText: (text: string) => void;
 }
@@ -392,7 +391,7 @@ function TagChoices({ known, chosen, onChosen, text, onText }: TagChoicesProps) 
   const all = [...new Set([...known, ...chosen])].sort();
   const add = () => {
     const tag = text.trim().toLowerCase();
-    // A change of its own, so that undo can remove the tag without bringing back the text.
+    // These are two changes, so that undo can remove the tag without bringing back the text.
     if (text) onText("");
     if (tag && !chosen.includes(tag)) onChosen([...chosen, tag]);
   };

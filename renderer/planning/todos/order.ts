@@ -124,7 +124,7 @@ export function moveInGroups(
   return groupsKey(next) === groupsKey(groups) ? groups : next;
 }
 
-/** After the same to-do as on the screen, as others may have changed the list during the drag. */
+/** The to-do follows the same one as on the screen, as others may have changed the list. */
 export function droppedPlace(shown: readonly Todo[], stored: readonly Todo[], id: string): number {
   const others = stored.map((todo) => todo.id).filter((other) => other !== id);
   const ids = shown.map((todo) => todo.id);

@@ -5,7 +5,6 @@ import { useEffect, useMemo, useState, type MouseEvent } from "react";
 import { isOpen } from "../../../shared/todos.ts";
 import type { Todo } from "./order.ts";
 
-/** How long the rows stay after the pointer has left them. */
 const HOLD_MS = 2000;
 
 const NONE: ReadonlySet<string> = new Set();
@@ -35,7 +34,6 @@ export function useRowsInPlace<Row extends Todo>(todos: readonly Row[]) {
 
   return {
     ...rows,
-    /** The handlers for the element around the rows. */
     area: {
       onPointerEnter: () => setOver(true),
       onPointerLeave: () => setOver(false),

@@ -40,7 +40,6 @@ export interface TodoFormState {
   until: DayKey;
   count: string;
   tags: readonly string[];
-  /** A tag that is still being typed. */
   newTag: string;
   notes: string;
 }

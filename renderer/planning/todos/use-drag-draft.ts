@@ -49,7 +49,6 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
 
   const preview = (layout: Layout) =>
     setDrag((known) => (known?.id && known.layout !== layout ? { ...known, layout } : known));
-  /** Shows the new order until it is stored and read again. */
   const drop = (layout: Layout, written: Promise<void> = Promise.resolve()) => {
     writing.current = written.catch(() => {});
     setDrag((known) => known && { layout, id: null });
