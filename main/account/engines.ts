@@ -278,11 +278,12 @@ export class PartitionEngines {
     const registry = this.#account.registry();
     if (!registry?.get(workspaceId)) return isHere;
     const guests = new GuestList(registry, workspaceId);
-    if (guests.hasAccepted(collectionId)) return true;
+    const isAccepted = guests.hasAccepted(collectionId);
+    if (isAccepted) return true;
     // An earlier version accepted it without this entry, which a new computer needs.
-    if (isHere) guests.accepted(collectionId);
+    if (isHere && isAccepted === undefined) guests.accepted(collectionId);
     else await this.#registry?.round();
-    return guests.hasAccepted(collectionId);
+    return guests.hasAccepted(collectionId) === true;
   }
 
   /** A private copy of a shared workspace may contain calendars of its other members. */

@@ -35,6 +35,11 @@ export class GuestList {
     this.#note(removal(email, collectionId), this.#invitations(email, collectionId));
   }
 
+  /** Call this when the workspace gets shared. Nobody who was in it or invited before is any more. */
+  nobodyIsIn(): void {
+    this.#note(EMPTIED, Object.keys(this.#notes));
+  }
+
   /**
    * Whether the invite lets somebody in. Undefined if no device of the account has sent it. A
    * person who is invited again may also use an earlier invite, because the server may have been
@@ -42,9 +47,21 @@ export class GuestList {
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
     const invitations = this.#invitations(email, collectionId);
-    const removedAt = this.#timeOf(removal(email, collectionId));
-    if (removedAt > Math.max(0, ...invitations.map((note) => this.#timeOf(note)))) return false;
+    const invitedAt = Math.max(0, ...invitations.map((note) => this.#timeOf(note)));
+    const emptiedAt = invitedAt > 0 ? this.#timeOf(EMPTIED) : 0;
+    if (Math.max(emptiedAt, this.#timeOf(removal(email, collectionId))) > invitedAt) return false;
     return invitations.includes(invitation(email, collectionId) + id) || undefined;
+  }
+
+  /**
+   * Call this before somebody gets a key by their invite. It fails if the same invite has led to
+   * another public key. Otherwise the server could replace that key long after they were let in.
+   */
+  tie(inviteId: string, publicKeyHex: string): void {
+    const prefix = `key ${inviteId} `;
+    const known = Object.keys(this.#notes).filter((note) => note.startsWith(prefix));
+    if (known.length === 0) this.#note(prefix + publicKeyHex);
+    else if (!known.includes(prefix + publicKeyHex)) throw new Error(OTHER_KEY);
   }
 
   /** Call this before a member gets the keys. From then on, this public key identifies them. */
@@ -86,11 +103,18 @@ export class GuestList {
   }
 
   accepted(collectionId: string): void {
-    this.#note(`accepted ${collectionId}`);
+    this.#note(ACCEPTED + collectionId, [GIVEN_BACK + collectionId]);
   }
 
-  hasAccepted(collectionId: string): boolean {
-    return this.#notes[`accepted ${collectionId}`] !== undefined;
+  gaveBack(collectionId: string): void {
+    this.#note(GIVEN_BACK + collectionId, [ACCEPTED + collectionId]);
+  }
+
+  /** Undefined when no device of the account has noted anything of it. */
+  hasAccepted(collectionId: string): boolean | undefined {
+    const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
+    const givenBackAt = this.#timeOf(GIVEN_BACK + collectionId);
+    return acceptedAt === givenBackAt ? undefined : acceptedAt > givenBackAt;
   }
 
   get #notes(): Record<string, number> {
@@ -103,7 +127,7 @@ export class GuestList {
   }
 
   #isMember(key: string): boolean {
-    return this.#timeOf(MEMBER + key) > this.#timeOf(FORMER + key);
+    return this.#timeOf(MEMBER + key) > Math.max(this.#timeOf(FORMER + key), this.#timeOf(EMPTIED));
   }
 
   #timeOf(note: string): number {
@@ -112,7 +136,7 @@ export class GuestList {
 
   /** The entry gets a later time than those it replaces, even if another clock is ahead. */
   #note(note: string, overruled: string[] = []): void {
-    const at = Math.max(Date.now(), ...overruled.map((one) => this.#timeOf(one) + 1));
+    const at = Math.max(Date.now(), ...[EMPTIED, ...overruled].map((one) => this.#timeOf(one) + 1));
     this.#registry.noteGuest(this.#workspaceId, note, at);
   }
 }
@@ -121,6 +145,12 @@ type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
 
 const MEMBER = "member ";
 const FORMER = "former ";
+const EMPTIED = "emptied";
+const ACCEPTED = "accepted ";
+const GIVEN_BACK = "given back ";
+
+const OTHER_KEY =
+  "The account server names another key for this person than before, so they were not given access. Remove them, and invite them again.";
 
 function invitation(email: string, collectionId = ""): string {
   return `in ${collectionId} ${normalizeEmail(email)} `;

@@ -109,6 +109,10 @@ export class SharedWorkspaces {
     const engine = engineFor(id);
     if (!engine) throw new Error("Open the workspace before sharing it");
     await this.#refuseNested(engine);
+    // Another device may have shared it, and let people in.
+    await this.#deps.readList();
+    if (registry.get(id)?.shared?.status === "active") return;
+    this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`${UNSHARE}${id}`);
     const { memos, underWay } = this.#deps;
     const key: Memo = `${SHARE}${id}`;
@@ -660,6 +664,7 @@ export class SharedWorkspaces {
     const wraps = Array.from(this.#open(id, keys), ([epoch, key]) => {
       return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
+    this.#guests(id).tie(inviteId, publicKeyHex);
     this.#guests(id).letIn(publicKey);
     // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();

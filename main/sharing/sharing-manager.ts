@@ -421,9 +421,10 @@ export class SharingManager {
   /** Sends the last changes and leaves the share. This account's devices lose its documents. */
   leaveShare(collectionId: string): Promise<void> {
     return this.#alone(async () => {
-      const { engine } = this.#options;
+      const { engine, guests } = this.#options;
       await engine.syncNow();
       await engine.leaveCollection(collectionId);
+      guests.gaveBack(collectionId);
       await engine.syncNow();
     });
   }
@@ -596,6 +597,7 @@ export class SharingManager {
       const isOut = people.some((one) => one.inviteId === invite.id && one.status === "revoked");
       if (isOut || !this.#isOpen(invite) || this.#isGuest(invite)) continue;
       guests.invited(invite.targetEmail, invite.id, collectionId);
+      if (isAccepted(invite)) guests.tie(invite.id, invite.acceptorPublicKey);
     }
     guests.begin(collectionId);
   }
@@ -794,6 +796,7 @@ export class SharingManager {
     const isUnsent = () => engine.unsentDocuments().includes(collectionId);
     if (isUnsent()) await engine.syncNow();
     if (isUnsent()) throw new Error(CANNOT_SYNC);
+    this.#options.guests.tie(invite.id, invite.acceptorPublicKey);
     const key = engine.collectionKey(collectionId);
     const wrappedKey = toBase64(wrapKeyForRecipient(key, fromHex(invite.acceptorPublicKey)));
     const grant = { inviteId: invite.id, role, wrappedKey };

@@ -3,7 +3,10 @@
 // backup in which people who were removed are still members.
 
 import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { toHex } from "../../main/crypto/encodings.ts";
+import { generateSharingKeyPair } from "../../main/crypto/keys.ts";
 import { GuestList } from "../../main/sharing/guest-list.ts";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 import {
   generateWorkspaceKey,
   wrapWorkspaceKey,
@@ -322,6 +325,86 @@ test("what others share comes only once a device of the account has accepted it"
   await ada.start();
   await settle(ada);
   expect(await ada.titles("folder")).toEqual([]);
+});
+
+test("whoever left a workspace stays out when it is shared anew, also if they can sign in as the owner", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  await ada.quit();
+  const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
+  await ben.page.sharedWorkspaceLeave(joined.id);
+  const { transport, session } = await server.signIn(ada.email);
+  await transport.unshareWorkspace(session.accountId, trip);
+  await ada.start();
+  await settle(ada, ben);
+
+  await ada.page.sharedWorkspaceShare(trip);
+  await pushIn(ben, ada, trip);
+  await settle(ada, ben);
+  const members = await ada.page.sharedWorkspaceMembers(trip);
+  expect(members.map(({ email }) => email)).toEqual([ada.email]);
+});
+
+test("an invite that has let somebody in leads to no other key", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { collectionId } = await shared(ada, [ben]);
+  const other = toHex(generateSharingKeyPair().publicKey);
+  const { listOutgoingInvites, sharedWorkspaceRoster } = SyncTransport.prototype;
+  const lies = [
+    vi.spyOn(SyncTransport.prototype, "listOutgoingInvites").mockImplementation(async function (
+      this: SyncTransport,
+    ) {
+      const invites = await listOutgoingInvites.call(this);
+      return invites.map((invite) => ({ ...invite, acceptorPublicKey: other }));
+    }),
+    vi.spyOn(SyncTransport.prototype, "sharedWorkspaceRoster").mockImplementation(async function (
+      this: SyncTransport,
+      ...of
+    ) {
+      return { ...(await sharedWorkspaceRoster.apply(this, of)), spentInvites: [] };
+    }),
+  ];
+  const handedOver = [
+    vi.spyOn(SyncTransport.prototype, "addWorkspaceMember"),
+    vi.spyOn(SyncTransport.prototype, "createGrant"),
+  ];
+  try {
+    await ada.page.sharedWorkspaceReconcile();
+    await ada.page.workspaceSwitch("default");
+    const change = ada.page.shareChangeRole(collectionId, ben.email, "viewer");
+    await expect(change).rejects.toThrow("names another key for this person");
+    for (const calls of handedOver) expect(calls).not.toHaveBeenCalled();
+  } finally {
+    for (const spy of [...lies, ...handedOver]) spy.mockRestore();
+  }
+});
+
+test("what was given back comes again only once a device of the account has accepted it", async () => {
+  const [ada, eve] = [await person("ada"), await person("eve")];
+  const { id } = await eve.page.docsCreate({ type: "folder", title: "Leaflets" });
+  const people = [{ email: ada.email, role: "viewer" }] as const;
+  const { collectionId } = await eve.page.shareFolder(id, [...people]);
+  const arrives = () =>
+    eventually(async () => {
+      await settle(eve, ada);
+      expect(await ada.titles("folder")).toEqual(["Leaflets"]);
+    });
+  await joinFolder(ada);
+  await arrives();
+  await ada.page.shareLeave(collectionId);
+  await settle(ada, eve);
+
+  await eve.page.shareAddPerson(collectionId, people[0]);
+  const { transport } = await server.signIn(ada.email);
+  const [invite] = await transport.listIncomingInvites();
+  await transport.acceptInvite(invite!.id);
+  await settle(eve, ada, eve, ada);
+  expect(await ada.titles("folder")).toEqual([]);
+
+  await eve.page.shareRemovePerson(collectionId, ada.email);
+  await eve.page.shareAddPerson(collectionId, people[0]);
+  await joinFolder(ada);
+  await arrives();
 });
 
 test("a workspace that was first shared since the backup is private again, and can be shared anew", async () => {
