@@ -270,7 +270,7 @@ export interface BridgeCalls {
    * If a copy from an earlier time is kept here, its changes go to everybody in the workspace,
    * unless it is kept apart.
    */
-  sharedWorkspaceAccept(inviteId: string, keepsCopyApart?: boolean): PublicWorkspace[];
+  sharedWorkspaceAccept(inviteId: string, sharedCopy?: string): PublicWorkspace[];
   sharedWorkspaceDecline(inviteId: string): void;
   sharedWorkspaceReconcile(): PublicWorkspace[];
   updateStatus(): UpdateStatus;

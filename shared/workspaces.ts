@@ -94,6 +94,7 @@ export interface WorkspaceInvite {
   id: string;
   /** If the user kept a copy from an earlier time and changed it since: when that time ended. */
   copyWrittenSince?: number;
+  copyId?: string;
   fromEmail?: string | null;
   name: string;
   icon: string;

@@ -240,8 +240,8 @@ function handlersFor(
       const invites = await sharedWorkspaces().incomingInvites();
       return invites.map(({ fromAccount: _, ...invite }) => invite);
     },
-    sharedWorkspaceAccept: (inviteId, keepsCopyApart) =>
-      changingWorkspaces((shared) => shared.accept(inviteId, { keepsCopyApart })),
+    sharedWorkspaceAccept: (inviteId, sharedCopy) =>
+      changingWorkspaces((shared) => shared.accept(inviteId, sharedCopy)),
     sharedWorkspaceDecline: (inviteId) => account().declineInvite(inviteId),
     sharedWorkspaceReconcile: () => changingWorkspaces(() => account().reconcileSharedWorkspaces()),
 

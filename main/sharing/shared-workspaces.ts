@@ -292,14 +292,17 @@ export class SharedWorkspaces {
         name: to.name,
         icon: to.icon,
         expiresAt,
-        ...(copyWrittenSince !== undefined && { copyWrittenSince }),
+        ...(copyWrittenSince !== undefined && { copyId, copyWrittenSince }),
       });
     }
     return invites;
   }
 
-  /** Returns the workspace's id on this device. It opens when the owner's device lets us in. */
-  async accept(inviteId: string, { keepsCopyApart = false } = {}): Promise<string> {
+  /**
+   * Returns the workspace's id on this device. It opens when the owner's device lets us in.
+   * `sharedCopy` is the private copy that the user has agreed to share, with all changes since.
+   */
+  async accept(inviteId: string, sharedCopy?: string): Promise<string> {
     const { transport, registry, memos, underWay } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
     const payload = invite && workspacePayload(invite.payload);
@@ -308,7 +311,7 @@ export class SharedWorkspaces {
 
     const { workspace, name, icon } = payload;
     const ownerEmail = invite.fromEmail ?? undefined;
-    const join: Join = { owner, ownerEmail, workspace, inviteId, name, icon, keepsCopyApart };
+    const join: Join = { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy };
     const key: Memo = `${JOIN}${inviteId}`;
     underWay.add(key);
     memos.keepMemo(key, JSON.stringify(join));
@@ -772,14 +775,16 @@ export class SharedWorkspaces {
   // Joining and leaving
 
   async #addJoin(join: Join): Promise<string> {
-    const { owner, ownerEmail, workspace, inviteId, name, icon, keepsCopyApart } = join;
+    const { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy } = join;
     const { registry, refreshEngines } = this.#deps;
     const id = memberWorkspaceId(owner, workspace, inviteId);
     if (!registry.get(id)) {
       const copy = await this.#keptWorkspace(join).catch(() => undefined);
       // The workspace is shared again, so the notice that its sharing has ended disappears.
       if (copy) this.dismissEnded(copy);
-      const into = keepsCopyApart ? undefined : copy;
+      // The server may have shown the user another invite than this.
+      const mayShare =
+        copy && (copy === sharedCopy || this.#writtenSince(copy, workspace) === undefined);
       const shared: WorkspaceSharing = {
         owner,
         workspace,
@@ -787,7 +792,7 @@ export class SharedWorkspaces {
         status: "pending",
         inviteId,
         ...(ownerEmail && { ownerEmail }),
-        ...(into && { into }),
+        ...(mayShare && { into: copy }),
       };
       registry.addWorkspace({ id, name, icon, encrypted: false, createdAt: Date.now(), shared });
       this.#guests(id).begin();
@@ -860,7 +865,8 @@ export class SharedWorkspaces {
     const { name, icon } = join;
     const key: Memo = `${JOIN}${inviteId}`;
     // If the process ends between the two steps, the next start repeats them.
-    memos.keepMemo(key, JSON.stringify({ owner, ownerEmail, workspace, inviteId, name, icon }));
+    const again: Join = { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy: into };
+    memos.keepMemo(key, JSON.stringify(again));
     if (this.#guests(joinId).hasBegun()) this.#guests(copy.id).begin();
     const isBack = registry.removeJoined(joinId);
     if (isBack) this.#setBinding(copy.id, { ...sharing, status: "active", rejoined: true });
@@ -1052,8 +1058,8 @@ interface JoinPlace {
 }
 
 interface Join extends JoinPlace {
-  /** Changes in the copy from an earlier membership aren't sent to the others. */
-  keepsCopyApart?: boolean;
+  /** Changes in any other private copy aren't sent to the others. */
+  sharedCopy?: string;
   inviteId: string;
   icon: string;
 }

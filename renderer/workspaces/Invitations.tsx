@@ -23,8 +23,8 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
     setError(null);
     work.then(then, (failure: unknown) => setError(errorText(failure)));
   };
-  const join = ({ id }: WorkspaceInvite, keepsCopyApart = false) =>
-    attempt(assistant.sharedWorkspaceAccept(id, keepsCopyApart), () => {
+  const join = ({ id }: WorkspaceInvite, sharedCopy?: string) =>
+    attempt(assistant.sharedWorkspaceAccept(id, sharedCopy), () => {
       dropInvite(id);
       onInvitesChanged();
     });
@@ -47,7 +47,7 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
                 attempt(assistant.sharedWorkspaceDecline(invite.id), () => dropInvite(invite.id)),
             }}
           >
-            <JoinButton invite={invite} onJoin={(apart) => join(invite, apart)} />
+            <JoinButton invite={invite} onJoin={(sharedCopy) => join(invite, sharedCopy)} />
           </WaitingRow>
         ))}
         {joining.map(({ id, icon, name }) => (
@@ -74,17 +74,17 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
 
 interface JoinButtonProps {
   invite: WorkspaceInvite;
-  onJoin: (keepsCopyApart: boolean) => void;
+  onJoin: (sharedCopy?: string) => void;
 }
 
 /** Former members may have changed their copy since, so this asks whether that may be shared. */
 function JoinButton({ invite, onJoin }: JoinButtonProps) {
   const [isAsking, setAsking] = useState(false);
-  const { name, copyWrittenSince } = invite;
-  const press = () => (copyWrittenSince === undefined ? onJoin(false) : setAsking(true));
-  const answer = (keepsCopyApart: boolean) => {
+  const { name, copyId, copyWrittenSince } = invite;
+  const press = () => (copyWrittenSince === undefined ? onJoin() : setAsking(true));
+  const answer = (sharedCopy?: string) => {
     setAsking(false);
-    onJoin(keepsCopyApart);
+    onJoin(sharedCopy);
   };
   return (
     <>
@@ -97,8 +97,8 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
           onClose={() => setAsking(false)}
           foot={
             <>
-              <Button onClick={() => answer(true)}>Join without it</Button>
-              <Button look="primary" onClick={() => answer(false)}>
+              <Button onClick={() => answer()}>Join without it</Button>
+              <Button look="primary" onClick={() => answer(copyId)}>
                 Join
               </Button>
             </>

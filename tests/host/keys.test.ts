@@ -79,7 +79,7 @@ const kinds: Kind[] = [
     },
     async join({ device: { page } }) {
       const invite = await waiting(() => page.sharedWorkspaceInvites());
-      await page.sharedWorkspaceAccept(invite.id);
+      await page.sharedWorkspaceAccept(invite.id, invite.copyId);
       const { id } = await waiting(async () => {
         await page.sharedWorkspaceReconcile();
         const list = await page.workspacesList();

@@ -201,21 +201,23 @@ test.each(["left", "removed"])("words not sent yet outlive a share that was %s",
 test("who joins again beside the kept copy no longer reads that the sharing ended", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   await ada.laptop.page.sharedWorkspaceShare("default");
-  const join = async (keepsCopyApart: boolean) => {
+  const join = async () => {
     await ada.laptop.page.sharedWorkspaceInvite("default", ben.email);
     const invite = await first(() => ben.laptop.page.sharedWorkspaceInvites());
-    await ben.laptop.page.sharedWorkspaceAccept(invite.id, keepsCopyApart);
+    await ben.laptop.page.sharedWorkspaceAccept(invite.id);
     return memberOf(ben.laptop);
   };
   const news = async () => {
     await ben.laptop.page.sharedWorkspaceReconcile();
     return (await ben.laptop.page.workspacesList()).filter(({ ended }) => ended?.isNews);
   };
-  await join(false);
+  const { id } = await join();
   const { accountId } = await ben.laptop.page.accountStatus();
   await ada.laptop.page.sharedWorkspaceRemove("default", accountId!);
   await first(news);
-  await join(true);
+  await ben.laptop.page.workspaceSwitch(id);
+  await ben.laptop.page.docsCreate({ type: "note", title: "Mine alone" });
+  expect((await join()).id).not.toBe(id);
   expect(await news()).toEqual([]);
 });
 
@@ -258,7 +260,7 @@ test("a workspace that its owner lost comes back from a member's copy into one o
   await anew.page.accountSetupVault();
   const again = await invite(anew, "Trip");
   expect(again.copyWrittenSince).toBe(0);
-  await ben.laptop.page.sharedWorkspaceAccept(again.id);
+  await ben.laptop.page.sharedWorkspaceAccept(again.id, again.copyId);
   await eventually(async () => {
     await ben.laptop.page.sharedWorkspaceReconcile();
     await anew.page.sharedWorkspaceReconcile();

@@ -179,7 +179,7 @@ async function accept({ page }: Person) {
     expect(first).toBeDefined();
     return first!;
   });
-  return page.sharedWorkspaceAccept(invite.id);
+  return page.sharedWorkspaceAccept(invite.id, invite.copyId);
 }
 
 async function joinedId({ page }: Person): Promise<string> {

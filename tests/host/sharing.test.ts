@@ -242,7 +242,7 @@ test("a workspace shared by three: who is removed or leaves keeps a copy and get
     expect(invites).toHaveLength(1);
     return invites;
   });
-  await ben.page.sharedWorkspaceAccept(invite!.id);
+  await ben.page.sharedWorkspaceAccept(invite!.id, invite!.copyId);
   await eventually(async () => {
     expect(await sharingOf(ben, atBen)).toMatchObject({ role: "member", status: "active" });
   });

@@ -51,7 +51,7 @@ async function allTitles({ page, titles }: Device): Promise<string[]> {
 async function joinWorkspace({ page }: Person, owner: Device): Promise<void> {
   await eventually(async () => {
     const [invite] = await page.sharedWorkspaceInvites();
-    await page.sharedWorkspaceAccept(invite!.id);
+    await page.sharedWorkspaceAccept(invite!.id, invite!.copyId);
   });
   await eventually(async () => {
     await settle(owner);
@@ -377,6 +377,35 @@ test("an invite that has let somebody in leads to no other key", async () => {
   } finally {
     for (const spy of [...lies, ...handedOver]) spy.mockRestore();
   }
+});
+
+test("an invite that the server exchanges before it is accepted shares no private copy", async () => {
+  const [ada, ben, eve] = [await person("ada"), await person("ben"), await person("eve")];
+  const { trip } = await shared(ben, [ada]);
+  const members = await ben.page.sharedWorkspaceMembers(trip);
+  const { account } = members.find(({ role }) => role === "member")!;
+  await ben.page.sharedWorkspaceRemove(trip, account);
+  await settle(ada);
+  const copy = (await ada.page.workspacesList()).find(({ ended }) => ended)!;
+  await ada.page.workspaceSwitch(copy.id);
+  await ada.page.docsCreate({ type: "note", title: "Private" });
+
+  const made = await eve.page.workspaceCreate({ name: "Choir", shared: true });
+  await eve.page.sharedWorkspaceInvite((made as { activeId: string }).activeId, ada.email);
+  const [shown] = await ada.page.sharedWorkspaceInvites();
+  expect(shown).toMatchObject({ name: "Choir" });
+  const { listIncomingInvites } = SyncTransport.prototype;
+  const lie = vi
+    .spyOn(SyncTransport.prototype, "listIncomingInvites")
+    .mockImplementation(async function (this: SyncTransport) {
+      const [invite] = await listIncomingInvites.call(this);
+      const payload = { ...(invite!.payload as object), name: copy.name };
+      return [{ ...invite!, fromEmail: ben.email, payload }];
+    });
+  await ada.page.sharedWorkspaceAccept(shown!.id).finally(() => lie.mockRestore());
+  await settle(eve, ada, eve);
+  expect(await allTitles(eve)).toEqual([]);
+  expect(await allTitles(ada)).toEqual(["Beds", "Private", "Route"]);
 });
 
 test("what was given back comes again only once a device of the account has accepted it", async () => {

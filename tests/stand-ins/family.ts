@@ -264,7 +264,7 @@ class Family {
       });
       await this.#until(async () => {
         const [invite] = await theirs.sharedWorkspaceInvites();
-        await theirs.sharedWorkspaceAccept(invite!.id);
+        await theirs.sharedWorkspaceAccept(invite!.id, invite!.copyId);
       });
     } else {
       const someone = { email: person.email, role: "editor" } as const;

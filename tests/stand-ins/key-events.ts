@@ -117,7 +117,9 @@ export async function joinAll(host: HostProcess): Promise<void> {
   const { page } = host;
   await open(host, "default");
   for (const { id } of await page.sharesIncoming()) await page.shareAcceptInvite(id);
-  for (const { id } of await page.sharedWorkspaceInvites()) await page.sharedWorkspaceAccept(id);
+  for (const { id, copyId } of await page.sharedWorkspaceInvites()) {
+    await page.sharedWorkspaceAccept(id, copyId);
+  }
   await page.syncNow();
   await page.sharesReconcile();
 }

@@ -142,7 +142,7 @@ class Life {
       if (!first) throw new Error("the invite has not come");
       return first;
     });
-    await tablet.host!.page.sharedWorkspaceAccept(invite.id);
+    await tablet.host!.page.sharedWorkspaceAccept(invite.id, invite.copyId);
     const joined = await this.#until(async () => {
       await laptop.host!.page.sharedWorkspaceReconcile();
       await tablet.host!.page.sharedWorkspaceReconcile();
