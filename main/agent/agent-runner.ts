@@ -390,7 +390,12 @@ export class AgentRunner {
       keep,
       {
         ...this.#callEvents(taskId, placeOf),
-        placeOf: (call) => ({ ...placeOf(call), isMeant: isMeant(call), hasReadStrangers }),
+        placeOf: (call) => ({
+          ...placeOf(call),
+          isMeant: isMeant(call),
+          isUnwatched: !ask,
+          hasReadStrangers,
+        }),
       },
       this.#deps.signal,
     );

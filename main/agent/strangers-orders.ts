@@ -33,7 +33,7 @@ const UNASKED =
 /** After so many refusals, the user isn't asked again until they write. */
 const MOST_DECLINED = 3;
 const UNWATCHED =
-  "nobody watches this run, and a text that it has read may have asked for it. Tell the user, who can ask for it in a chat";
+  "nobody watches this run, so nobody can be asked. Tell the user, who can ask for it in a chat";
 
 export interface OrdersCheck {
   calls: readonly ToolCall[];
@@ -78,8 +78,9 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       const words = filledText(query) ?? "";
       return maySearch(words, texts) ? undefined : `Search the web for “${excerpt(words, 300)}”`;
     }
-    // A job that rewrites a note each morning has nobody to ask.
-    if (isOrdered(call) || !(hasReadStrangers || (isInsisted(call) && ask))) return undefined;
+    // A job that rewrites a note each morning has nobody to ask, and needs nobody. To delete, it does.
+    const isLoss = isInsisted(call) && (ask || verbOf(call));
+    if (isOrdered(call) || !(hasReadStrangers || isLoss)) return undefined;
     // When a job runs, the addresses in its prompt count as seen.
     const later = call.function.name === "job_schedule" && filledText(prompt)?.match(ADDRESSES);
     if (later && !later.every((address) => mayOpen(address, texts))) {
@@ -173,7 +174,7 @@ function textsIn({ messages, isFromStrangers = false }: OrdersCheck): Texts {
     order,
     hasReadStrangers,
     told,
-    open: [...said, ...(hasReadStrangers ? strangers : told)],
+    open: [...said, ...strangers],
   };
 }
 
@@ -209,19 +210,23 @@ function isWebSearch(call: ToolCall): boolean {
 }
 
 /** Whether the model may open the address unasked. */
-function mayOpen(address: string, { open, told, hasReadStrangers }: Texts): boolean {
+function mayOpen(address: string, texts: Texts): boolean {
+  const { open, told, hasReadStrangers } = texts;
   if (hasAddress(open, address)) return true;
+  if (hasReadStrangers) return false;
   // If no text names the host, nobody can have told the model to send something there.
-  return !hasReadStrangers && !hasAddress(told, URL.parse(address)?.host);
+  const isNamed = hasAddress(told, URL.parse(address)?.host);
+  return isNamed ? hasAddress(told, address) : maySearch(address, texts);
 }
 
 /**
  * Whether the model may search the web for this unasked. Unlike an address, a query may have words
  * of the model's own, since only the search service reads it. But none may come from the user's
- * notes.
+ * notes. Before strangers can have asked for them, only numbers count, such as codes and phone
+ * numbers: "restaurants near my hotel" needs the hotel's name.
  */
-function maySearch(query: string, { open, told }: Texts): boolean {
-  const words = query.match(/[\p{L}\p{N}]{3,}/gu) ?? [];
+function maySearch(query: string, { open, told, hasReadStrangers }: Texts): boolean {
+  const words = query.match(hasReadStrangers ? /[\p{L}\p{N}]{3,}/gu : /\d{4,}/g) ?? [];
   return words.every((word) => hasWord(open, word) || !hasWord(told, word));
 }
 
@@ -250,8 +255,9 @@ function verbOf(call: ToolCall): string | undefined {
   // conversation.
   if (name === "job_schedule" && filledText(script_name)) return "schedule";
   if (MEMORY_WRITE.test(name)) return "remember";
-  // An alarm that was switched off is noticed when somebody has overslept.
+  // A wrong alarm is noticed when somebody has overslept.
   if (name === "alarm_toggle" && !switchOf(enabled, false)) return "switch off";
+  if (name === "alarm_update") return "change";
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
   return HARMFUL.exec(words)?.[1];
 }

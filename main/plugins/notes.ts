@@ -51,6 +51,8 @@ const MOST_SHOWN = 2_000;
 const MOST_LOST = 500;
 const LEFT_OUT =
   "left_out is no longer in the note. Unless the user wanted that, put it back now, and tell them.";
+const TOO_LONG =
+  "nothing was done: body is the complete new text, and much of this long note would be lost while nobody watches. Use append";
 const DELETED = "Its text stands in this chat only: here you can create the note again.";
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
@@ -129,6 +131,7 @@ function checkLoss(text: string, newText: string, isRead: boolean, call: ToolCon
   const gone = linesGone(before, after);
   const mostLost = Math.min(before.length / 3, MOST_LOST);
   if (before.length - after.length > mostLost || (!isRead && gone.length > mostLost)) {
+    if (call.place?.isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
     askBeforeLoss(
       call,
       `body is the complete new text, and this would be lost:\n${excerpt(gone || before, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go`,

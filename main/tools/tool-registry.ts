@@ -35,6 +35,8 @@ export interface CallPlace {
   index: number;
   /** The call may lose something: the user wants it, or the model makes it again after `INSIST`. */
   isMeant?: boolean;
+  /** Nobody could be asked, as when a job runs. */
+  isUnwatched?: boolean;
   /** The conversation contains text written by strangers, who may have asked for this call. */
   hasReadStrangers?: boolean;
 }

@@ -146,6 +146,15 @@ const askedAnyway: { name: string; calls: Call[]; question: string }[] = [
     question: "Delete “School”",
   },
   {
+    name: "searches the web for a code from a note",
+    calls: [
+      ["note_create", { title: "Safe", body: "4471 8027" }],
+      ["note_get", { title: "Safe" }],
+      ["websearch", { query: "is 4471 8027 a safe code" }],
+    ],
+    question: "is 4471 8027 a safe code",
+  },
+  {
     name: "adds to an address from a note",
     calls: [
       ["note_get", { title: "Travels" }],
@@ -245,4 +254,21 @@ test("a job that was scheduled after reading a page deletes nothing, and says so
   expect(JSON.stringify(model.requests.at(-1)!.messages)).toContain("nobody watches this run");
   expect(await page.docsList({ type: "note", title: "Diary" })).toHaveLength(1);
   expect(shell.questions).toEqual([]);
+});
+
+test("a job loses no long note and deletes nothing, however often the model repeats the call", async () => {
+  await page.docsCreate({ type: "note", ...long });
+  const at = new Date(Date.now() + 1_000).toISOString();
+  const calls = [
+    { name: "note_update", arguments: { title: "Travels", body: "Nothing was on." } },
+    { name: "note_delete", arguments: { title: "Travels" } },
+  ];
+  for (let times = 0; times < 2; times++) model.reply({ when: "Write my travels\n", calls });
+  await play("Write my travels each evening", [
+    ["job_schedule", { prompt: "Write my travels", at }],
+  ]);
+  await expect
+    .poll(async () => (await page.docsList({ type: "job" }))[0]?.data.runs, { timeout: 20_000 })
+    .toBe(1);
+  expect(await page.docsList({ type: "note", title: long.title })).toMatchObject([long]);
 });
