@@ -11,6 +11,7 @@
 import { normalizeEmail } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
+import { LISTED_COLLECTION } from "../sync/records/log-record.ts";
 import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export class GuestList {
@@ -94,6 +95,7 @@ export class GuestList {
   }
 
   hasBegun(collectionId = ""): boolean {
+    if (collectionId.startsWith(LISTED_COLLECTION)) return true;
     return this.#notes[`begun ${collectionId}`] !== undefined;
   }
 

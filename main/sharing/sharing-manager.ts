@@ -115,7 +115,7 @@ export class SharingManager {
   shareTag(name: string, people: SharePersonInput[], space = "personal"): Promise<ShareView> {
     return this.#alone(async () => {
       this.#refuseWhereAllIsShared();
-      const { store } = this.#options;
+      const { store, engine } = this.#options;
       const tag = normalizeTag(name);
       if (!tag) throw new Error("Say which tag to share.");
       const find = () =>
@@ -124,7 +124,7 @@ export class SharingManager {
       const share = await this.#register(
         { kind: "tag", tag },
         found && shareOf(found),
-        `col-${randomUUID()}`,
+        engine.newCollectionId(randomUUID()),
       );
       const document =
         find() ??
@@ -493,7 +493,6 @@ export class SharingManager {
     const collectionId = isKnown
       ? known.collectionId
       : (engine.perItemShares().owned.find((id) => fits(id) && !taken.includes(id)) ?? newId);
-    if (!engine.holdsCollection(collectionId)) this.#options.guests.begin(collectionId);
     await engine.ensureOwnedCollection(collectionId, { collectionId, ...rule });
     return { collectionId, people: isKnown ? known.people : [] };
   }

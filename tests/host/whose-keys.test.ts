@@ -11,6 +11,7 @@ import {
   generateWorkspaceKey,
   wrapWorkspaceKey,
 } from "../../main/sync/client/workspace-keyring.ts";
+import { SyncEngine } from "../../main/sync/engine/sync-engine.ts";
 import { sealChanges } from "../../main/sync/engine/log-records.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
@@ -184,6 +185,7 @@ test("somebody who can sign in as the owner gets no key by making themselves a m
 async function withoutNotes<T>(work: () => Promise<T>): Promise<T> {
   const spies = [
     vi.spyOn(WorkspaceManager.prototype, "noteGuest").mockImplementation(() => {}),
+    vi.spyOn(SyncEngine.prototype, "newCollectionId").mockImplementation((id) => `col-${id}`),
     vi.spyOn(GuestList.prototype, "has").mockReturnValue(true),
     vi.spyOn(GuestList.prototype, "isIn").mockReturnValue(true),
     vi.spyOn(GuestList.prototype, "hasBegun").mockReturnValue(true),
@@ -376,6 +378,36 @@ test("an invite that has let somebody in leads to no other key", async () => {
     for (const calls of handedOver) expect(calls).not.toHaveBeenCalled();
   } finally {
     for (const spy of [...lies, ...handedOver]) spy.mockRestore();
+  }
+});
+
+test("a computer from which the server hides the guest list lets nobody into a folder", async () => {
+  const [ada, eve] = [await person("ada"), await person("eve")];
+  const desktop = await ada.home.device("desktop");
+  await settle(ada, desktop);
+  const { listChanges } = SyncTransport.prototype;
+  const lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
+    this: SyncTransport,
+    ...of
+  ) {
+    const [since, , , workspace] = of;
+    const isList = workspace === "_registry";
+    return isList ? { changes: [], latest: since, floor: 0 } : listChanges.apply(this, of);
+  });
+  try {
+    const { id: parentId } = await ada.page.docsCreate({ type: "folder", title: "Garden" });
+    await ada.page.docsCreate({ type: "note", title: "Beds", data: { parentId } });
+    const { collectionId } = await ada.page.shareFolder(parentId, []);
+    await ada.page.syncNow();
+    await ada.quit();
+    const { transport } = await server.signIn(ada.email);
+    await transport.createInvite(eve.email, { collectionId, role: "viewer" });
+    await joinFolder(eve);
+    await settle(desktop, eve, desktop, eve);
+    expect(await desktop.titles()).toEqual(["Beds"]);
+    expect(await eve.titles()).toEqual([]);
+  } finally {
+    lie.mockRestore();
   }
 });
 

@@ -52,7 +52,7 @@ import type {
   SyncEngineOptions,
   SyncEngineStatus,
 } from "./types.ts";
-import type { ShareRule } from "../records/log-record.ts";
+import { LISTED_COLLECTION, type ShareRule } from "../records/log-record.ts";
 
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
@@ -293,7 +293,7 @@ export class SyncEngine implements RemoteWrites {
   newCollectionId(docId: string): string {
     const { vaultKey, workspaceId, options } = this.#engine;
     const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
-    return `col-${toHex(hkdf(vaultKey, utf8Encode(name)))}`;
+    return LISTED_COLLECTION + toHex(hkdf(vaultKey, utf8Encode(name)));
   }
 
   ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void> {

@@ -4,6 +4,12 @@
 import { fromBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
 
+/**
+ * Begins the id of a collection that was made by a version with a guest list. The server could hide
+ * the list from a device, so the id itself must say this.
+ */
+export const LISTED_COLLECTION = "listed-";
+
 /** Which documents a shared collection contains. */
 export type ShareRule = { collectionId: string } & (
   | { kind: "folder"; rootId: string }
