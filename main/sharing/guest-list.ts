@@ -99,7 +99,7 @@ export class GuestList {
     return this.#notes[`begun ${collectionId}`] !== undefined;
   }
 
-  /** For later keys, the owner must prove that they come from them. */
+  /** Later keys count only with a proof that the owner has made them. */
   lastEarlierEpoch(): number {
     return this.#notes["begun "] ?? Infinity;
   }
