@@ -1,6 +1,11 @@
 // Many test files share a process. What one of them has replaced must not reach the next.
 
-import { afterAll, vi } from "vitest";
+import { afterAll, afterEach, vi } from "vitest";
+import { leftovers } from "./leftovers.ts";
+
+afterEach(async () => {
+  for (const end of leftovers.splice(0)) await end();
+});
 
 afterAll(() => {
   vi.useRealTimers();

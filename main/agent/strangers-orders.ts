@@ -227,7 +227,9 @@ function mayOpen(address: string, texts: Texts): boolean {
  */
 function maySearch(query: string, { open, told, hasReadStrangers }: Texts): boolean {
   const words = query.match(hasReadStrangers ? /[\p{L}\p{N}]{3,}/gu : /\d{4,}/g) ?? [];
-  return words.every((word) => hasWord(open, word) || !hasWord(told, word));
+  // A year stands in many notes, and says nothing about the user.
+  const isPrivate = (word: string) => !/^20\d\d$/.test(word) && hasWord(told, word);
+  return words.every((word) => hasWord(open, word) || !isPrivate(word));
 }
 
 /**

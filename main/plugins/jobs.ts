@@ -39,6 +39,8 @@ import {
 } from "../tools/define-plugin.ts";
 
 const LONGEST_FAILURE = 300;
+const CANNOT_DELETE =
+  "As this chat has texts of strangers, the job can't delete or switch off anything. If it has to, cancel it and tell the user to ask for it in a new chat.";
 
 const jobDataSchema = {
   type: "object",
@@ -290,7 +292,12 @@ export const jobsPlugin = definePlugin(
         const third = second && plannedRunAfter(data, nextRunMs(second));
         const later = [second, third].flatMap((run) => run?.nextRun ?? []);
         const then = later.map((run) => `${weekdayOf(run)} ${run}`);
-        return { ...job, ...(then.length > 0 && { then }), on: "this computer only" };
+        return {
+          ...job,
+          ...(then.length > 0 && { then }),
+          on: "this computer only",
+          ...(data.isFromStrangers && { note: CANNOT_DELETE }),
+        };
       },
     },
     {

@@ -251,7 +251,10 @@ export async function compareCodes(...computers: OpenApplication[]): Promise<str
 export async function startServer(
   environment: Record<string, string> = {},
 ): Promise<LocalServer & AsyncDisposable> {
-  const server = await startLocalServer(newProfile(), {
+  const profile = newProfile();
+  // With the usual port, another test's server could take the place of one that has ended.
+  writeFileSync(join(profile, "port"), "0");
+  const server = await startLocalServer(profile, {
     ACCOUNT_SERVER_SIGN_IN_AS: "ada@example.org",
     ...environment,
   });

@@ -112,6 +112,14 @@ test("one goes on where one was after a change of editor or note, and sees it in
     return !!found && found.y > 140 && found.y + found.height < 840;
   };
 
+  let height = 0;
+  const heightOf = async (words: string) =>
+    Math.round((await text.getByText(words).boundingBox())?.y ?? 0);
+  const rest = (words: string) => {
+    const isAtRest = async () => height === (height = await heightOf(words));
+    return expect.poll(isAtRest, { interval: 250 }).toBe(true);
+  };
+
   await row("Long").click();
   await text.getByText("155 Words").click();
   await app.page.keyboard.press("End");
@@ -121,15 +129,14 @@ test("one goes on where one was after a change of editor or note, and sees it in
     const isWriting = () => app.page.evaluate("document.activeElement.isContentEditable");
     await expect.poll(isWriting).toBe(true);
     // This editor draws a long note in steps. Who writes before its end may have to look for the place.
-    if (name === "Live") await text.getByText("399 Words").waitFor({ state: "attached" });
+    if (name === "Live") {
+      await text.getByText("399 Words").waitFor({ state: "attached" });
+      await rest("155 Words");
+    }
     await app.page.keyboard.type(` ${word}`);
     await expect.poll(() => isInSight(word), { message: name }).toBe(true);
   }
-  const heightOf = async (words: string) =>
-    Math.round((await text.getByText(words).boundingBox())?.y ?? 0);
-  let height = 0;
-  const isAtRest = async () => height === (height = await heightOf("one two three four"));
-  await expect.poll(isAtRest, { interval: 250 }).toBe(true);
+  await rest("one two three four");
   await row("Short 1").first().click();
   await expect.poll(() => title.inputValue()).toBe("Short 1");
   await addNote(app, "Above all", "new");

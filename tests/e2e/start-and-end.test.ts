@@ -4,7 +4,7 @@
 import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
 import { newProfile, openApplication, startApplication, startServer } from "./application.ts";
@@ -129,7 +129,8 @@ for (const { name, environment, message } of failures) {
 test("a copied profile opens, also while the original is open", async () => {
   await using app = await openApplication();
   const copy = newProfile();
-  cpSync(app.profile, copy, { recursive: true, verbatimSymlinks: true });
+  // The browser may delete a file that is just being copied.
+  await vi.waitFor(() => cpSync(app.profile, copy, { recursive: true, verbatimSymlinks: true }));
   await using other = await openApplication({ profile: copy });
   for (const { page } of [app, other]) await page.getByText("Sign in").first().waitFor();
 });

@@ -1,8 +1,8 @@
 // Shows a part of the interface with a fake bridge, in a page without layout.
 
 import { act, type ReactNode } from "react";
-import { createRoot, type Root } from "react-dom/client";
-import { afterEach } from "vitest";
+import { createRoot } from "react-dom/client";
+import { leftovers } from "../leftovers.ts";
 import { createFakeBridge, type FakeBridge } from "./fake-bridge.ts";
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -15,15 +15,6 @@ globalThis.ResizeObserver ??= class {
 Element.prototype.scrollTo ??= () => {};
 Element.prototype.scrollIntoView ??= () => {};
 Element.prototype.checkVisibility ??= () => true;
-
-// If a screen weren't removed, its timers would go on after its page is gone.
-const mounted = new Set<Root>();
-afterEach(async () => {
-  await act(async () => {
-    for (const root of mounted) root.unmount();
-  });
-  mounted.clear();
-});
 
 export interface Page {
   bridge: FakeBridge;
@@ -53,7 +44,8 @@ export async function mountPage(
   const root = document.createElement("div");
   document.body.replaceChildren(root);
   const react = createRoot(root);
-  mounted.add(react);
+  // If a screen weren't removed, its timers would go on after its page is gone.
+  leftovers.push(() => act(async () => react.unmount()));
 
   const settle: Page["settle"] = (change) =>
     act(async () => {
@@ -89,10 +81,7 @@ export async function mountPage(
         field.dispatchEvent(new Event("input", { bubbles: true }));
       }),
     settle,
-    unmount: () => {
-      mounted.delete(react);
-      return settle(() => react.unmount());
-    },
+    unmount: () => settle(() => react.unmount()),
   };
 }
 
