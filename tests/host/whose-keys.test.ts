@@ -452,6 +452,12 @@ test("what was given back comes again only once a device of the account has acce
     });
   await joinFolder(ada);
   await arrives();
+  const desktop = await ada.home.device("desktop");
+  await eventually(async () => {
+    await settle(desktop);
+    expect(await desktop.titles("folder")).toEqual(["Leaflets"]);
+  });
+  await desktop.quit();
   await ada.page.shareLeave(collectionId);
   await settle(ada, eve);
 
@@ -460,7 +466,9 @@ test("what was given back comes again only once a device of the account has acce
   const [invite] = await transport.listIncomingInvites();
   await transport.acceptInvite(invite!.id);
   await settle(eve, ada, eve, ada);
-  expect(await ada.titles("folder")).toEqual([]);
+  await desktop.start();
+  await settle(desktop);
+  for (const device of [ada, desktop]) expect(await device.titles("folder")).toEqual([]);
 
   await eve.page.shareRemovePerson(collectionId, ada.email);
   await eve.page.shareAddPerson(collectionId, people[0]);

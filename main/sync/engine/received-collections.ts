@@ -63,8 +63,14 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
       continue;
     }
     const isHere = collectionRow(engine, id) !== undefined;
-    if ((await engine.options.hasAccepted?.(id, isHere)) === false) continue;
+    const isAccepted = (await engine.options.hasAccepted?.(id, isHere)) ?? true;
     if (engine.isClosed) return false;
+    if (!isAccepted) {
+      // Another device of the account has given it back.
+      if (isHere) forgetLeft(engine, id);
+      isChanged ||= isHere;
+      continue;
+    }
     try {
       const key = unwrapKey(fromBase64(entry.wrappedKey), privateKey);
       if (takeGrant(engine, entry, key)) isChanged = true;
