@@ -135,11 +135,7 @@ test("one goes on where one was after a change of editor or note, and sees it in
       await rest("155 Words");
     }
     await app.page.keyboard.type(` ${word}`);
-    await expect.poll(() => isInSight(word), { message: name, timeout: 15000 }).toBe(true).catch(async (e) => {
-      await app.page.screenshot({ path: `/tmp/flake-${process.pid}.png` });
-      console.error("FLAKE", name, await notes.getByText(word).last().boundingBox(), await app.page.evaluate(`[...document.querySelectorAll('*')].filter(e=>e.scrollTop>0).map(e=>[e.className,e.scrollTop,e.scrollHeight])`));
-      throw e;
-    });
+    await expect.poll(() => isInSight(word), { message: name }).toBe(true);
   }
   await rest("one two three four");
   await row("Short 1").first().click();
