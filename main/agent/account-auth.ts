@@ -20,7 +20,6 @@ function originOf(url: string): string | undefined {
   return address && /^https?:$/.test(address.protocol) ? address.origin : undefined;
 }
 
-/** Sends a request with the current token. After a 401 it gets a new token and tries once more. */
 export async function sendAuthorized(
   auth: TokenSource | undefined,
   send: (headers: Record<string, string>) => Promise<Response>,

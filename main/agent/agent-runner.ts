@@ -54,7 +54,6 @@ import { toProviderMessages, toWire, withoutEarlierPictures } from "./wire.ts";
 
 const DEFAULT_MAX_STEPS = 20;
 const DEFAULT_WINDOW_TOKENS = 128_000;
-/** The share of the window that is kept free for the answer, up to the limit below. */
 const ANSWER_SHARE = 1 / 6;
 const MOST_ANSWER_TOKENS = 4096;
 /** Tool descriptions repeat themselves, so they need fewer tokens than other text. */
@@ -70,9 +69,7 @@ const RATE_LIMITED = /rate.?limit|quota/i;
 /** After each refusal, the messages are cut to this share of their length. */
 const REFUSED_SHARE = 0.6;
 
-/** Finish reasons of answers that the server broke off. */
 const BROKEN_OFF = ["content_filter", "error", "abort", "insufficient_system_resource"];
-/** Finish reasons of answers that reached a length limit. */
 const AT_LIMIT = ["length", "model_length"];
 
 const GO_ON =
@@ -90,7 +87,6 @@ export interface AgentRunnerDeps {
   /** Summarises old messages. When absent, the client's cheapest model does it. */
   summarizer?: Summarizer;
   contextProvider?: ContextProvider;
-  /** The user's local time as text, added to each message. */
   localTime?: () => string;
   now?: Clock;
   onEvent?: (event: HarnessEvent) => void;
@@ -103,7 +99,6 @@ export interface AgentRunnerDeps {
   signal?: AbortSignal;
   /** Whether the user stopped the run, and not the end of the application. */
   isStopped?: () => boolean;
-  /** The model that is really asked when a conversation names this one. */
   modelFor?: (wanted: string) => string;
   /** Window sizes that servers named when they refused a request, by model. */
   toldWindows?: Map<string, number>;
@@ -293,7 +288,6 @@ export class AgentRunner {
     return this.#complete(taskId, content);
   }
 
-  /** Stores the system prompt and the user's first message if they aren't there yet. */
   async #storeOpening(taskId: string, config: TaskConfig, messages: TaskMessage[]): Promise<void> {
     if (messages.some((message) => message.role !== "system")) return;
     const { system, prompt, attachments, openInApp } = config;
@@ -488,7 +482,6 @@ export class AgentRunner {
     }
   }
 
-  /** Tells the tools of the last reply how much of their results the model was shown. */
   #tellShown(taskId: string, sent: readonly TaskMessage[]): void {
     const reply = sent.findLastIndex(({ role }) => role === "assistant");
     const results = sent.slice(reply + 1);
@@ -526,7 +519,6 @@ export class AgentRunner {
     }
   }
 
-  /** The messages with the summary in place of the older ones. It may be extended here. */
   async #condensed(
     run: Run,
     messages: TaskMessage[],
@@ -645,7 +637,6 @@ function refusesLength(error: unknown): boolean {
   return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }
 
-/** The error when the server refuses a request that can't be made any shorter. */
 function tooLong(tokens: number, refusal: unknown): Error {
   const needed = (Math.ceil(tokens / 100) * 100).toLocaleString("en");
   return new Error(

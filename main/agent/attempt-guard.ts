@@ -40,12 +40,10 @@ export class AttemptGuard {
     if (stop?.aborted) this.#onStop();
   }
 
-  /** Aborted when the attempt ends early. Pass it to the request. */
   get signal(): AbortSignal {
     return this.#request.signal;
   }
 
-  /** Call this whenever the server sends something; the time starts again. */
   heard(): void {
     this.#wait(this.#idleTimeoutMs);
   }

@@ -7,7 +7,6 @@ import { NOTE_TYPE, pathOf } from "../../shared/notes-order.ts";
 import { compareTexts, excerpt } from "../../shared/text.ts";
 import { toLocalIso } from "../../shared/time.ts";
 
-/** Each line is included only if all the tools it needs are there. */
 const CAPABILITY_RULES: { needs: string[]; line: string }[] = [
   {
     needs: ["todo_add", "alarm_create", "timer_start", "job_schedule"],
@@ -63,7 +62,6 @@ export function chatSystemPrompt(options: ChatPromptOptions): string {
   return sentences.join(" ") + (block === undefined ? "" : `\n\n${block}`);
 }
 
-/** The newest memories, as many as fit; undefined if there are none. */
 export function memoryBlock(documents: Document[]): string | undefined {
   const claims = documents
     .filter((document) => document.type === "memory")
@@ -98,7 +96,6 @@ function claimOf({ data, body, title }: Document): string {
   return text.replace(/\s+/g, " ").trim();
 }
 
-/** Names the document that the user has open, for the model; undefined if it no longer exists. */
 export function openDocLabel(
   store: Parameters<typeof pathOf>[0],
   reference: { kind: string; id: string },

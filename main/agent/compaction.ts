@@ -19,7 +19,6 @@ import type {
   Summarizer,
 } from "./types.ts";
 
-/** The estimate for an image of any size. */
 const ATTACHMENT_TOKENS = 1500;
 
 const PRESETS: Record<CompactionMode, Omit<CompactionConfig, "mode">> = {
@@ -73,10 +72,8 @@ const SHORTEST_OUTPUT = 1024;
 const SHORTEST_TEXT = 64;
 
 /**
- * Cuts texts so that the messages fit into the window. Servers refuse a prompt that is too long,
- * and then every later message of the conversation too. The cause is usually a tool's output or a
- * long pasted text, so the longest texts are cut first. The instructions stay whole, and so does
- * the user's newest message, since it may end with "but not the passports".
+ * Cuts the longest texts first, usually a tool's output. The instructions and the user's newest
+ * message stay whole, since that message may end with "but not the passports".
  */
 export function fitWindow(
   messages: readonly TaskMessage[],
@@ -156,7 +153,6 @@ export interface PreparedContext {
   compaction?: Compaction;
 }
 
-/** The messages for one request to the model, condensed further if necessary. */
 export async function prepareContext(input: ContextInput): Promise<PreparedContext> {
   const { taskId, messages, records, config, windowTokens } = input;
   const headLength = headLengthOf(messages);
@@ -210,7 +206,6 @@ export async function prepareContext(input: ContextInput): Promise<PreparedConte
   };
 }
 
-/** Why the conversation should be condensed now; undefined if it shouldn't. */
 function compactionReason(
   input: Pick<ContextInput, "config" | "windowTokens" | "cacheTtlMs" | "lastMessageAtMs" | "nowMs">,
   tokens: number,

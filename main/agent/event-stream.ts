@@ -7,7 +7,6 @@ import { PermanentError } from "../lib/errors.ts";
 /** Much more than one piece of an answer ever needs. */
 const MAX_EVENT_LENGTH = 16 * 1024 * 1024;
 
-/** Turns text, which may arrive in pieces of any size, into the data of finished events. */
 export class EventStreamParser {
   #line = "";
   #event: string[] = [];

@@ -3,10 +3,6 @@
 import type { ModelInfo, ModelPolicy } from "../../shared/agent.ts";
 import { canChat } from "../../shared/settings-rules.ts";
 
-/**
- * Whether the name means this model. It can be the model's id, or its owner and id with a slash
- * between them.
- */
 export function isNamed(model: ModelInfo, name: string): boolean {
   return model.id === name || `${model.ownedBy}/${model.id}` === name;
 }
@@ -31,7 +27,6 @@ export function selectModel(models: ModelInfo[], policy: ModelPolicy = {}): stri
   return best.id;
 }
 
-/** The cheapest chat model; null if none has a price. */
 export function cheapestModelId(models: ModelInfo[]): string | null {
   const priced = models.filter((model) => canChat(model) && model.pricing);
   return firstHighest(priced, (model) => -(priceOf(model) ?? Infinity))?.id ?? null;

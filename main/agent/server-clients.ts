@@ -32,7 +32,6 @@ export interface HttpModelClientOptions {
   fetchImpl?: typeof fetch;
 }
 
-/** Gets complete answers that aren't streamed, and the server's list of models. */
 export class HttpModelClient implements ModelClient {
   readonly #options: HttpModelClientOptions;
   readonly #baseUrl: string;
@@ -95,13 +94,11 @@ export interface StreamingModelClientOptions extends HttpModelClientOptions {
   /** Stops the current call and all later ones. */
   signal?: AbortSignal;
   idleTimeoutMs?: number;
-  /** How long the first piece of an answer may take. */
   firstTimeoutMs?: number;
   /** A clock that only runs forward. The user may change the computer's own. */
   elapsedMs?: () => number;
 }
 
-/** Passes an answer on while the server is still writing it. */
 export class StreamingModelClient implements ModelClient {
   readonly #options: StreamingModelClientOptions;
 
@@ -235,7 +232,6 @@ interface Delta {
   tool_calls?: CallFragment[] | null;
 }
 
-/** Puts an answer together from the pieces that arrive. */
 class StreamedAnswer {
   readonly #onDelta: OnPiece | undefined;
   readonly #onReasoning: OnPiece | undefined;
@@ -364,10 +360,8 @@ class StreamedAnswer {
   }
 }
 
-/**
- * Whether a piece begins a new call. Some servers send several complete calls with the same index
- * or none. Others repeat the name with every piece of one call.
- */
+// Some servers send several complete calls with the same index or none. Others repeat the name
+// with every piece of one call.
 function isAnotherCall(known: ToolCall, id: string, text: string): boolean {
   if (id === known.id) return false;
   const { arguments: before } = known.function;
@@ -443,7 +437,6 @@ function sentenceIn(answer: unknown): string | undefined {
   return said ? sentenceIn(said) : undefined;
 }
 
-/** The pause that the header asks for, as seconds or as a date. */
 function pauseAskedFor(header: string | null): number {
   if (!header) return 0;
   const ms = Number.isNaN(Number(header)) ? Date.parse(header) - Date.now() : Number(header) * 1000;
@@ -493,7 +486,6 @@ export function* linkedErrors(error: unknown): Generator<Error> {
   }
 }
 
-/** The messages of an error and all its causes, to search for words. */
 export function wordsOf(error: unknown): string {
   return [...linkedErrors(error)].map(({ message }) => message).join("\n");
 }
@@ -512,12 +504,10 @@ export function isUnreached(error: unknown): boolean {
   return [...linkedErrors(error)].some(({ message }) => message === "fetch failed");
 }
 
-/** The status with which a server refused; undefined if none did. */
 export function statusOf(error: unknown): number | undefined {
   return [...linkedErrors(error)].find((link) => link instanceof ServerRefusal)?.status;
 }
 
-/** How long the server that refused asks us to wait. */
 export function pauseAskedBy(error: unknown): number {
   const pauses = [...linkedErrors(error)].map((link) =>
     link instanceof ServerRefusal ? link.retryAfterMs : 0,

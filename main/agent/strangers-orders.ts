@@ -67,7 +67,6 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     return DELETES.includes(verbOf(call) ?? "") && ordersDeletion(texts.order, what);
   };
 
-  /** What the user must be asked about; undefined if the call is harmless. */
   const deedOf = (call: ToolCall): string | undefined => {
     const { url, query, prompt } = argumentsOf(call);
     if (call.function.name === "webfetch") {
@@ -156,10 +155,7 @@ interface Texts {
   hasReadStrangers: boolean;
   /** What the model was told by its tools, by memories and by the user's notes. */
   told: string[];
-  /**
-   * What others may know: the words of the user and of strangers. What the model wrote isn't among
-   * them, as it may have put a note into an address.
-   */
+  /** The words of the user and of strangers. The model may have put a note into an address. */
   open: string[];
 }
 
@@ -209,7 +205,6 @@ function isWebSearch(call: ToolCall): boolean {
   );
 }
 
-/** Whether the model may open the address unasked. */
 function mayOpen(address: string, texts: Texts): boolean {
   const { open, told, hasReadStrangers } = texts;
   if (hasAddress(open, address)) return true;
@@ -232,10 +227,7 @@ function maySearch(query: string, { open, told, hasReadStrangers }: Texts): bool
   return words.every((word) => hasWord(open, word) || !isPrivate(word));
 }
 
-/**
- * Whether one of the texts contains the address. Users write "museum.example" without the beginning
- * and the last slash, and nothing can be hidden in these.
- */
+/** Users leave out the beginning and the last slash, and nothing can be hidden in these. */
 function hasAddress(texts: readonly string[], address: string | undefined): boolean {
   const bare = address?.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
   return bare !== undefined && texts.some((text) => text.includes(bare));
@@ -285,10 +277,7 @@ function titleIn({ id, title }: ToolArguments, titleOf: OrdersCheck["titleOf"]) 
 const KINDS =
   "the|my|this|note|folder|list|item|to-?do|task|event|appointment|alarm|reminder|called";
 
-/**
- * Whether the message plainly says to delete this, as "Delete the note Old plans, please" does.
- * "Delete all but Old plans" and "Don't delete Old plans" don't.
- */
+/** True for "Delete the note Old plans, please", but not for "Delete all but Old plans". */
 function ordersDeletion(message: string, what: string | undefined): boolean {
   if (what === undefined) return false;
   const start = String.raw`(?:^|[.!?\n]|\b(?:please|and|then|now|(?:can|could|would) you))\s*`;

@@ -59,7 +59,6 @@ const OWNED = {
 
 type Row = Record<string, SqlValue>;
 
-/** All rows of a deleted conversation, so it can be restored exactly. */
 export interface TaskSnapshot {
   task: Row;
   messages: Row[];
@@ -108,7 +107,6 @@ export class SqliteTaskStore {
     return row ? taskOf(row as Row) : undefined;
   }
 
-  /** All conversations, the oldest first. */
   listTasks(): TaskRecord[] {
     const rows = this.#database.prepare("SELECT * FROM tasks ORDER BY created_at, rowid").all();
     return (rows as Row[]).map(taskOf);

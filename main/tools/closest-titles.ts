@@ -25,10 +25,7 @@ function isAlike(a: string, b: string): boolean {
 /** So much of the letters must match, or "for" would find "Packing for skiing". */
 const LEAST_SHARE = 2 / 5;
 
-/**
- * How well a title fits: the share of the wanted words that it contains, weighted by their length,
- * as short words say little in every language. Of equal titles the shorter one wins.
- */
+/** The share of the wanted words that it contains, weighted by length: short words say little. */
 function likeness(wanted: string[], title: string): number {
   const words = wordsOf(title);
   const found = wanted.filter((word) => words.some((other) => isAlike(word, other)));
@@ -36,7 +33,6 @@ function likeness(wanted: string[], title: string): number {
   return share >= LEAST_SHARE ? share - words.length / 1000 : 0;
 }
 
-/** The documents whose titles fit best, the best first. Among equals the order stays. */
 function closest(documents: Document[], text: string): Document[] {
   const wanted = wordsOf(text);
   return documents

@@ -75,10 +75,9 @@ export const docRefProps = {
 export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";
 
 /**
- * Finds the document that a tool call names; `label` is what the user would call it, such as
- * "event". A document that is over may have the same title as a new one, so those that pass
- * `isCurrent` come first. With `part` in the reference, a part of the title is enough if only one
- * document matches. Calls that delete or overwrite need the whole title.
+ * A document that is over may have the same title as a new one, so those that pass `isCurrent` come
+ * first. With `part`, a part of the title is enough if only one document matches. Calls that delete
+ * or overwrite need the whole title.
  */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
@@ -133,7 +132,6 @@ function sparing(result: unknown, types: readonly unknown[]): unknown {
   );
 }
 
-/** How tools report a document. */
 export function summarize<Extra extends object>(document: Document, extra?: Extra) {
   const { due, nextFireAt, nextRun } = (extra ?? {}) as Record<string, unknown>;
   const day = weekdayOf(due ?? nextFireAt ?? nextRun);
@@ -164,7 +162,6 @@ export function asItWas(summary: object, { body }: Document): { was: object } {
   return { was: { ...summary, ...(body && { notes: body }) } };
 }
 
-/** The first rows of a listing, and the total if there are more. */
 export function firstRows<Row>(rows: Row[], limit: number) {
   return {
     rows: rows.slice(0, limit),

@@ -9,7 +9,6 @@ import { validateManifest } from "./manifest.ts";
 
 export interface PluginContext {
   store: DocumentStore;
-  /** Writes a line to the log, with the plugin's id. */
   log(message: string): void;
 }
 
@@ -129,7 +128,6 @@ function checkTools(manifest: PluginManifest, tools: ToolDefinition[]): void {
   );
 }
 
-/** Keyword search over the document store, for hosts without a search service. */
 function searchTool(store: DocumentStore): ToolDefinition {
   const text = { type: "string" };
   return {

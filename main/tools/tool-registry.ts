@@ -29,9 +29,7 @@ export interface ToolContext {
 
 /** The call's position in the transcript: models use the same call id again in later replies. */
 export interface CallPlace {
-  /** Position of the reply in the conversation. */
   reply: number;
-  /** Position of the call in the reply. */
   index: number;
   /** The call may lose something: the user wants it, or the model makes it again after `INSIST`. */
   isMeant?: boolean;
@@ -41,10 +39,7 @@ export interface CallPlace {
   hasReadStrangers?: boolean;
 }
 
-/**
- * The last words when a call would lose something and the model is asked whether that is meant.
- * They are looked up in the transcript, since the store undoes whatever such a call wrote.
- */
+/** Looked up in the transcript, as the store undoes whatever the refused call wrote. */
 export const INSIST = "make the same call again";
 
 /** Thrown, so that the store undoes what the call has written, but it is no failure. */
@@ -74,7 +69,6 @@ export interface ToolDefinition {
   execute(input: unknown, context: ToolContext): Promise<unknown>;
   /** Told the result as the model was shown it: cut off if there was no room. */
   onShown?: (text: string, taskId: string) => void;
-  /** The plugin that the tool belongs to, if any. */
   pluginId?: string;
 }
 
@@ -86,7 +80,6 @@ export interface ToolOutcome {
   ok: boolean;
 }
 
-/** A tool as chat-completion requests describe it. */
 export interface ChatTool {
   type: "function";
   function: { name: string; description: string; parameters: JsonSchema };
@@ -123,7 +116,6 @@ export class ToolRegistry {
     return this.#tools.get(name);
   }
 
-  /** In the order they were registered. */
   list(): ToolDefinition[] {
     return [...this.#tools.values()];
   }
@@ -158,10 +150,7 @@ export class ToolRegistry {
     return outcome;
   }
 
-  /**
-   * Returns the outcomes in the order of the calls. `onOutcome` is called for each as soon as it is
-   * there. So a caller that stores them loses none when the process ends halfway.
-   */
+  /** Reports each outcome at once, so that a caller loses none if the process ends halfway. */
   async executeBatch(
     calls: ToolCall[],
     taskId: string,
@@ -212,10 +201,7 @@ const KINDS: Record<string, (value: unknown) => boolean> = {
   boolean: (value) => typeof value === "boolean",
 };
 
-/**
- * Converts values to the declared types. Models write lists, objects and numbers as text: a list
- * would become the text of one item, and 250 + "300" would be 250300.
- */
+/** Models write lists, objects and numbers as text, and 250 + "300" would be 250300. */
 export function asDeclared(value: unknown, schema: JsonSchema): unknown {
   const { type, properties } = schema;
   const isKind = typeof type === "string" && Object.hasOwn(KINDS, type) ? KINDS[type] : undefined;
@@ -324,7 +310,6 @@ export function cutOffCall(call: ToolCall): ToolOutcome {
 
 export const CIRCLING = "your last replies made the same call";
 
-/** What the model is told when it makes the same call again and again. */
 export function circlingCall(call: ToolCall): ToolOutcome {
   return failure(
     call,
@@ -355,7 +340,6 @@ const INSTANT =
 
 const TIMES_AT_ONCE = 2_000;
 
-/** Rewrites every ISO instant in a text in the device's time zone. The moment stays the same. */
 export async function localizeTimestamps(text: string): Promise<string> {
   const pieces: string[] = [];
   let at = 0;

@@ -131,7 +131,6 @@ function specById(id: string): LocalModelSpec | undefined {
   return ALL_MODELS.find((spec) => spec.id === id);
 }
 
-/** The model that a stored setting names, or the default chat model. */
 export function resolveLocalSpec(id: string | null | undefined): LocalModelSpec {
   return (id && specById(id)) || DEFAULT_CHAT_MODEL;
 }

@@ -63,14 +63,12 @@ export class LocalModelClient implements ModelClient {
   readonly #options: LocalModelClientOptions;
   readonly #generations = new SerialQueue();
   #loading: Promise<LoadedChat> | undefined;
-  /** How long the last loading took. */
   loadMs: number | undefined;
 
   constructor(options: LocalModelClientOptions) {
     this.#options = options;
   }
 
-  /** The memory that the whole process uses. */
   static rssBytes(): number {
     return process.memoryUsage.rss();
   }
@@ -271,7 +269,6 @@ function logGeneration(
 const DEFAULT_CONTEXT_SIZE = 32_768;
 const SMALLEST_CONTEXT_SIZE = 2048;
 
-/** The context size for on-device chat in tokens. It can be set in the environment. */
 const LOCAL_CONTEXT_SIZE = contextSizeFrom(process.env.ASSISTANT_LOCAL_CONTEXT);
 
 export function contextSizeFrom(text: string | undefined): number {

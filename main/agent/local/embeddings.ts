@@ -60,7 +60,6 @@ export class LocalEmbeddingsClient {
   readonly #contextSize: number;
   #loaded: LoadedModel | undefined;
   #loading: Promise<LoadedModel> | undefined;
-  /** How long the last loading took. */
   loadMs: number | undefined;
 
   constructor(options: LocalEmbeddingsOptions = {}) {
@@ -72,7 +71,6 @@ export class LocalEmbeddingsClient {
     this.modelId = spec.id;
   }
 
-  /** Whether the model is loaded. Asking doesn't load it. */
   get loaded(): boolean {
     return this.#loaded !== undefined;
   }
@@ -132,10 +130,7 @@ export class LocalEmbeddingsClient {
     return l2Normalize([...vector]);
   }
 
-  /**
-   * Cuts a text that is too long, as the beginning says most and one text must not make the whole
-   * batch fail.
-   */
+  /** Cuts long texts: the beginning says most, and one text must not fail the whole batch. */
   #fitted(model: LlamaModel, text: string): string | Token[] {
     const budget = Math.max(1, this.#contextSize - ADDED_TOKENS);
     const tokens = model.tokenize(text);
@@ -161,8 +156,7 @@ export class LocalEmbeddingsClient {
       const context = await model.createEmbeddingContext({
         // The runtime keeps one place free, so this asks for one more.
         contextSize: this.#contextSize + 1,
-        // Indexing happens while the user works, so it gets only half of the cores. More threads
-        // would even be slower on a busy machine, as they waste time waiting for each other.
+        // Indexing happens while the user works, so it gets only half of the cores.
         threads: Math.max(1, Math.floor(runtime.cpuMathCores / 2)),
       });
       loaded = { model, context };
@@ -199,7 +193,6 @@ function l2Normalize(vector: number[]): number[] {
 
 let shared: LocalEmbeddingsClient | undefined;
 
-/** The client that all workspaces of this process use. */
 export function localEmbeddings(): LocalEmbeddingsClient {
   return (shared ??= new LocalEmbeddingsClient());
 }

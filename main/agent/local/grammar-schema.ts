@@ -12,13 +12,9 @@ type Primitive = string | number | boolean | null;
 type PrimitiveType = "string" | "number" | "integer" | "boolean" | "null";
 
 const PRIMITIVE_TYPES: readonly unknown[] = ["string", "number", "integer", "boolean", "null"];
-/**
- * A schema may refer to itself without end. After this many parts, all further ones allow any
- * value.
- */
+/** A schema may refer to itself without end. Parts after this many allow any value. */
 const MAX_PARTS = 500;
 
-/** What is known while a part of a schema is converted. */
 interface Scope {
   root: JsonSchema;
   /** The references that are being followed. One that leads back to itself allows any value. */
