@@ -1,5 +1,4 @@
-// The page where accounts of this server are deleted: the application itself has no
-// button for it.
+// The page where accounts of this server are deleted: the application has no button for it.
 
 import { deleteAccount, keepAccount, type AccountRow } from "./accounts.ts";
 import { normalAddress } from "./identity.ts";

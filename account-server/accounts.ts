@@ -115,7 +115,6 @@ export function keepAccount({ store }: ServerContext, account: string): void {
   store.run("UPDATE accounts SET deletion_at = NULL WHERE id = ?", account);
 }
 
-/** Erases the accounts whose booked day has come. */
 export function eraseDueAccounts(server: ServerContext): void {
   const due = server.store.all<{ id: string }>(
     "SELECT id FROM accounts WHERE deletion_at <= ?",

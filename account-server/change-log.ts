@@ -86,8 +86,7 @@ export function changeLogRoutes(server: ServerContext): Route[] {
     route("GET", "/v1/sync/changes", (call) => {
       const { owner, workspace } = partitionOf(call);
       const { shared, isMember } = requirePartition(server, call.account, owner, workspace);
-      // What is older than the sharing belongs to the owner alone, and is sealed under the owner's
-      // key.
+      // What is older than the sharing belongs to the owner alone, under the owner's own key.
       const firstSeq = isMember && shared ? shared.shared_from_seq : 0;
       const rows = store.each<ChangeRow>(
         "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq > ? AND device <> ? ORDER BY seq LIMIT ?",

@@ -1,5 +1,4 @@
-// The environment variables that point the application at this server, its own consent
-// page included.
+// The environment variables that point the application at this server and its consent page.
 
 import { CONSENT_PATH, LOCAL_CLIENT_SECRET, TOKEN_PATH } from "./consent.ts";
 import { LOCAL_CLIENT_ID } from "./identity.ts";

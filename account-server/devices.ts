@@ -71,7 +71,6 @@ export function readDeviceIntroduction(body: Record<string, unknown>): Omit<NewD
   };
 }
 
-/** The caller behind an access token; undefined when its session is over. */
 export function callerOf({ store, now }: ServerContext, token: string): Caller | undefined {
   const claim = readAccessToken(store.secret, token);
   if (!claim || claim.expiresMs <= now()) return undefined;

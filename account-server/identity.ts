@@ -56,7 +56,6 @@ export function localProvider(signingKey: string, url: () => string): IdentityPr
 
 export interface OutsideProvider {
   issuers: string[];
-  /** Address of the provider's published keys. */
   jwks: string;
   clientId: string;
 }
@@ -79,7 +78,6 @@ export function normalAddress(email: string): string {
   return email.trim().toLowerCase();
 }
 
-/** An identity of this server's own provider. */
 export function issueIdToken(signingKey: string, issuer: string, email: string, nowMs: number) {
   const address = normalAddress(email);
   const issuedAt = Math.floor(nowMs / 1000);

@@ -18,7 +18,6 @@ export class NoticeHub {
   readonly #open = new Map<WebSocket, Caller & { heard: boolean }>();
   readonly #pings = setInterval(() => this.#ping(), PING_MS);
 
-  /** Opens the socket for the caller whose token is in its subprotocol. */
   accept(
     request: IncomingMessage,
     socket: Duplex,

@@ -7,16 +7,11 @@ export interface ServerContext {
   store: Store;
   /** Milliseconds since 1970. */
   now: () => number;
-  /** The server's own address. */
   url: () => string;
   accessTtlMs: number;
   deletionDays: number;
-  /**
-   * Tells the connected devices of these accounts, the caller's own unless others are named,
-   * once the transaction is committed. The device it came from hears nothing.
-   */
+  /** Goes out once the transaction is committed, and never to the device it came from. */
   notify: (from: Caller, notice: Notice, accounts?: string[]) => void;
-  /** Closes the sockets of a device whose session is over. */
   disconnect: (device: string) => void;
 }
 
@@ -26,7 +21,6 @@ export interface Caller {
 }
 
 export interface Call {
-  /** Segments of the path by name. */
   params: Record<string, string>;
   query: URLSearchParams;
   body: Record<string, unknown>;
@@ -111,7 +105,6 @@ export function textsOf(body: Record<string, unknown>, name: string): string[] {
   throw new Refusal(400, `The list "${name}" holds something else.`, "malformed");
 }
 
-/** The records of a list, each with its texts and whole numbers checked. */
 export function rowsOf<Row>(
   body: Record<string, unknown>,
   name: string,

@@ -46,11 +46,9 @@ export interface AccountServerOptions extends ModelOptions {
   autoSignInAs?: string;
   /** An outside provider of identities, in place of this server's own consent page. */
   provider?: OutsideProvider;
-  /** The largest request that is taken. */
   maxBodyBytes?: number;
   /** For tests: makes a request go wrong. It gets the method and path, and the device. */
   fault?: (line: string, device?: string) => Fault | undefined;
-  /** Gets a line for each request: method, path and status. */
   log?: (line: string) => void;
 }
 
@@ -63,7 +61,6 @@ export type Fault = { status: number } | "stall" | "stall body" | "lose answer";
 export interface AccountServer {
   url: string;
   close(): Promise<void>;
-  /** Forgets a partition's records up to this number. */
   pruneLog(owner: string, workspace: string, upToSeq: number): void;
 }
 

@@ -32,7 +32,6 @@ export function sharedWorkspaceOf(
   );
 }
 
-/** The stints that have not ended. */
 export function liveStints(
   { store }: ServerContext,
   { owner, workspace }: { owner: string; workspace: string },

@@ -42,7 +42,6 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
     const hasLapsed = row.status === "pending" && row.expires_at <= isoTime(now());
     return hasLapsed ? { ...row, status: "expired" } : row;
   };
-  /** The request, for the device that made it. */
   const ownRequest = (call: SignedInCall): RequestRow => {
     const row = requestOf(call);
     if (row.device !== call.device) throw notFound();

@@ -1,5 +1,4 @@
-// The clock that all devices of an account share: the server's, as its answers tell it. This
-// computer's own may be wrong by minutes or hours.
+// The server's clock, which all devices of an account share: this computer's may be wrong.
 
 import type { AccountContext } from "./context.ts";
 
@@ -28,7 +27,6 @@ export class AccountClock {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Compares the clocks by the `Date` header of an answer. Its request was sent at `sentMs`. */
   compare(date: string | null, sentMs: number): void {
     const { session, now } = this.#account;
     const [serverMs, ownMs] = [Date.parse(date ?? ""), now()];

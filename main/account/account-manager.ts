@@ -1,5 +1,4 @@
-// The account on this device, one object for the whole run. What it does lies in the
-// modules beside it, each working on the shared context.
+// The account on this device, one object for the whole run. The modules beside it do the work.
 
 import type { RemoteWrites } from "../../shared/documents.ts";
 import type {
@@ -59,7 +58,6 @@ import { copyTargets, copyToWorkspace } from "./workspace-copies.ts";
 const FIRST_WORKSPACE_LIMIT_MS = 5_000;
 
 export class AccountManager {
-  /** Callers that overlap share one attempt and its answer. */
   readonly adoptKeptVaultKey = singleFlight(() =>
     adoptKeptVaultKey(this.#account, () => this.#startEngines()),
   );
@@ -93,12 +91,10 @@ export class AccountManager {
     this.keyRequests = new VaultKeyRequests(account, this.copies, (key) => this.unlockVault(key));
   }
 
-  /** Changes from other devices to the open workspace. */
   get remoteWrites(): RemoteWrites {
     return this.#account.remoteWrites;
   }
 
-  /** Signs this device in again with the session of its last run. */
   async resume(): Promise<void> {
     if (!this.#account.session) await this.#account.restoreSession();
     this.#startEngines();
@@ -145,17 +141,14 @@ export class AccountManager {
     return this.#account.session?.deviceId ?? null;
   }
 
-  /** The clock that all devices of the account share. */
   get clock(): Pick<AccountClock, "aheadMs" | "now" | "onChange"> {
     return this.#account.clock;
   }
 
-  /** The account's devices, for work that one of them does on behalf of all. */
   get devices(): AccountDevices {
     return this.#account.devices;
   }
 
-  /** The web page where the account is managed and deleted. */
   accountUrl(): string {
     return `${this.#account.serverUrl()}/account`;
   }
@@ -198,17 +191,13 @@ export class AccountManager {
     return hasVaultElsewhere(this.#account);
   }
 
-  /**
-   * With `opensWorkspace`, a workspace opens before there is a key. That is safe, because no other
-   * device can have given it a password yet.
-   */
+  /** `opensWorkspace` needs no key first: no other device can have locked a workspace yet. */
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);
     await setupNewVault(this.#account);
     withdrawKeyRequest(this.#account);
-    // This comes first, because it ends all sharing under the earlier key. Until then, the server
-    // refuses what is written here into logs that were shared.
+    // This comes first: until then, the server refuses what is written into logs that were shared.
     await settledWithin(backfillSharingKey(this.#account), 5000);
     this.#startEngines();
     this.#account.changed();
@@ -240,7 +229,6 @@ export class AccountManager {
     return forgetKeyPreview(this.#account);
   }
 
-  /** The server deletes the account now, or books it for a date. */
   deleteAccount(): Promise<DeletionOutcome> {
     return deleteAccount(this.#account);
   }
@@ -249,7 +237,6 @@ export class AccountManager {
     return keepAccount(this.#account);
   }
 
-  /** Reads the account's address and booked deletion from the server. */
   async refresh(): Promise<AccountStatus> {
     await refreshAccount(this.#account);
     return this.status();
@@ -275,7 +262,6 @@ export class AccountManager {
     return readIdentities(this.#account);
   }
 
-  /** Accounts that were deleted and replaced by this one. */
   earlierAccounts(): Promise<string[]> {
     return earlierAccounts(this.#account);
   }
@@ -293,7 +279,6 @@ export class AccountManager {
     return this.#account.mayOpenFirst;
   }
 
-  /** Whether the list of workspaces has been read from the server since the start. */
   knowsList(): boolean {
     return this.#account.knowsList;
   }
@@ -303,12 +288,10 @@ export class AccountManager {
     return this.#account.restoring === "list";
   }
 
-  /** Brings the list of workspaces up to date. Does nothing without the key to read it. */
   async syncWorkspaceRegistry(): Promise<void> {
     await this.#account.engines.registry?.round();
   }
 
-  /** The workspace that a new computer opens first, if that is known. */
   usedLast(): string | undefined {
     return this.#account.usedLast;
   }
@@ -347,43 +330,35 @@ export class AccountManager {
     this.#account.parked.release(workspaceId);
   }
 
-  /** How much of a workspace this device has read, noted when it deletes the workspace. */
   seenOf(workspaceId: string): Promise<Seen> {
     return seenOf(this.#account, workspaceId);
   }
 
-  /** Edits in a locked workspace that no other device has. */
   unsentIn(workspaceId: string, pendingDb: () => string): number {
     return this.#account.parked.unsentIn(workspaceId, pendingDb);
   }
 
-  /** Whether a workspace that another device deleted has newer content. Rejects if unknown. */
   hasNewWords(workspaceId: string, lastTalkMs: number, pendingDb: () => string): Promise<boolean> {
     return hasNewWords(this.#account, workspaceId, lastTalkMs, pendingDb);
   }
 
-  /** Syncs every workspace once. */
   async syncNow(): Promise<AccountStatus> {
     await this.#account.rounds.syncAll();
     return this.status();
   }
 
-  /** For sharing single items of the open workspace. Throws if the workspace doesn't sync. */
   sharing(): SharingManager {
     return sharingOf(this.#account);
   }
 
-  /** For sharing whole workspaces. Undefined while signed out or without the key. */
   sharedWorkspaces(): SharedWorkspaces | undefined {
     return sharedWorkspacesOf(this.#account);
   }
 
-  /** Updates all shared workspaces from the server. Returns whether any of them changed. */
   reconcileSharedWorkspaces(): Promise<boolean> {
     return this.#account.rounds.reconcileShared();
   }
 
-  /** Declines an invite for good. */
   async declineInvite(inviteId: string): Promise<void> {
     await this.#account.requireTransport().declineInvite(inviteId);
   }
@@ -401,7 +376,6 @@ export class AccountManager {
     return this.#account.notices.connected;
   }
 
-  /** How many updates wait for a locked workspace. */
   pendingCount(workspaceId: string): number {
     return this.#account.parked.count(workspaceId);
   }
@@ -413,7 +387,6 @@ export class AccountManager {
     this.#account.binding = null;
   }
 
-  /** Starts what runs as soon as this device holds the vault key. */
   #startEngines(): void {
     const account = this.#account;
     account.engines.start();

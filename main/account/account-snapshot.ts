@@ -42,7 +42,6 @@ export interface PartitionBody {
   body: SnapshotPayload;
 }
 
-/** The content of a copy, which may have one of two forms. */
 export interface SnapshotContent {
   registry: SyncedWorkspace[];
   workspaces: PartitionBody[];
@@ -51,7 +50,6 @@ export interface SnapshotContent {
   single?: SnapshotPayload;
 }
 
-/** Throws unless the whole payload is valid and belongs to this account. */
 export function snapshotContent(input: unknown, accountId: string): SnapshotContent {
   if (!isRecord(input) || typeof input.accountId !== "string") throw malformed();
   if (input.accountId !== accountId) {

@@ -1,5 +1,4 @@
-// Puts the account's parts together. Each part declares which others it needs, and no two need each
-// other.
+// Puts the account's parts together. No two of them need each other.
 
 import type { AccountSyncStatus } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -27,7 +26,6 @@ export class Account extends AccountContext {
   readonly devices = new KnownDevices(this);
   readonly plans = new PartitionPlans(this);
   readonly parked = new ParkedWorkspaces(this);
-  /** Changes from other devices to the open workspace. Can be used before any engine runs. */
   readonly remoteWrites = new RemoteWriteFeed();
   readonly timerRelay = new TimerRelay({
     send: async (timer) => this.requireTransport().relayTimer(timer),
@@ -55,10 +53,7 @@ export class Account extends AccountContext {
     return this.session?.vaultKeyHex !== undefined || this.#wantsFirst;
   }
 
-  /**
-   * Whether this run already knows which workspaces have a password. With a new key this is
-   * certain, because the server has no list under that key.
-   */
+  /** Whether it is known which workspaces have a password. A new key has no list on the server. */
   get knowsList(): boolean {
     if (this.session?.vaultKeyHex === undefined) return this.#wantsFirst;
     return isKeyNew(this) || this.engines.registry?.engine.hasReadToEnd() === true;
@@ -74,7 +69,6 @@ export class Account extends AccountContext {
     return isKnown ? this.boundWorkspace(limitMs) : null;
   }
 
-  /** The state of the open workspace; null if it doesn't sync. */
   syncStatus(): AccountSyncStatus | null {
     const { bootstrapPending } = this;
     const { open, openFailure } = this.engines;

@@ -1,6 +1,5 @@
-// Backs up the account to the user's own cloud, and restores from there: its keys after a
-// reinstall, and workspaces for which the server has dropped changes that this device never read.
-// This needs a platform with such stores; the desktop has none.
+// Backs up the account to the user's own cloud. Restores its keys after a reinstall, and changes
+// that the server has dropped before this device read them. The desktop has no such stores.
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BackupMark } from "../sync/copies/backup-records.ts";
@@ -40,7 +39,6 @@ export class CloudBackup implements PlatformCopies {
   readonly #account: Account;
   readonly #snapshots: Snapshots;
   readonly #backup: PlatformBackup;
-  /** The user's cloud account to which the restored keys belong. */
   #cloudAccount: string | null = null;
   /** Workspaces for which the cloud has nothing more in this session. */
   readonly #finished = new Set<string>();
@@ -54,9 +52,6 @@ export class CloudBackup implements PlatformCopies {
     this.#backup = backup;
   }
 
-  // Keys
-
-  /** Stores the account's keys in the user's key store. Never rejects. */
   async backUpKeysToPlatform(): Promise<void> {
     const { session, transport, options, onError } = this.#account;
     if (!this.#backup.hasKeyStore || !session?.vaultKeyHex || !transport) return;
@@ -82,8 +77,6 @@ export class CloudBackup implements PlatformCopies {
     const { session, transport } = this.#account;
     if (session) await this.#backup.forget(transport ?? undefined, session.accountId, options);
   }
-
-  // The copy in the cloud
 
   /** Returns whether a new copy was stored. Never rejects. */
   async backUpToCloud({ force = false }: { force?: boolean } = {}): Promise<boolean> {
@@ -112,7 +105,6 @@ export class CloudBackup implements PlatformCopies {
       });
   }
 
-  /** Restores the copy because the user has asked for it. Returns false if there is none. */
   async restoreFromCloudBackup(): Promise<boolean> {
     const { session, engines, binding } = this.#account;
     if (!this.#backup.hasSnapshotStore || !session?.vaultKeyHex || !engines.open) return false;
@@ -233,7 +225,6 @@ export class CloudBackup implements PlatformCopies {
     if (!session) return;
     if (syncFirst) await engines.open?.round();
     const tried = new Set<string>();
-    // After this workspace, others may need data too.
     while (this.#account.session === session) {
       const due = this.#stranded().filter((id) => !this.#finished.has(id) && !tried.has(id));
       if (due.length === 0) return;

@@ -31,21 +31,16 @@ export abstract class AccountContext {
   binding: WorkspaceBinding | null = null;
   /** Resolves when this account's sharing key has been published. Never rejects. */
   sharingBackfill: Promise<void> = Promise.resolve();
-  /** The application is quitting. Whatever still runs stops at its next step. */
   isClosed = false;
 
-  /** The state of a pairing that the screens show, on either device. */
   pairing: PairingProgress | undefined;
-  /** The id of the request with which this device asks the others for the key. */
   keyRequestId: string | undefined;
   /**
    * Devices that have asked for the key and didn't get it from this one. If another device has sent
    * it, that device has the key too.
    */
   readonly devicesWithoutKey = new Set<string>();
-  /** Absent on a platform without such stores, such as the desktop. */
   cloudBackup: PlatformCopies | undefined;
-  /** Changes to shared items run one after the other. */
   readonly sharingQueue = new SerialQueue();
   /** Shared workspaces that are being changed, so that updates from the server skip them. */
   readonly sharingUnderWay = new Set<string>();
@@ -62,7 +57,6 @@ export abstract class AccountContext {
   restoring: "list" | "content" | undefined;
   /** The workspace that was open on the device that has sent the key or made the backup. */
   usedLast: string | undefined;
-  /** The account was forgotten on this device, and none of its data is left here. */
   isForgotten = false;
   /** Another device has given the account a new key, so other people now share with that one. */
   isKeyReplaced = false;
@@ -78,13 +72,11 @@ export abstract class AccountContext {
     this.random = options.random ?? Math.random;
   }
 
-  /** Closes every database and connection of the session. */
   abstract stopSyncing(): void;
 
   /** Called when an engine fell behind, caught up or noticed another key. */
   abstract syncStateChanged(): void;
 
-  /** Called after a local change that other devices should get. */
   abstract syncSoon(): void;
 
   protected abstract buildTransport(session: AccountSession): SyncTransport;
@@ -93,7 +85,6 @@ export abstract class AccountContext {
     return this.session?.hasEnded === true;
   }
 
-  /** The account's list of workspaces, while it is open. */
   registry(): WorkspaceRegistryBacking | undefined {
     return this.scope?.workspaceRegistry;
   }
@@ -137,7 +128,6 @@ export abstract class AccountContext {
     else console.error(`[account] ${context}: ${errorText(error)}`);
   };
 
-  /** Continues the session of an earlier run. If it can't be read, this device is signed out. */
   async restoreSession(): Promise<void> {
     await this.options.forgotten?.deleteKeys();
     const stored = await readStoredJson(this.options.credentials, SESSION_CREDENTIAL).catch(

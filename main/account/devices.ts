@@ -5,7 +5,6 @@ import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { readKeptVaultKeys } from "./kept-keys.ts";
 
-/** The server forgets a device after this time without a sign of it. */
 const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
 
 export async function listDevices(account: Account): Promise<DeviceInfo[]> {
@@ -33,14 +32,12 @@ export async function renameDevice(
   account.changed();
 }
 
-/** Signs that device out for good. */
 export async function removeDevice(account: Account, deviceId: string): Promise<void> {
   await account.requireTransport().removeDevice(deviceId);
   void account.devices.refresh();
   account.changed();
 }
 
-/** Adds Google as a second way to sign in to this account. */
 export async function linkGoogle(account: Account, idToken: string): Promise<AccountIdentities> {
   const { session } = account;
   const identities = identitiesOf(await account.requireTransport().linkGoogle(idToken));
@@ -57,7 +54,6 @@ export async function readIdentities(account: Account): Promise<AccountIdentitie
   return identitiesOf((await account.requireTransport().me()).identities);
 }
 
-/** Reads what was changed about the account on another device or on its web page. */
 export async function refreshAccount(account: Account): Promise<void> {
   const { session, transport } = account;
   if (!session || !transport) return;

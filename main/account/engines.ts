@@ -59,12 +59,10 @@ export class PartitionEngines {
     this.#account = account;
   }
 
-  /** The engine of the open workspace. */
   get open(): RunningEngine | undefined {
     return this.#open;
   }
 
-  /** Why the engine of the open workspace could not be created. */
   get openFailure(): string | undefined {
     return this.#openFailure;
   }
@@ -73,7 +71,6 @@ export class PartitionEngines {
     return this.#registry;
   }
 
-  /** The engines of closed workspaces, by workspace id. */
   get background(): ReadonlyMap<string, RunningEngine> {
     return this.#background;
   }
@@ -84,14 +81,12 @@ export class PartitionEngines {
     );
   }
 
-  /** The engine of a workspace, or of the list of workspaces. */
   of(workspaceId: string): RunningEngine | undefined {
     if (workspaceId === REGISTRY_WORKSPACE) return this.#registry;
     if (workspaceId === this.#account.binding?.workspaceId) return this.#open;
     return this.#background.get(workspaceId);
   }
 
-  /** Starts every engine that can run, even if it has failed to start before. */
   start(): void {
     if (!this.#canRun()) return;
     const { binding, onError } = this.#account;

@@ -1,7 +1,6 @@
-// "Sign out and forget key" is for a computer that is given away, so it deletes everything that the
-// account has here. This takes several steps. The first one adds the account to this list, and if
-// the process ends before the last one, the next start completes the work. The list isn't deleted
-// with the account, and needs no keychain.
+// "Sign out and forget key" deletes everything that the account has on this computer. The first
+// step adds the account to this list, so that the next start completes what was interrupted. The
+// list isn't deleted with the account, and needs no keychain.
 
 import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
@@ -15,7 +14,6 @@ export interface ForgottenAccountsOptions {
   profile: string;
   /** Contains the session and the vault keys. */
   credentials: KeyStore;
-  /** Contains the keys of workspaces with a password. */
   workspaceKeys: KeyStore;
   /** Deletes what the browser has stored of the pages. */
   forgetPages: () => void;

@@ -1,5 +1,4 @@
-// Keeps the vault key on this device after a sign-out, so that signing in again needs no other
-// device.
+// Keeps the vault key here after a sign-out, so that signing in again needs no other device.
 
 import type { KeyStore } from "../connections/credential-store.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
@@ -34,9 +33,8 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
 }
 
 /**
- * The ids that this device has had in the account. Somebody who signs in while the keychain is
- * locked gets a second entry among the account's devices. Once the keychain opens, the earlier
- * session tells the first id.
+ * This device's ids in the account. Signing in while the keychain is locked adds a second one, and
+ * the earlier session tells the first.
  */
 export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
   const sessions = await store.versions(SESSION_CREDENTIAL);
@@ -124,7 +122,6 @@ async function writeKeys(
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
 }
 
-/** Deletes the kept keys of this account only. */
 export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
   for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
     const kept = keptKeysOf(parsed(secret));

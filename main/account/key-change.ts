@@ -59,7 +59,6 @@ export async function askBeforeRestoring(account: AccountContext, key: string): 
   if (await endsSharing(account, key)) await ask(account, RESTORE);
 }
 
-/** Asks before this device's key becomes the account's, as when it is sent to another device. */
 export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
   if (!(await endsSharing(account, key))) return;
   // The question mentions a notice, which appears after this call.

@@ -11,10 +11,8 @@ export class KnownDevices implements AccountDevices {
   readonly #account: AccountContext;
   readonly #listeners = new Set<() => void>();
   #devices: DeviceRow[] = [];
-  /** The account to which these devices belong. */
   #accountId: string | undefined;
 
-  /** Reads the list of devices. Never rejects. A call during a reading causes another one. */
   readonly refresh = shareNextRun(() => this.#read());
 
   constructor(account: AccountContext) {
@@ -48,11 +46,7 @@ export class KnownDevices implements AccountDevices {
     return isKnown ? missing() : new Set();
   }
 
-  /**
-   * Removes this computer's earlier entry from the account's devices. Somebody who signs in while
-   * the keychain is locked appears as a new device, and the earlier session is known once it opens
-   * again. Never fails: the next start tries again.
-   */
+  /** A sign-in while the keychain was locked has given this computer a second entry in the list. */
   async removeEarlierSelf(): Promise<void> {
     const { session, transport, options, onError } = this.#account;
     if (!session?.vaultKeyHex || !transport) return;
@@ -73,7 +67,6 @@ export class KnownDevices implements AccountDevices {
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Calls the listeners. This also happens when this device's own session has ended. */
   changed(): void {
     for (const listener of [...this.#listeners]) listener();
   }
@@ -82,7 +75,6 @@ export class KnownDevices implements AccountDevices {
     return this.#accountId === this.#account.session?.accountId ? this.#devices : [];
   }
 
-  /** Reads the list of devices. False when the server did not answer. */
   async #read(): Promise<boolean> {
     const { transport, session, onError } = this.#account;
     if (!transport || !session) return false;

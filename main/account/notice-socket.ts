@@ -1,6 +1,5 @@
 // The connection over which the account server reports that there is something new. The notices
-// have no content, so without the connection changes only arrive later. A lost connection is made
-// again after a pause that grows with each failure.
+// have no content, so without the connection changes only arrive later.
 
 import type { SyncNotice } from "../../shared/account.ts";
 import { parseJson } from "../../shared/json.ts";
@@ -24,7 +23,6 @@ export interface SyncSocketOptions {
   random?: () => number;
 }
 
-/** The part of WebSocket that is used here. */
 export interface NoticeSocket {
   onopen: (() => void) | null;
   onmessage: ((event: { data: unknown }) => void) | null;
@@ -102,7 +100,6 @@ export class SyncSocketClient {
     socket.onerror = lose;
   }
 
-  /** Closes the socket and ignores everything that it still reports. */
   #drop(): void {
     const socket = this.#socket;
     const wasOpen = this.#isOpen;
@@ -126,8 +123,7 @@ export class SyncSocketClient {
     if (this.#isStopped || this.#cancelRetry) return;
     const { random = Math.random } = this.#options;
     const base = Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** this.#attempts++);
-    // The pauses are random. Otherwise, after a restart of the server, all devices would connect at
-    // the same moment.
+    // Random, or all devices would connect at the same moment after a restart of the server.
     this.#cancelRetry = this.#timers.after(Math.round(base * (0.8 + 0.4 * random())), () => {
       this.#cancelRetry = undefined;
       this.#connect();
@@ -148,7 +144,6 @@ export function socketUrl(serverUrl: string): string | undefined {
 const WORKSPACE_CHANGES = ["invited", "accepted", "admitted", "removed", "left", "unshared"];
 const SHARE_CHANGES = ["invited", "accepted", "granted", "revoked", "left", "changes"];
 
-/** Undefined if the notice is incomplete or of an unknown kind. */
 export function parseNotice(data: unknown): SyncNotice | undefined {
   const message = typeof data === "string" ? parseJson(data) : data;
   if (typeof message !== "object" || message === null) return undefined;

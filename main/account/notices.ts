@@ -1,5 +1,4 @@
-// What happens when a notice of the account server arrives. It only names what changed, and makes
-// this device read that.
+// Handles notices of the account server. They only name what changed, and this device reads that.
 
 import type { SyncNotice } from "../../shared/account.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -49,8 +48,7 @@ export class Notices {
         account.rounds.lineChanged(connected);
         options.onRealtimeChange?.(connected);
       },
-      // Where no line can be had, changes still come, only later. The rounds also renew a token
-      // that ran out while the computer was idle, which may be the only reason.
+      // This also renews a token that ran out while the computer was idle, a possible reason.
       onFailedAttempt: () => void account.rounds.syncAll(),
       connect: options.connectSocket,
       timers,
@@ -71,7 +69,6 @@ export class Notices {
     this.#socket?.start();
   }
 
-  /** Handles every notice, whichever way it came. */
   handle(notice: SyncNotice): void {
     if (notice.type === "changes") this.#pull(notice);
     if (notice.type === "share" && notice.change === "changes") this.#pullShare(notice.collection);

@@ -20,17 +20,14 @@ export class OtherKeys {
     this.#account = account;
   }
 
-  /** The names of these devices, as part of the account's status. */
   get status(): OtherKeysStatus {
     return this.#status;
   }
 
-  /** Whether the device seals what it writes under another key. */
   has(deviceId: string): boolean {
     return this.#deviceIds().has(deviceId);
   }
 
-  /** Never fails. Called whenever an engine or the list of devices may have changed. */
   async refresh(): Promise<void> {
     const { transport, onError } = this.#account;
     const status: OtherKeysStatus = {};

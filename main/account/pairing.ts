@@ -62,9 +62,7 @@ export class DevicePairing {
   readonly #account: Account;
   readonly #copies: RelayCopies;
   readonly #startEngines: () => void;
-  /** The invites that this device has created, by the id of the pairing. */
   readonly #invites = new Map<string, Invite>();
-  /** The invites that this device has accepted, by the id of the pairing. */
   readonly #joins = new Map<string, Join>();
 
   constructor(account: Account, copies: RelayCopies, startEngines: () => void) {

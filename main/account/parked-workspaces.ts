@@ -1,6 +1,5 @@
-// Reads the changes of workspaces that can't be written to, such as locked ones, and keeps them in
-// a file beside each workspace until it opens. Reading continues from where the workspace's own
-// engine has stopped.
+// Keeps the changes of workspaces that can't be written to, such as locked ones, in a file beside
+// each until it opens. Reading continues from where the workspace's own engine has stopped.
 
 import { fromHex } from "../crypto/encodings.ts";
 import type { BufferedPartition } from "../sharing/workspace-partitions.ts";
@@ -24,7 +23,6 @@ export class ParkedWorkspaces {
   readonly #account: AccountParts;
   /** Workspaces for which the server has dropped changes that this device never read. */
   readonly stranded = new Set<string>();
-  /** The open stores by workspace. They stay open from one sync to the next. */
   readonly #stores = new Map<string, PendingChangeStore>();
   /** For each workspace, how many edits had not reached the server when it closed. */
   readonly #unsent = new Map<string, number>();
@@ -33,7 +31,6 @@ export class ParkedWorkspaces {
     this.#account = account;
   }
 
-  /** Reads new changes for every workspace that has no engine. */
   async park(hasEngine: (workspaceId: string) => boolean): Promise<void> {
     const { session, transport, plans, onError } = this.#account;
     if (!session?.vaultKeyHex || !transport) return;
@@ -167,7 +164,6 @@ export class ParkedWorkspaces {
     return path && this.#open(workspaceId, path());
   }
 
-  /** How many edits in locked workspaces have never reached the server. */
   unsent(): number {
     const unsent = new Map(this.#unsent);
     for (const { workspaceId, pendingDb } of this.#buffered()) {

@@ -1,6 +1,5 @@
-// Says with which partition each workspace of this device syncs. This changes when the workspace is
-// shared, joined or left, even on another device, so it is looked up in the list of workspaces each
-// time.
+// Says with which partition each workspace syncs. This is looked up each time, because sharing,
+// joining and leaving change it, even on another device.
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
@@ -15,7 +14,6 @@ export interface PartitionPlan {
   workspace: string;
   /** The account that owns the partition, if it isn't this one. */
   owner?: string;
-  /** Only for a shared workspace. */
   shared?: SharedPartition;
   /** For a private workspace: whether an epoch was sealed under an earlier key of the account. */
   isLostEpoch?: SyncEngineOptions["isLostEpoch"];
@@ -77,10 +75,7 @@ export class PartitionPlans {
     return partitionKey(owner ?? this.#account.session?.accountId, workspace);
   }
 
-  /**
-   * Each shared partition has one keyring for the whole session. `entryId` is the workspace's id in
-   * this account's own list.
-   */
+  /** One keyring for each shared partition. `entryId` is its id in this account's list. */
   keyringFor(owner: string, workspace: string, entryId = workspace): ServerWorkspaceKeyring {
     const id = partitionKey(owner, workspace);
     let keyring = this.#keyrings.get(id);

@@ -1,6 +1,5 @@
-// Sends copies between the account's devices over the server. One device asks and waits. Another
-// one that has all data answers, either when its user agrees or when it has just let the first one
-// in.
+// Sends copies between the account's devices over the server. One asks, and another that has all
+// data answers when its user agrees, or when it has just let the first one in.
 
 import type { CopyResult, RelayRequest } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -58,7 +57,6 @@ export class RelayCopies {
     this.#snapshots = snapshots;
   }
 
-  /** Whether a workspace lacks changes that the server has deleted, or couldn't be read. */
   get isMissingData(): boolean {
     const { open } = this.#account.engines;
     return this.#needsAll || (open !== undefined && !isWhole(open));
@@ -70,9 +68,8 @@ export class RelayCopies {
   }
 
   /**
-   * Asks for a copy of the open workspace, or of all workspaces if another one lacks data too. With
-   * `targetDeviceId`, only that device answers. Workspaces that are still missing after a full copy
-   * were locked on the other device, so they are requested one by one.
+   * Asks for a copy of the open workspace, or of all if another one lacks data too. Those missing
+   * after a full copy were locked on the other device, so they are requested one by one.
    */
   async requestRelayBootstrap(targetDeviceId?: string): Promise<RelayTransfer> {
     if (this.#needsAll && !this.#hasTakenAll) return this.requestFullSync(targetDeviceId);
@@ -128,7 +125,6 @@ export class RelayCopies {
       }));
   }
 
-  /** The requests of other devices for which this device has the data. */
   async servableRelayRequests(): Promise<RelayTransfer[]> {
     return (await this.#openRequests()).filter((request) => this.#has(request));
   }

@@ -8,7 +8,6 @@ export class RemoteWriteFeed implements RemoteWrites {
   #engine: RemoteWrites | undefined;
   #stop: (() => void) | undefined;
 
-  /** Reports the changes of this engine from now on. Undefined while the workspace doesn't sync. */
   follow(engine: RemoteWrites | undefined): void {
     this.#stop?.();
     this.#engine = engine;

@@ -1,5 +1,4 @@
-// Creates the objects for sharing from the present server client, keys and engines. They have no
-// state of their own, so they are created for each use.
+// Creates the objects for sharing. They have no state of their own, so each use gets new ones.
 
 import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
@@ -15,7 +14,6 @@ interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
 }
 
-/** For sharing single items of the open workspace. */
 export function sharingOf(account: AccountParts): SharingManager {
   const { binding, engines, session, transport } = account;
   const running = engines.open;

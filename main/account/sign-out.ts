@@ -40,10 +40,7 @@ export class SyncPendingError extends Error {
   }
 }
 
-/**
- * The server may delay the sign-out by this much, at each of two requests. The requests still
- * continue in the background.
- */
+/** How long each of two requests may delay the sign-out. They continue in the background. */
 const PATIENCE_MS = 5000;
 
 /** Changes that haven't been sent after this time count as not sent. */
@@ -111,7 +108,6 @@ async function forgetAccount(account: Account, session: AccountSession): Promise
   }
 }
 
-/** Tries once more to send everything, and counts what is left in every workspace. */
 async function flushBeforeSignOut(account: Account): Promise<void> {
   const { engines, parked, rounds } = account;
   if (engines.all().length > 0) await settledWithin(rounds.syncAll(), FLUSH_LIMIT_MS);
@@ -174,10 +170,7 @@ async function listKeyHolders(account: Account, nowMs: number): Promise<string[]
   );
 }
 
-/**
- * The server has to confirm the deletion before this device signs out, because the deletion needs
- * the session.
- */
+/** The server confirms the deletion before the sign-out, because that ends the session it needs. */
 export async function deleteAccount(account: Account): Promise<DeletionOutcome> {
   const { session } = account;
   const outcome = await account.requireTransport().deleteAccount();
@@ -191,7 +184,6 @@ export async function deleteAccount(account: Account): Promise<DeletionOutcome> 
   return outcome;
 }
 
-/** Cancels a deletion that was planned for later. */
 export async function keepAccount(account: Account): Promise<void> {
   await account.requireTransport().keepAccount();
   if (account.session) {

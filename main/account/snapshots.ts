@@ -48,7 +48,6 @@ export interface InstalledCopy {
   docs: number;
   /** The position in the open workspace's log, or 0 if the copy doesn't contain this workspace. */
   upToSeq: number;
-  /** The workspaces that have received content from the copy. */
   filled: string[];
 }
 
@@ -75,10 +74,7 @@ export class Snapshots {
     this.#startEngines = startEngines;
   }
 
-  /**
-   * Without a passphrase, only a device with the account's key can open the file. With an empty
-   * passphrase, anybody can.
-   */
+  /** No passphrase: only the account's key opens the file. An empty one: anybody can open it. */
   async exportSyncSnapshot(passphrase?: string): Promise<Uint8Array> {
     const { engines, session } = this.#account;
     if (!session?.vaultKeyHex || !engines.open) throw new Error(NOT_READY_TO_EXPORT);
@@ -263,7 +259,6 @@ export class Snapshots {
     return content;
   }
 
-  /** When each document was last changed, in all workspaces. */
   #versions(): Map<string, string> {
     const documents = this.#account.engines.all().flatMap(({ store }) => store.list());
     return new Map(documents.map(({ id, updatedAt, title }) => [id, `${updatedAt} ${title}`]));

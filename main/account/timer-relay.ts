@@ -43,7 +43,6 @@ type TimerStore = Pick<SyncableStore, "get">;
 
 export class TimerRelay {
   readonly #options: TimerRelayOptions;
-  /** For each timer, the function that cancels the next report. */
   readonly #waiting = new Map<string, () => void>();
   /** For each timer, the last report to the server. */
   readonly #said = new Map<string, string>();
@@ -52,7 +51,6 @@ export class TimerRelay {
     this.#options = options;
   }
 
-  /** Reports a local edit. Several edits in a row become one report. */
   changed(partition: TimerPartition, store: TimerStore, { id }: Pick<DocumentChange, "id">): void {
     const { delayMs = DEFAULT_DELAY_MS, timers = systemTimers } = this.#options;
     const key = [partition.owner ?? "", partition.workspace, id].join("|");

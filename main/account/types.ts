@@ -26,22 +26,15 @@ export interface AccountManagerOptions {
   installCredentials?: CredentialStore;
   /** With null, there is no connection for the server's notices. */
   syncIntervalMs?: number | null;
-  /**
-   * Called after every change of the account's status. Resolves when the account's workspace is
-   * open or waits for a password.
-   */
+  /** Resolves when the account's workspace is open or waits for a password. */
   onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
-  /**
-   * Asks the user before something that can't be undone. Without this function, the answer is
-   * always yes. The signal is aborted when the question is no longer needed.
-   */
+  /** Without this, the answer is always yes. The signal withdraws the question. */
   confirm?: (question: ActionRequest, signal?: AbortSignal) => Promise<boolean>;
   /** Called when this device has got a key, so that questions about that can be closed. */
   onKey?: () => void;
   /** A document of this title was deleted, and new words written elsewhere brought it back. */
   onReturn?: (title: string) => void;
-  /** The connection for notices was made or lost. */
   onRealtimeChange?: (connected: boolean) => void;
   /** The closed workspaces that can be written to at the moment. Calling this doesn't open any. */
   backgroundPartitions?: () => BackgroundPartition[];
@@ -51,10 +44,7 @@ export interface AccountManagerOptions {
   materializeWorkspace?: (workspaceId: string) => boolean;
   /** Carries out "forget key". Without this, only the keys are deleted. */
   forgotten?: { begin(accountId: string): void; deleteKeys(): Promise<void> };
-  /**
-   * Tells the server of timers, with readable names, for the lock screens of phones. Off until
-   * there are any.
-   */
+  /** Tells the server of timers, with readable names, for phones. Off until there are any. */
   relayTimers?: boolean;
   /** The user's own key store and cloud, where the platform has them. */
   platformBackup?: Pick<PlatformBackupOptions, "keys" | "snapshots">;
@@ -62,7 +52,6 @@ export interface AccountManagerOptions {
   now?: Clock;
   timers?: Timers;
   random?: () => number;
-  /** Opens the connection for notices. */
   connectSocket?: (url: string, protocols: string[]) => NoticeSocket;
 }
 
@@ -81,7 +70,6 @@ export interface PlatformCopies {
 /** Stored as one text. Fields of later versions are kept unchanged. */
 export interface AccountSession {
   accountId: string;
-  /** The account server where the account is. */
   server?: string;
   /** Each sign-in gives a new one. */
   deviceId: string;
@@ -90,7 +78,6 @@ export interface AccountSession {
   /** The provider that has confirmed the e-mail address. */
   emailDoor?: "google" | "apple";
   tokens: SessionTokens;
-  /** The server no longer accepts this session. */
   hasEnded?: true;
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
@@ -103,7 +90,6 @@ export interface AccountSession {
   hasReplacedKey?: true;
   /** How far this computer's clock was ahead of the server's; absent while it is right. */
   clockAheadMs?: number;
-  /** When a booked deletion of the account takes effect. */
   deletionScheduledAt?: string | null;
 }
 
@@ -116,7 +102,6 @@ export interface SessionIdentity {
   vaultKeyHex?: string;
 }
 
-/** The list of workspaces of the account, attached after a sign-in. */
 export interface AccountScope {
   accountId: string;
   workspaceRegistry: WorkspaceRegistryBacking;

@@ -137,7 +137,6 @@ export class VaultKeyRequests {
     }
   }
 
-  /** Waits for another device's answer to the latest request of this one. */
   async #answer(): Promise<{ sealedPayload: string; approvedByDevice?: string }> {
     const account = this.#account;
     const { keyRequestId: requestId, session, now, timers } = account;
@@ -175,9 +174,8 @@ export class VaultKeyRequests {
   }
 
   /**
-   * Gets a first copy, and never rejects, because the device already has the key and can ask for a
-   * copy again at any time. This doesn't wait for a password: the other device answers now, and the
-   * copy of a locked workspace is kept until it opens.
+   * Never rejects: the device has the key and can ask for a copy again. This doesn't wait for a
+   * password: the other device answers now, and the copy of a locked workspace is kept.
    */
   async #bootstrapAfterHandoff(sender: string, shares: string[]): Promise<void> {
     const { engines, rounds, onError } = this.#account;

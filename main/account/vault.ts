@@ -1,6 +1,5 @@
-// Gets the vault key for this device. A second key would split the account's data. So a key is only
-// made after the server has said that there is none yet. If the server can't be asked, no key is
-// made.
+// Gets the vault key for this device. A second key would split the account's data, so one is only
+// made after the server has said that there is none yet.
 
 import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
@@ -88,7 +87,6 @@ export function tryKey(
   };
 }
 
-/** Stores a key from another device or a backup. */
 export async function storeReceivedKey(
   account: AccountContext,
   vaultKeyHex: string,
@@ -107,10 +105,7 @@ export async function storeReceivedKey(
   if (isOther) account.stopSyncing();
 }
 
-/**
- * Uses a kept key again. Returns whether the session now has a key. Never rejects, because the user
- * can still get the key in another way.
- */
+/** Uses a kept key again. Never rejects, because the user can still get the key in another way. */
 export async function adoptKeptVaultKey(
   account: AccountContext,
   startEngines: () => void,
@@ -199,10 +194,7 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
   }
 }
 
-/**
- * Makes this device's key the key of the account, for example when the user sends it to another
- * device. Everything that was shared under another key ends.
- */
+/** Ends everything that was shared under another key. */
 export async function makeKeyTheAccounts(account: AccountContext): Promise<void> {
   if (!account.session?.vaultKeyHex) return;
   account.session.replacesKey = true;
@@ -211,7 +203,6 @@ export async function makeKeyTheAccounts(account: AccountContext): Promise<void>
   await backfillSharingKey(account);
 }
 
-/** The public key that an account with this vault key publishes, as hex. */
 export function publishedKeyOf(vaultKeyHex: string): string {
   return toHex(sharingPublicKey(deriveSharingPrivateKey(fromHex(vaultKeyHex))));
 }

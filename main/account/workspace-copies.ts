@@ -4,7 +4,6 @@
 import { copyDocuments } from "../sharing/copy-documents.ts";
 import type { Account } from "./account.ts";
 
-/** The workspaces into which items can be copied. */
 export function copyTargets({ engines }: Account): string[] {
   engines.refreshBackground();
   return [...engines.background.keys()];
