@@ -1,6 +1,5 @@
-// The one store of everything that a user keeps in a workspace. Each write is one transaction over
-// the document, its tags, its links and its full-text row. Every listener hears of it before the
-// writing call returns. Sync depends on that when it ignores its own writes.
+// Each write is one transaction over the document, its tags, its links and its full-text row. Every
+// listener hears of it before the writing call returns: sync needs that to ignore its own writes.
 
 import { randomUUID } from "node:crypto";
 import { rulesOf } from "../../shared/document-types.ts";
@@ -44,7 +43,6 @@ export interface BodyWrite {
   id?: string;
   type: string;
   body: string;
-  /** Empty for a new document. */
   bodyBefore: () => string;
 }
 
@@ -256,10 +254,7 @@ export class DocumentStore implements SyncableStore {
     return result;
   }
 
-  /**
-   * Lets `check` change or refuse each text that `work` is about to write. What listeners write
-   * meanwhile isn't checked, since it may be the text of other people.
-   */
+  /** What listeners write meanwhile isn't checked, since it may be the text of other people. */
   checkingBodies<T>(check: BodyCheck | undefined, work: () => T): T {
     const checkBefore = this.#checkBody;
     this.#checkBody = check;
@@ -271,9 +266,8 @@ export class DocumentStore implements SyncableStore {
   }
 
   /**
-   * Does the work of a tool call only once. A conversation that was cut off makes its last call
-   * again. If the call had already changed documents, it now only gets the same answer. Answers
-   * that come as a promise are not remembered.
+   * A conversation that was cut off makes its last call again. If that had already changed
+   * documents, it now only gets the same answer. Answers that come as a promise are not remembered.
    */
   oncePerCall<T>({ taskId, place }: RepeatableCall, work: () => T): T {
     if (!place) return work();
@@ -298,10 +292,7 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
-  /**
-   * The text of a document as a task has last read or written it. A script may have read several
-   * versions. It gets the one on which `written`, its new text, is based.
-   */
+  /** A script may have read several versions. It gets the one on which `written` is based. */
   readBody(taskId: string, id: string, written?: string): string | undefined {
     const held = this.#heldReads.get(taskId);
     if (held) return held.sourceOf(id, written);
@@ -329,10 +320,7 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
-  /**
-   * A script may read thousands of texts, which would push out what conversations have read. So
-   * they are kept in `readings` while `work` lasts.
-   */
+  /** A script may read thousands of texts, which would push out what conversations have read. */
   holdingReads<T>(taskId: string, readings: Readings, work: () => Promise<T>): Promise<T> {
     this.#heldReads.set(taskId, readings);
     return work().finally(() => this.#heldReads.delete(taskId));
@@ -466,7 +454,6 @@ export class DocumentStore implements SyncableStore {
     });
   }
 
-  /** False when there was no such document. */
   delete(id: string): boolean {
     return this.transaction(() => {
       const old = this.#row(id);
@@ -521,10 +508,7 @@ export class DocumentStore implements SyncableStore {
     return rows.map((row) => this.#documentOf(row));
   }
 
-  /**
-   * The ids of all documents, each with a version that changes at every write. They come in pages,
-   * so that the caller can let other work run in between.
-   */
+  /** In pages, so that the caller can let other work run in between. */
   *contentVersions(): Generator<ContentVersion[], void> {
     const page = this.#database.prepare(
       `SELECT document_id AS id, stamp AS version FROM document_stamps
@@ -542,10 +526,7 @@ export class DocumentStore implements SyncableStore {
     return this.#database.column("SELECT stamp FROM document_stamps WHERE document_id = ?", id)[0];
   }
 
-  /**
-   * Whether this data field of any document contains something other than `values`. Empty fields
-   * don't count. Also true if the query fails, so that callers look for themselves.
-   */
+  /** Empty fields don't count. True if the query fails, so that callers look for themselves. */
   hasDataOutside(types: string[], field: string, values: string[]): boolean {
     try {
       const found = this.#database.get(

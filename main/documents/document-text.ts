@@ -1,6 +1,3 @@
-// Finds the searchable text of a document: the words of its markdown body, the titles that it links
-// to as [[Title]], and the values of its data.
-//
 // This runs at every write. So plain texts aren't parsed at all, and in a long note only the
 // passages that have changed.
 
@@ -11,7 +8,6 @@ import { removeTags } from "../lib/html.ts";
 
 export interface MarkdownText {
   text: string;
-  /** The titles as they are written, each only once. */
   linkTargets: string[];
 }
 
@@ -167,9 +163,9 @@ function readLongBody(passages: string[]): Passage[] {
   });
 }
 
-// Cuts a note into passages that can be parsed alone. After a blank line, a line that starts with a
-// letter or a heading's "#" ends every list, quote, table and indented code. The parser takes too
-// long for very long lists and paragraphs, so those are cut between lines.
+// After a blank line, a line that starts with a letter or a heading's "#" ends every list, quote,
+// table and indented code. Very long lists and paragraphs are cut between lines, to be parsed in
+// time.
 function passagesOf(markdown: string): string[] {
   const passages: string[] = [];
   let start = 0;
@@ -202,7 +198,6 @@ function passagesOf(markdown: string): string[] {
 /** A search for a city should not find every event in its time zone. */
 const ZONE = "recurZone";
 
-/** All values in a data object, sorted by their keys. */
 export function dataText(data: unknown): string {
   const values: string[] = [];
   const visit = (value: unknown) => {

@@ -1,6 +1,5 @@
 // Timers and alarms ring at the same moment on every device, even if the clocks differ. So their
-// times are stored as the server's clock has them, and converted to this computer's clock here.
-// Only sync uses the stored times.
+// times are stored by the server's clock, and converted to this computer's clock here.
 
 import {
   AFTER_RING_MS,
@@ -49,10 +48,7 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
   return withMethods(store, own);
 }
 
-/**
- * Moves the alarms that were set on this computer after its clock was corrected. Otherwise they
- * would still ring by the wrong clock.
- */
+/** Otherwise alarms that were set on this computer would still ring by the wrong clock. */
 export function moveAlarmsWithClock(stored: DocumentStore, lastMs: number, aheadMs: number): void {
   for (const { id, data } of stored.list({ type: "alarm" })) {
     const { clockAheadMs, ...rest } = data;

@@ -1,9 +1,6 @@
-// Stores pictures separately from the texts that contain them. A note is saved after every few
-// words, and would otherwise be written with megabytes each time. A large picture is stored in
-// parts, which can be written one by one before the text.
-//
-// For each text there is a row that says where its pictures belong. Writing the text deletes this
-// row, because the old places would be wrong for a new text.
+// A note is saved after every few words, and would be written with megabytes each time if its
+// pictures weren't stored separately. A row for each text says where its pictures belong. Writing
+// the text deletes this row, because the old places would be wrong for a new text.
 
 import { createHash } from "node:crypto";
 import { joinParts, joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";
@@ -28,7 +25,6 @@ const UNUSED = `
   );
 `;
 
-/** A text without its pictures. */
 export interface StoredBody {
   body: string;
   /** The positions and ids of the pictures in order, as JSON. Null if there are none. */
@@ -47,7 +43,6 @@ const MOST_KNOWN = 6;
 
 export class PictureStore {
   readonly #database: SqlDriver;
-  /** The pictures that were used last. */
   #known: Picture[] = [];
 
   constructor(database: SqlDriver) {
@@ -70,7 +65,6 @@ export class PictureStore {
     return { body: body.toWellFormed(), places: JSON.stringify(places) };
   }
 
-  /** Stores pictures before their text, in steps, so that other work gets a turn. */
   async keepAhead(text: string): Promise<void> {
     for (const [at, piece] of piecesOf(text).entries()) {
       if (at % 2) for (const _ of this.#keep(piece)) await nextTurn();

@@ -1,6 +1,5 @@
-// The texts that one run of a script has read. The user may go on writing meanwhile, and the script
-// may read a text again but still change the older version. So its new text is merged with what the
-// user has changed since that version. Otherwise the user's words would be lost, or be there twice.
+// The user may go on writing while a script runs. So the script's new text is merged with what the
+// user has changed since it was read. Otherwise the user's words would be lost, or be there twice.
 
 import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
@@ -20,8 +19,7 @@ export class Readings {
   }
 
   /**
-   * A tool has written the document. The next reading contains that change, which isn't the user's,
-   * so it replaces all earlier ones.
+   * The next reading contains this change, which isn't the user's. It replaces all earlier ones.
    */
   noteWrite(id: string): void {
     this.#written.add(id);

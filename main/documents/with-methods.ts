@@ -1,6 +1,5 @@
 import type { DocumentStore } from "./document-store.ts";
 
-/** The same store with some methods replaced. */
 export function withMethods(store: DocumentStore, own: Partial<DocumentStore>): DocumentStore {
   return new Proxy(store, {
     get(target, name) {

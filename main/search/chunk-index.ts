@@ -1,5 +1,4 @@
-// Stores everything that can be searched, cut into passages, with a full-text index and, if the
-// vector extension loads, their embeddings. All of it can be made again from the sources.
+// Everything in this index can be made again from the sources.
 
 import * as sqliteVec from "sqlite-vec";
 import { type Clock, systemClock } from "../lib/clock.ts";
@@ -158,10 +157,7 @@ export class ChunkIndex {
     return this.#database.transaction(work);
   }
 
-  /**
-   * Writes only what has changed; returns whether anything had. A passage with the same text keeps
-   * its vector.
-   */
+  /** Returns whether anything has changed. A passage with the same text keeps its vector. */
   upsertDoc(
     source: string,
     document: Omit<SourceDocument, "text">,
@@ -257,7 +253,6 @@ export class ChunkIndex {
     return new Map(rows.map((row) => [row.docId, row.fingerprint]));
   }
 
-  /** Passages that have no vector, or one made from an older text. */
   pendingEmbedding(limit: number): ChunkRecord[] {
     const rows = this.#database.all<StoredRecord>(
       `SELECT ${RECORD} FROM chunks
@@ -293,10 +288,7 @@ export class ChunkIndex {
     });
   }
 
-  /**
-   * Prepares the table for vectors of this width and model; false if there can be none. Vectors of
-   * another width or model are deleted and made again.
-   */
+  /** False if there can be none. Vectors of another width or model are deleted and made again. */
   ensureVectorTable(width: number, modelId?: string): boolean {
     if (!this.#hasVectors) return false;
     const modelChanged = modelId !== undefined && modelId !== this.#meta("embed_model");
@@ -315,7 +307,6 @@ export class ChunkIndex {
     return true;
   }
 
-  /** Passages that contain any of the words, the best first. */
   keywordSearch(query: string, filter: SearchFilter, limit: number): KeywordHit[] {
     const match = wordsOf(query)
       .map((word) => this.#matchOf(word))
@@ -369,7 +360,6 @@ export class ChunkIndex {
     return rows.map(({ id, text }) => ({ id, snippet: textAround(text, words) }));
   }
 
-  /** Passages with a similar meaning, the most similar first. */
   vectorSearch(vector: ArrayLike<number>, filter: SearchFilter, limit: number): VectorHit[] {
     if (!this.vectorReady) return [];
     const admitted = this.#admitted(filter);
@@ -419,10 +409,7 @@ export class ChunkIndex {
     this.#database.close();
   }
 
-  /**
-   * The filter as a condition of the query. Filtered only afterwards, a page of hits could be empty
-   * although there are more.
-   */
+  /** Filtered only afterwards, a page of hits could be empty although there are more. */
   #admitted(filter: SearchFilter): { condition: string; values: SqlValue[] } {
     const conditions = ["(expires_at IS NULL OR expires_at > ?)"];
     const values: SqlValue[] = [this.#stamp()];
@@ -459,8 +446,7 @@ export class ChunkIndex {
     return holding < ENOUGH_HOLDING ? `${quoted} OR ${beginning}*` : quoted;
   }
 
-  // Passages that share only common words with the query are left out: rare words count more, and a
-  // passage must have a minimum share of the total.
+  // Leaves out passages that share only common words with the query.
   #aboveKeywordFloor(query: string, ids: number[]): Set<number> {
     const everything = new Set(ids);
     if (this.#keywordFloor <= 0 || ids.length === 0) return everything;
@@ -651,7 +637,6 @@ export function matchesFilter(
   );
 }
 
-/** The vector as 32-bit floats, the format of the vector table. */
 function vectorBlob(vector: ArrayLike<number>): Uint8Array {
   return new Uint8Array(Float32Array.from(vector).buffer);
 }

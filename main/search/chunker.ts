@@ -1,6 +1,5 @@
-// Cuts a document into passages of a few hundred tokens. Each begins with the title and the
-// headings above it, so that it can be understood by itself. Only passages whose hash has changed
-// get a new vector.
+// Each passage begins with the title and the headings above it, so that it can be understood by
+// itself. Only passages whose hash has changed get a new vector.
 
 import * as crypto from "node:crypto";
 
@@ -104,7 +103,6 @@ function packSection(section: Section, options: Required<ChunkerOptions>): strin
 }
 
 interface Section {
-  /** The outermost heading comes first. */
   path: string[];
   paragraphs: string[];
 }

@@ -14,15 +14,11 @@ const MARGIN_MIN_FIELD = 3;
 const CONTEXT_MAX_HITS = 3;
 const CONTEXT_HIT_CHAR_CAP = 600;
 const CONTEXT_TOTAL_CHAR_CAP = 2000;
-/** How many hits to ask the search for. */
 export const CONTEXT_SEARCH_LIMIT = 12;
 
 const SHORTEST_USEFUL_TEXT = 16;
 
-/**
- * Null if nothing is good enough. Candidates without a similarity don't count: they were found by
- * words only.
- */
+/** Null if nothing is good enough. Candidates that were found by words only don't count. */
 export function gateContext(query: string, candidates: ContextHit[]): RetrievedContext | null {
   const documents = collapseToDocuments(candidates);
   const [best, ...others] = documents;
@@ -49,7 +45,6 @@ export function gateContext(query: string, candidates: ContextHit[]): RetrievedC
   return { query, hits, topSimilarity: best.similarity, margin: margin ?? 0 };
 }
 
-/** The best passage of each document, the most similar first. */
 function collapseToDocuments(candidates: ContextHit[]): ContextHit[] {
   const best = new Map<string, ContextHit>();
   for (const candidate of candidates) {

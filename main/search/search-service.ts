@@ -1,6 +1,5 @@
-// Searches the user's own data and the web. Sources that can list their documents are kept in an
-// index, which follows their changes. The web is asked at each search. Results found by words, by
-// meaning and on the web are joined by rank.
+// Sources that can list their documents are kept in an index, which follows their changes. The web
+// is asked at each search.
 
 import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
@@ -39,9 +38,7 @@ const SWEEP_PATIENCE_MS = 3_000;
 export interface SearchServiceOptions {
   /** A damaged file is replaced by a new one. */
   indexPath?: string;
-  /** Encrypts the index file. */
   key?: Uint8Array;
-  /** An open database to use instead of a file. */
   db?: SqlDriver;
   embeddings?: EmbeddingsProvider;
   chunker?: ChunkerOptions;
@@ -72,10 +69,7 @@ export class SearchService {
   readonly #ingestion = new SerialQueue();
   /** First readings of sources that were added with `background`. */
   readonly #sweeps = new SerialQueue();
-  /**
-   * Changes that aren't in the index yet, by source and document. Several edits need only one
-   * reading.
-   */
+  /** Changes to index, by source and document. Several edits need only one reading. */
   readonly #waitingChanges = new Map<string, SourceChange>();
   /** Documents that were read but not written to the index yet, by source and document. */
   readonly #swept = new Map<string, { source: Datasource; write: IndexWrite }>();
@@ -108,10 +102,7 @@ export class SearchService {
     return [...this.#scopes.keys()].sort();
   }
 
-  /**
-   * Resolves when the documents are in the index, or at once with `background`. Building a new
-   * index takes seconds, and only a search has to wait for it.
-   */
+  /** With `background`, resolves before the documents are in the index, which takes seconds. */
   async addDatasource(source: Datasource, options: { background?: boolean } = {}): Promise<void> {
     const { id } = source;
     if (this.#sources.has(id)) throw new Error(`datasource already registered: ${id}`);
@@ -202,17 +193,14 @@ export class SearchService {
     this.#onIndex((index) => index.transaction(() => writes.forEach(({ write }) => write(index))));
   }
 
-  /** Resolves when the sources added with `background` are in the index. */
   async swept(): Promise<void> {
     await this.#sweeps.idle();
   }
 
-  /** Resolves when all changes so far are in the index. */
   async flush(): Promise<void> {
     await this.#ingestion.idle();
   }
 
-  /** Makes vectors until no passage is waiting, and returns how many. */
   pumpEmbeddings(batchSize = EMBED_BATCH): Promise<number> {
     this.#pump ??= this.#embedPending(batchSize).finally(() => (this.#pump = undefined));
     return this.#pump;
@@ -232,9 +220,7 @@ export class SearchService {
     this.#stopEmbedLoop = undefined;
   }
 
-  /**
-   * The best results come first. Throws only for an unknown scope; a list that fails is left out.
-   */
+  /** The best results first. Throws only for an unknown scope; a list that fails is left out. */
   async search(request: SearchRequest): Promise<SearchHit[]> {
     const { query, limit = DEFAULT_LIMIT, strategy = "hybrid" } = request;
     const filter = this.#filterOf(request);
@@ -270,10 +256,7 @@ export class SearchService {
     });
   }
 
-  /**
-   * The document comes from its source, or else from the index. Throws only what a source has to
-   * tell the user.
-   */
+  /** Asks the source, then the index. Throws only what a source has to tell the user. */
   async getDocument(source: string, docId: string): Promise<SearchDocument | undefined> {
     const citation = citationOf(source, docId);
     let failure: unknown;
@@ -294,7 +277,6 @@ export class SearchService {
     return { source, docId, title: first.title, text, uri: first.uri, citation };
   }
 
-  /** Live sources that couldn't search when they were last asked. */
   unavailableLiveSources(): string[] {
     return [...this.#unavailable];
   }
@@ -568,9 +550,7 @@ function isForeign(error: unknown): boolean {
   return (error as { code?: unknown } | null)?.code === "SQLITE_ERROR";
 }
 
-/**
- * Returns a function to call between two steps of long work. It lets others run when that is due.
- */
+/** Call the result between two steps of long work. It lets others run when that is due. */
 function pauses(before = () => {}): () => Promise<void> {
   let since = performance.now();
   let steps = 0;
@@ -629,10 +609,7 @@ function textExcerpt(text: string, snippet: string | null | undefined): string {
   return text.length <= EXCERPT_CHARS ? text : snippet?.trim() || text.slice(0, EXCERPT_CHARS);
 }
 
-/**
- * The beginning of a page's text. Its title mostly has the words that match, and the answer comes
- * after it.
- */
+/** The title of a page mostly has the words that match, and the answer comes after it. */
 function pageExcerpt(text: string, title: string): string {
   let rest = text.trim();
   while (title && rest.startsWith(title) && rest !== title) rest = rest.slice(title.length).trim();

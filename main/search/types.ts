@@ -39,7 +39,6 @@ export interface SearchHit {
   citation: string;
 }
 
-/** A document as its source returns it. */
 export interface SourceDocument {
   docId: string;
   title: string;
@@ -52,7 +51,6 @@ export interface SourceDocument {
   version?: string;
 }
 
-/** A whole document for the user of the search. */
 export interface SearchDocument {
   source: string;
   docId: string;
@@ -62,7 +60,6 @@ export interface SearchDocument {
   citation: string;
 }
 
-/** The type of all documents from the web. */
 export const WEB_PAGE_TYPE = "web-page";
 
 export interface SourceChange {
@@ -78,17 +75,12 @@ export interface Datasource {
   id: string;
   capability: "enumerable" | "query-only";
   listDocIds?(): Promise<string[]>;
-  /**
-   * All documents, each with a text that changes whenever the document does. Unchanged ones needn't
-   * be read again.
-   */
+  /** A version changes whenever its document does. Unchanged documents needn't be read again. */
   listVersions?(): Iterable<{ docId: string; version: string }[]>;
   readDoc?(docId: string): Promise<SourceDocument | undefined>;
-  /** Returns the function that unsubscribes. */
   subscribe?(listener: (change: SourceChange) => void): () => void;
   /** The best results first. */
   liveSearch?(query: string, limit: number): Promise<SourceDocument[]>;
-  /** How long the results of a live search stay in the index. */
   cacheTtlMs?: number;
 }
 

@@ -37,7 +37,6 @@ export interface WebDatasourceOptions {
   auth?: TokenSource;
   /** Used if there is no token source. */
   apiKey?: string;
-  /** How many of the first results are read in full. */
   fetchTopPages?: number;
 }
 

@@ -1,5 +1,4 @@
-// Requests to the account server from a device without a session: for signing in, and for joining
-// an account by pairing.
+// Requests to the account server from a device that has no session.
 
 import {
   answerOf,

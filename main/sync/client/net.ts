@@ -1,5 +1,4 @@
-// Sends requests to the account server. All have the same time limit, and errors say which host
-// couldn't be reached and why.
+// Requests to the account server. Errors say which host couldn't be reached and why.
 
 import { isRecord } from "../../../shared/json.ts";
 import { withRetry } from "../../lib/retry.ts";
@@ -14,7 +13,6 @@ const LONG_ANSWER_BYTES = 500_000;
 /** These attempts take fifteen seconds in total. */
 const DROP_RETRIES = { retries: 4, baseDelayMs: 1_000 };
 
-/** The server could not be reached. */
 export class SyncNetworkError extends Error {
   readonly code = "network";
   readonly kind: "timeout" | "unreachable";
@@ -34,7 +32,6 @@ export class SyncNetworkError extends Error {
   }
 }
 
-/** The server has refused the request. */
 export class SyncApiError extends Error {
   readonly status: number;
 
@@ -44,7 +41,6 @@ export class SyncApiError extends Error {
     this.status = status;
   }
 
-  /** Whether the same request may succeed later. */
   get retryable(): boolean {
     return this.status < 400 || this.status === 429 || this.status >= 500;
   }
@@ -61,10 +57,7 @@ export class KeyRotatedError extends SyncApiError {
   }
 }
 
-/**
- * Resolves with the complete answer, whatever its status. The time limit starts again with each
- * part of the answer.
- */
+/** Resolves with any status. The time limit starts again with each part of the answer. */
 export async function netFetch(
   url: string,
   init: RequestInit,
@@ -207,10 +200,7 @@ export function senseless({ status }: Response): SyncApiError {
   return new SyncApiError(status, message);
 }
 
-/**
- * Whether a page of a log continues after `since`. With any other page, the device would read for
- * ever or skip records.
- */
+/** With any other page, the device would read for ever or skip records. */
 export function leadsOn(body: Record<string, unknown>, since: number): boolean {
   const { changes, latest, floor = 0 } = body;
   if (!isCount(latest) || !isCount(floor) || floor > latest || !Array.isArray(changes))

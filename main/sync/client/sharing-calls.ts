@@ -1,5 +1,4 @@
-// The requests that concern other people. Records and keys are encrypted. Public keys are sent as
-// hex, all other bytes as base64.
+// Records and keys are encrypted. Public keys are sent as hex, all other bytes as base64.
 
 import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";
@@ -23,7 +22,6 @@ export interface OutgoingInvite {
   targetEmail: string;
   status: string;
   payload: unknown;
-  /** The account that has accepted the invite. */
   acceptor?: string;
   /** As hex. Absent until this account has published a key. */
   acceptorPublicKey?: string;
@@ -95,8 +93,6 @@ export interface WorkspaceRoster {
 }
 
 export abstract class SharingCalls extends SignedInCalls {
-  // The key that others seal to, and invites
-
   /** The account's own public key as hex. Those of others can't be requested. */
   async getSharingKey(): Promise<{ publicKey: string | null }> {
     return this.read("/v1/sharing/key", (body) => {
@@ -138,8 +134,6 @@ export abstract class SharingCalls extends SignedInCalls {
     return (await this.request(invitePath(id, "cancel"), POST)).json();
   }
 
-  // Blocked senders
-
   async listBlockedSenders(): Promise<BlockedSender[]> {
     return this.list("/v1/sharing/blocks", "blocks");
   }
@@ -159,8 +153,6 @@ export abstract class SharingCalls extends SignedInCalls {
     const report = jsonPost({ email, reason, note, inviteId });
     return (await this.request("/v1/sharing/reports", report)).json();
   }
-
-  // Shared collections
 
   /** Can be repeated without harm. */
   async createCollection(id: string): Promise<unknown> {
@@ -222,8 +214,6 @@ export abstract class SharingCalls extends SignedInCalls {
   async resetCollection(collectionId: string): Promise<void> {
     await this.request(collectionPath(collectionId, "reset"), POST);
   }
-
-  // Shared workspaces
 
   /** The key of the first epoch, encrypted for the owner. */
   async shareWorkspace(workspaceId: string, wrappedKey: Uint8Array): Promise<SharedWorkspaceRow> {

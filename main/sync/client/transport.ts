@@ -1,6 +1,3 @@
-// The requests for the change log, copies between devices, pairing, devices and the account. Those
-// for sharing are in `sharing-calls.ts`.
-
 import { recordOf } from "../../../shared/json.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts, jsonPost, KeyRotatedError, SyncApiError } from "./net.ts";
@@ -18,7 +15,6 @@ const CHUNK_TIMEOUT_MS = 120_000;
 
 export interface RemoteChange {
   seq: number;
-  /** The device that has sent it. */
   deviceId: string;
   data: Uint8Array;
   /** Set if it is encrypted with the key of a shared workspace. */
@@ -27,7 +23,6 @@ export interface RemoteChange {
 
 export interface ChangePage extends LogIdentity {
   changes: RemoteChange[];
-  /** The number of the newest change in the log. */
   latest: number;
   /** Changes up to this number may have been deleted. */
   floor: number;
@@ -76,8 +71,6 @@ export type KeyRequestAnswer = { ok: true } | { ok: false; message: string };
 export type DeletionOutcome = { deleted: true } | { deleted: false; scheduledFor: string };
 
 export class SyncTransport extends SharingCalls {
-  // The change log
-
   async pushChanges(
     blobs: Uint8Array[],
     workspaceId = DEFAULT_WORKSPACE,
@@ -153,8 +146,6 @@ export class SyncTransport extends SharingCalls {
     await this.request(`/v1/sync/transfers/${id}`, { method: "DELETE" });
   }
 
-  // Pairing, on the device that is signed in
-
   async createPairing(redeemTokenHash: string): Promise<{ pairingId: string; expiresAt: string }> {
     const response = await this.request("/v1/auth/pairings", jsonPost({ redeemTokenHash }));
     return answerOf(response, (body) => hasTexts(body, "pairingId", "expiresAt"));
@@ -179,8 +170,6 @@ export class SyncTransport extends SharingCalls {
     return (await this.request(path, jsonPost({}))).json();
   }
 
-  // Devices
-
   async listDevices(): Promise<DeviceRow[]> {
     return this.list("/v1/auth/devices", "devices");
   }
@@ -194,8 +183,6 @@ export class SyncTransport extends SharingCalls {
   async removeDevice(deviceId: string): Promise<void> {
     await this.request(`/v1/auth/devices/${encodeURIComponent(deviceId)}`, { method: "DELETE" });
   }
-
-  // Requests for the vault key
 
   async requestVaultKey(
     publicKey: string,
@@ -253,8 +240,6 @@ export class SyncTransport extends SharingCalls {
     }
   }
 
-  // The account
-
   async me(): Promise<AccountRow> {
     return this.read("/v1/auth/me", () => true);
   }
@@ -283,8 +268,6 @@ export class SyncTransport extends SharingCalls {
     await this.request("/v1/auth/account/keep", jsonPost({}));
   }
 
-  // Phones, and timers on their lock screens
-
   async registerPushToken(token: string, environment: string, platform = "ios"): Promise<void> {
     await this.request("/v1/auth/push-token", jsonPost({ token, environment, platform }));
   }
@@ -305,8 +288,6 @@ export class SyncTransport extends SharingCalls {
   async relayTimer(input: object): Promise<void> {
     await this.request("/v1/live-activities/timer", jsonPost(input));
   }
-
-  // Backup shares
 
   async putBackupShare(shareId: string, r: string): Promise<void> {
     const init = { method: "PUT", body: JSON.stringify({ r }) };

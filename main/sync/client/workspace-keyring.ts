@@ -80,10 +80,7 @@ function labelOf(secret: Uint8Array, { workspace, epoch }: KeyPlace): Uint8Array
   return joinBytes(SHARED_WORKSPACE_KEY_LABEL, secret, utf8Encode(`${epoch}|${workspace}`));
 }
 
-/**
- * The id that a joined workspace has on all devices of a member. If they are invited again later,
- * it is another one.
- */
+/** The same on all devices of a member. If they are invited again later, it is another one. */
 export function memberWorkspaceId(owner: string, workspace: string, inviteId: string): string {
   const hash = createHash("sha256").update(`${owner}|${workspace}|${inviteId}`).digest("hex");
   return `s-${hash.slice(0, 40)}`;
@@ -102,7 +99,6 @@ export interface WorkspaceKeySource {
   lastEarlierEpoch(): number;
 }
 
-/** This account can't open the key of the workspace. */
 export class WorkspaceKeyError extends Error {
   override readonly name = "WorkspaceKeyError";
 

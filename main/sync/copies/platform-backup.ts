@@ -1,6 +1,5 @@
-// Backs up an account with the stores of a phone's platform: its keys in the key store, and a
-// complete copy in the user's own cloud. The desktop has no such stores. Failures are only shown in
-// the settings. But `forget` rejects if a readable key would remain.
+// Backs up an account with the key store and the cloud of a phone. Failures are only shown in the
+// settings. But `forget` rejects if a readable key would remain.
 
 import { SerialQueue } from "../../lib/async.ts";
 import { isRecent, systemClock, type Clock } from "../../lib/clock.ts";
@@ -37,7 +36,6 @@ export interface CloudSnapshotStore {
   /** The user's cloud account that contains the copy. */
   cloudAccount(accountId: string): Promise<string | null | undefined>;
   upload(accountId: string, bytes: Uint8Array): Promise<void>;
-  /** Undefined if there is no copy. */
   download(
     accountId: string,
     cloudAccount: string | null,
@@ -115,7 +113,6 @@ export class PlatformBackup {
     return this.#options.snapshots !== undefined;
   }
 
-  /** Writes this installation's entry, unless it is up to date. */
   async backUpKeys(transport: BackupTransport, accountId: string, keys: string[]): Promise<void> {
     const store = this.#options.keys;
     if (!store || keys.length === 0) return;
@@ -255,8 +252,6 @@ export class PlatformBackup {
     }
   }
 
-  // The copy in the cloud
-
   /** Returns whether a new copy was uploaded. Calls during an upload get the same result. */
   backUpSnapshot(
     transport: BackupTransport,
@@ -331,7 +326,6 @@ export class PlatformBackup {
     }
   }
 
-  /** Stores the reason why no copy was attempted. */
   noteSkipped(reason: string): void {
     this.#lastError = reason;
   }
@@ -372,12 +366,7 @@ export class PlatformBackup {
     };
   }
 
-  // Forgetting
-
-  /**
-   * Makes all backups of the account's key unusable, as far as this installation can find them. The
-   * server's share is deleted first, because no copy of the entry can be opened without it.
-   */
+  /** Deletes the server's share first, because no copy of the entry can be opened without it. */
   async forget(
     transport: BackupTransport | undefined,
     accountId: string,

@@ -1,5 +1,4 @@
-// Sends a complete copy from one of the account's devices to another. The server keeps the parts
-// until they are fetched, and can't decrypt them.
+// The server keeps the parts until they are fetched, and can't decrypt them.
 
 import { joinBytes } from "../../crypto/envelope.ts";
 import { pollUntil, type PollOptions } from "../../lib/poll-until.ts";

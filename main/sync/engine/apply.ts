@@ -1,6 +1,5 @@
-// Merges changes from elsewhere: from the log, from a closed workspace's file, from a shared
-// collection or from a copy. Records that can't be decrypted are skipped. If this device can't
-// write, the whole step fails and its caller has to read the changes again.
+// Records that can't be decrypted are skipped. If this device can't write, the whole step fails and
+// its caller has to read the changes again.
 
 import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
@@ -28,10 +27,7 @@ import type { ParkedChanges } from "./types.ts";
 
 export type EpochKeys = Map<number, Uint8Array>;
 
-/**
- * Returns the keys of all epochs in these changes. Throws if one is missing, because the changes
- * can't be merged without each other.
- */
+/** Throws if a key is missing, because the changes can't be merged without each other. */
 export async function epochKeys(
   engine: Pick<EngineContext, "shared" | "isLostEpoch">,
   changes: RemoteChange[],
@@ -118,7 +114,6 @@ export async function ingestChanges(
 }
 
 /**
- * Merges changes into their documents and writes the results into the store, in several steps.
  * `sources` are the logs from which the changes come. All other logs that should contain the
  * documents get the changes from here.
  */
@@ -242,7 +237,6 @@ async function mergeAhead(
  */
 const MOST_TRIES = 10;
 
-/** Merges changes into the stored state, and returns what has to be written into the store. */
 function mergeRemote(
   engine: EngineContext,
   docId: string,
@@ -328,10 +322,7 @@ function captureFirst(engine: EngineContext, document: Document): boolean {
   }
 }
 
-/**
- * Merges the changes that were read while the workspace was locked. Unless keys have to be
- * requested from the server, a few changes are in the store when this call returns.
- */
+/** A few changes are in the store when this call returns, unless keys have to be requested. */
 export async function absorbParked(
   engine: EngineContext,
   pending: ParkedChanges,
