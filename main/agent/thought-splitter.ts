@@ -4,7 +4,6 @@
 const OPENING = "<think>";
 const CLOSING = "</think>";
 
-/** Separates thoughts from text in an answer that arrives in pieces. */
 export class ThoughtSplitter {
   #state: "beginning" | "thinking" | "thought" | "text" = "beginning";
   /** Text that is held back, because it may be the beginning of a mark. */

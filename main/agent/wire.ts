@@ -6,7 +6,6 @@ import { isEmptyReply } from "../../shared/transcript.ts";
 import { isRecord, parseJson } from "../../shared/json.ts";
 import type { ContentPart, ProviderMessage } from "./types.ts";
 
-/** The message with the time, the open document and the retrieved context added to its text. */
 export function toWire(message: TaskMessage): TaskMessage {
   const { context, sentAt, openInApp, ...rest } = message;
   if (context === undefined && sentAt === undefined && openInApp === undefined) return message;
@@ -87,11 +86,7 @@ function picturesOf(results: readonly TaskMessage[]): ProviderMessage[] {
   ];
 }
 
-/**
- * Joins messages of the same role that follow each other. They occur after a failed run (a question
- * without an answer), with a summary (a second system message) and after an answer that was cut
- * off. Many servers only accept one system message and then question and answer in turn.
- */
+/** Many servers accept only one system message, and then question and answer in turn. */
 function withJoinedTurns(messages: ProviderMessage[]): ProviderMessage[] {
   const joined: ProviderMessage[] = [];
   for (const message of messages) {
@@ -138,11 +133,7 @@ function toProviderMessage(message: TaskMessage): ProviderMessage {
   };
 }
 
-/**
- * Repairs a tool call. Models write arguments that aren't valid JSON, and names with odd
- * characters. Servers don't accept these back and would refuse every later request of the
- * conversation.
- */
+/** Servers refuse every later request after invalid JSON or a tool name with odd characters. */
 function acceptableCall(call: ToolCall): ToolCall {
   const { name, arguments: text } = call.function;
   return {
@@ -155,9 +146,8 @@ function acceptableCall(call: ToolCall): ToolCall {
 }
 
 /**
- * The messages without the pictures of earlier ones, for a model that takes none and would refuse
- * every later message. Undefined if there are no such pictures, or if the newest message contains
- * one itself.
+ * For a model that takes no pictures and would refuse every later message. Undefined if there are
+ * no earlier ones, or if the newest message contains one itself.
  */
 export function withoutEarlierPictures(
   messages: readonly TaskMessage[],

@@ -34,14 +34,10 @@ export interface WatcherDeps {
   ringIntervalMs?: number;
   /** An item that is found at most this much too late still rings. */
   ringGraceMs?: number;
-  /**
-   * How long to wait when an item is found late. Another device may be ringing, or may have rung
-   * while this computer slept, and that change has to arrive first.
-   */
+  /** For a late item: another device may have rung, and that change has to arrive first. */
   newsDelayMs?: number;
   /** After this time a ring ends by itself. By default it lasts until somebody dismisses it. */
   ringTimeoutMs?: number;
-  /** The longest timeout, if it should be shorter than usual. */
   maxTimeoutMs?: number;
   scheduleEffects?: (alert: ScheduledEffects) => void;
   cancelScheduledEffects?: (id: string) => void;
@@ -165,7 +161,6 @@ export abstract class RingWatcher {
     this.perform(NOTIFY_EFFECTS, withMissedTime(doc, timeMs(dueAt)));
   }
 
-  /** Fires an item that is due, or waits for it. */
   protected completeAt(id: string, atMs: number): void {
     this.clear(id);
     const delayMs = atMs - this.now();

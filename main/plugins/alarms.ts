@@ -58,7 +58,6 @@ const alarmDataSchema = {
   required: ["status", "hour", "minute", "second", "days"],
 };
 
-/** The value as a whole number within the bounds. Numbers written as text are refused. */
 function clampInt(value: unknown, low: number, high: number, field: string): number {
   if (typeof value !== "number" || !Number.isFinite(value)) {
     throw new PluginError(`${field} must be a number`);
@@ -103,11 +102,7 @@ function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): A
   };
 }
 
-/**
- * Alarms ring at the next matching time. So an alarm for a certain date can only be set if it
- * wouldn't ring earlier. If it would, this refuses and tells the model to schedule a job that sets
- * it.
- */
+/** Alarms ring at the next matching time, so one for a later date has to be set by a job. */
 function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowMs: number): void {
   if (!filledText(date)) return;
   const { hour, minute, second, days } = time;

@@ -27,7 +27,6 @@ import {
 import { EVENT_TYPE } from "../../shared/events.ts";
 import { DAY_MS, localDateKey, readMs, timeMs, type DayKey } from "../../shared/time.ts";
 
-/** The occurrences within a year of a day, the nearest first. */
 export function occurrencesNear(series: Document, day: DayKey): Document[] {
   const [dayMs, yearMs] = [timeMs(day), 366 * DAY_MS];
   const daysFrom = ({ data }: Document) =>
@@ -44,7 +43,6 @@ export function deleteEvent(store: DocumentWriter, id: string): string[] {
   return members;
 }
 
-/** Deletes one occurrence of a series, by the id of its row. */
 export function skipOccurrence(store: DocumentWriter, rowId: string): void {
   const series = seriesWith(store, rowId);
   const skips = new Set([...skippedOccurrences(series.data), occurrenceIndex(rowId)]);

@@ -224,7 +224,6 @@ export function eventRuleArg(input: ToolArguments, start = ""): EventRule | unde
   }
 }
 
-/** The fields of an event other than its times. */
 export function entriesIn(data: Partial<Record<keyof EventData, unknown>>): Partial<EventData> {
   const given = EVENT_ENTRIES.filter((field) => typeof data[field] === "string" && data[field]);
   return Object.fromEntries(given.map((field) => [field, data[field]]));
@@ -240,7 +239,6 @@ export function newEventData(entered: EventChanges, rule?: EventRule) {
   return data as EventData;
 }
 
-/** Applies a call's changes to the data of a stored event, and checks the result. */
 export function editedEventData(stored: DocumentData, changes: EventChanges): DocumentData {
   const givenStart = changes.start && onDay(changes.start, stored.start);
   const hasNewDay = givenStart && givenStart === changes.start;
@@ -278,10 +276,8 @@ function onDay(given: string, time: unknown): string {
   return hour ? `${localDateKey(readMs(time))}T${hour.padStart(2, "0")}:${minute}` : given;
 }
 
-/**
- * The end for "until 15:00". An event of several days keeps its last day. One that lasts a night
- * may end on either day, so the first possible one is taken.
- */
+// An event of several days keeps its last day. One that lasts a night may end on either day, so the
+// first possible one is taken.
 function endOnDay(given: string, stored: DocumentData, newStart: string | undefined): string {
   const onFirstDay = onDay(given, stored.start);
   const [startMs, overMs] = [timeMs(stored.start), eventOverAt(stored) ?? 0];
@@ -401,7 +397,6 @@ export interface EventEdit extends EventChanges {
   scope?: string;
 }
 
-/** Changes one of the application's own events, or some of its occurrences. */
 export function changeOwnEvent(
   store: DocumentWriter,
   event: Document,
@@ -437,7 +432,6 @@ export function changeOwnEvent(
   return { event: store.update(meant.id, { title, data: editedEventData(meant.data, edit) }) };
 }
 
-/** Deletes one of the application's own events, or some of its occurrences. */
 export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
   const { id, title } = event;
   const fromDay = fromDayOf(scope);

@@ -84,7 +84,6 @@ export interface MemoryContext {
   taskId?: string;
 }
 
-/** The checked fields of a memory. If one is wrong, the error says what. */
 function validateMemoryData(input: DocumentData, context: MemoryContext = {}): MemoryData {
   const claim = typeof input.claim === "string" ? input.claim.trim() : "";
   if (claim === "") {
@@ -153,7 +152,6 @@ function memoryById(store: SyncableStore, input: ToolArguments, tool: string): D
   return resolveDoc(store, MEMORY_TYPE, { id }, "memory");
 }
 
-/** Converts memories of earlier versions to the present form. Returns how many were converted. */
 export function migrateMemoryDocs(store: SyncableStore): number {
   let rewritten = 0;
   for (const memory of store.list({ type: MEMORY_TYPE, limit: MIGRATION_LIMIT })) {

@@ -28,7 +28,6 @@ export function withNamedPictures(text: string, bodies: Iterable<string>): strin
   return text.replace(NAMES, (name) => found.get(name) ?? name);
 }
 
-/** The pictures of `before` that are missing in `after`, as markdown. */
 export function picturesLeftOut(before: string, after: string): string[] {
   const kept = picturesIn(after).map(({ letters }) => letters);
   return picturesIn(before)

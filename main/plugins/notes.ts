@@ -121,11 +121,8 @@ function linesGone(before: string, after: string): string {
   return old.filter((line, at) => !kept.has(at) && isGone(onlyWords(line))).join("\n");
 }
 
-/**
- * Models sometimes give only the line that changes, as if it were the whole text. If a good part of
- * the note would be lost, nothing is changed until the model insists. Returns what the model needs
- * to put it back.
- */
+// Models sometimes give only the changed line as if it were the whole text. So if much would be
+// lost, they have to insist. Returns what they need to put it back.
 function checkLoss(text: string, newText: string, isRead: boolean, call: ToolContext) {
   const [before, after] = [withPictureNames(text), withPictureNames(newText)];
   const gone = linesGone(before, after);

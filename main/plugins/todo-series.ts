@@ -32,7 +32,6 @@ export interface RecurringTodosOptions {
   onError?: OnError;
 }
 
-/** Creates the next instance of a repeating to-do when one is completed. */
 export function startRecurringTodos(
   store: SyncableStore,
   options: RecurringTodosOptions = {},
@@ -315,7 +314,6 @@ function seriesOf(store: DocumentWriter, seriesId: string): Document[] {
   return store.list({ type: TODO_TYPE }).filter((todo) => seriesIdOf(todo) === seriesId);
 }
 
-/** The id of a to-do's series; undefined if it doesn't repeat. */
 function seriesIdOf(todo: Document): string | undefined {
   const { seriesId } = todo.data;
   const repeats = todo.type === TODO_TYPE && recurOf(todo.data) !== undefined;

@@ -221,11 +221,8 @@ function repeatsOf(todo: Document): string {
   return recur ? describeRecur(recur) : "does not repeat";
 }
 
-/**
- * Applies a `repeat` argument to a to-do's data. The due date moves to the first day of the repeat,
- * so "every Monday" on a Wednesday's to-do begins on the Monday after. The caller sets the series
- * id.
- */
+// The due date moves to the first day of the repeat: "every Monday" on a Wednesday's to-do begins
+// on the Monday after. The caller sets the series id.
 function applyRepeat(data: TodoData, repeat: unknown): void {
   const startDay = data.due ? dueDayKey(data.due) : localDateKey();
   const rule = readRepeat(repeat, startDay);

@@ -477,10 +477,7 @@ function findInvite(invites: WorkspaceInvitation[], reference: string): Workspac
   throw new PluginError(`No invite matches "${reference}". Waiting: ${waiting}.`);
 }
 
-/**
- * Turns every failure into a `PluginError`, after which the call isn't repeated automatically. An
- * invite may have gone out before the call failed.
- */
+/** Nothing is repeated automatically: an invite may have gone out before the call failed. */
 function withoutRetry(tool: ToolSpecification): ToolSpecification {
   return {
     ...tool,

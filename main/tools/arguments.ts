@@ -23,11 +23,8 @@ export function argumentsOf(
   return call.place ? withoutFillers(given) : given;
 }
 
-/**
- * Some models fill in every argument, and leave empty what they don't mean. An empty name or id
- * can't be meant, so it shows that such a model wrote the call. Then all other empty arguments are
- * ignored too.
- */
+// An empty name or id can't be meant, so it shows a model that fills in every argument. Then all
+// other empty arguments are ignored too.
 function withoutFillers(input: ToolArguments): ToolArguments {
   const names = [input.id, input.title, input.new_title, input.script_name];
   if (!names.includes("")) return input;
@@ -38,11 +35,8 @@ function isEmpty(value: unknown): boolean {
   return value === "" || (typeof value === "object" && Object.keys(value ?? {}).length === 0);
 }
 
-/**
- * Refuses arguments that the tool doesn't have. If a note's text came under a wrong name, it would
- * be lost and the model told that all went well. Scripts are checked when they are saved, and may
- * pass on more than a tool reads.
- */
+// A note's text under a wrong name would be lost, and the model told that all went well. Scripts
+// are checked when they are saved, and may pass on more than a tool reads.
 function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContext): void {
   if (!place) return;
   const known = Object.keys(recordOf(schema.properties));
@@ -55,10 +49,7 @@ function refuseUnknown(input: unknown, schema: JsonSchema, { place }: ToolContex
   );
 }
 
-/**
- * The parameters for a script, checked against its schema. Scripts rely on it: with a parameter
- * missing, one would write "undefined ml" and the model would hear that all went well.
- */
+/** With a parameter missing, a script would write "undefined ml" and report that all went well. */
 export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext): unknown {
   const params = asDeclared(given ?? {}, schema);
   const properties = Object.entries(recordOf(schema.properties));
@@ -76,13 +67,11 @@ export function paramsOf(given: unknown, schema: JsonSchema, call: ToolContext):
   return all;
 }
 
-/** The argument as text; undefined when it was left out. */
 export function textOf(value: unknown): string | undefined {
   if (!isGiven(value)) return undefined;
   return typeof value === "string" ? value : JSON.stringify(value);
 }
 
-/** An argument that must be one of a few words; undefined when it was left out. */
 export function choiceOf<Choice extends string>(
   value: unknown,
   choices: readonly Choice[],
@@ -94,7 +83,6 @@ export function choiceOf<Choice extends string>(
   return choice;
 }
 
-/** The text without spaces around it; undefined when nothing remains. */
 export function filledText(value: unknown): string | undefined {
   return textOf(value)?.trim() || undefined;
 }
@@ -111,7 +99,6 @@ export function tagsOf(value: unknown): string[] | undefined {
   return given?.length && !tags?.length ? undefined : tags;
 }
 
-/** A tag to filter by, in the form in which tags are stored. */
 export function tagOf(value: unknown): string | undefined {
   return filledText(value)?.toLowerCase();
 }
@@ -122,13 +109,11 @@ export function switchOf(value: unknown, byDefault: boolean): boolean {
   return text === undefined ? byDefault : !["false", "no", "off", "0"].includes(text);
 }
 
-/** How many rows a listing may give. */
 export function limitOf(value: unknown, byDefault: number): number {
   const limit = Math.floor(Number(value));
   return limit > 0 ? limit : byDefault;
 }
 
-/** The id or title by which a call names a document. An empty text names nothing. */
 export function referenceOf(input: ToolArguments): { id?: string; title?: string } {
   return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
 }
