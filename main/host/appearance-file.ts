@@ -1,5 +1,4 @@
-// The choice of light, dark or the system's colours. It counts before any workspace is open, so it
-// is stored in the profile.
+// The user's choice of colours. It is in the profile, as it counts before any workspace is open.
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";

@@ -1,5 +1,4 @@
-// Connects the backend of a workspace with the rest of the host: with its secrets, with questions
-// to the user, and with the notices and sounds of jobs, timers and alarms.
+// Connects the backend of a workspace with the host: secrets, questions, notices and sounds.
 
 import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";

@@ -8,7 +8,6 @@ interface ComputerNameOptions {
   hostName?: () => string;
 }
 
-/** The suggested name for this device. */
 export async function computerName({
   platform = process.platform,
   systemName = macComputerName,

@@ -9,7 +9,6 @@ const TIME_LIMIT_MS = 3000;
 interface LoginShellOptions {
   platform?: NodeJS.Platform;
   shell?: string;
-  /** Runs a program and returns what it printed. */
   run?: (program: string, args: string[]) => string;
 }
 

@@ -36,7 +36,6 @@ function noModelMessage(): string {
 }
 
 interface RunHandlers {
-  /** Aborts when the user stops the run. */
   signal?: AbortSignal;
   onDelta?: OnPiece;
   onReasoning?: OnPiece;
@@ -127,7 +126,6 @@ function clientOf(server: ModelServer, logins: ModelLogins, handlers: RunHandler
           onRetry({ ...notice, error: plainFailure(notice.error, server, false) }),
       }),
   });
-  /** Explains a failure to the user. */
   const telling = async <T>(work: () => Promise<T>): Promise<T> => {
     if (isAccountServer(server.url)) return work();
     const problem = addressProblem(server);

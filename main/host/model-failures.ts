@@ -12,7 +12,6 @@ const NOBODY_THERE_CODES = ["ECONNREFUSED", "EHOSTUNREACH", "ENETUNREACH"];
 
 type NamedServer = Pick<ModelServer, "name" | "url">;
 
-/** What is wrong with the server's address; undefined if nothing is. */
 export function addressProblem({ name, url }: NamedServer): string | undefined {
   const address = URL.canParse(url) ? new URL(url) : undefined;
   if (!address || !/^https?:$/.test(address.protocol)) {

@@ -29,7 +29,6 @@ export class PairLinks {
     return taken;
   }
 
-  /** Returns whether one of the arguments was such a link. */
   #receive(argv: string[]): boolean {
     const url = pairUrlIn(argv);
     if (!url) return false;

@@ -27,7 +27,6 @@ interface RequestTargets {
   takePendingPairLink(): string | null;
   updater: Updater;
   previewChime(id: string): void;
-  /** Tells the page that the account or its workspaces have changed. */
   accountChanged(): void;
   answerQuestion(id: string, approved: boolean): void;
 }

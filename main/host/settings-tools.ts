@@ -1,5 +1,4 @@
-// The assistant's tools for the user's settings, for example to choose another model or the calendar
-// for new events.
+// The assistant's tools for the user's settings, such as the model or the calendar for new events.
 
 import type { CalendarHome, CalendarTarget } from "../../shared/calendar.ts";
 import { CONTEXT_MODES, MODEL_PROVIDERS, type Settings } from "../../shared/settings.ts";
@@ -15,7 +14,6 @@ import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 
-/** The settings that the assistant may change. */
 const CHANGEABLE = [
   "defaultCalendarHome",
   "modelProvider",

@@ -57,7 +57,6 @@ interface HostOptions {
   argv?: string[];
   environment?: NodeJS.ProcessEnv;
   platform?: NodeJS.Platform;
-  /** How the account waits before it asks or sends again. */
   timers?: Timers;
 }
 

@@ -1,5 +1,4 @@
-// Decides when to look for updates, and turns the engine's events into one status. The engine is only
-// loaded when it is needed.
+// Decides when to look for updates, and turns the engine's events into one status.
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -30,7 +29,6 @@ export interface Updater {
   download(): Promise<UpdateStatus>;
   installNow(): void;
   openDownloadPage(): void;
-  /** Checks soon and then every few hours. */
   start(): void;
   stop(): void;
 }

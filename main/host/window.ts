@@ -6,7 +6,6 @@ import { isExternalLink } from "../shell/platform.ts";
 import type { DesktopShell, MenuItem, ShellWindow, WindowOptions } from "../shell/types.ts";
 import { DISPLAY_NAME, legalUrl } from "../../shared/product.ts";
 
-/** What is refreshed when the user comes back to the window. */
 export interface RefreshedBackend {
   sweepExpiredCards(): void;
   refreshCalendars(): Promise<void>;
@@ -90,7 +89,6 @@ export class BackgroundResetPolicy {
     this.#backgroundedAt ??= this.#now();
   }
 
-  /** Returns whether the user was away long enough. */
   enterForeground(): boolean {
     const since = this.#backgroundedAt;
     this.#backgroundedAt = undefined;

@@ -11,7 +11,6 @@ import type { SyncedStore } from "../sync/engine/types.ts";
 
 type Store = Pick<SyncedStore, "get" | "list" | "update">;
 
-/** All shares in the documents of this workspace, both the account's own and those of others. */
 export function allShares(store: Pick<Store, "list">): ShareView[] {
   return ["folder", "list", TAG_SHARE_TYPE].flatMap((type) =>
     store.list({ type }).flatMap((document) => shareOf(document) ?? []),
@@ -28,7 +27,6 @@ export function shareOf(document: Document): ShareView | undefined {
   return { docId, kind, collectionId: config.collectionId, people };
 }
 
-/** Stores in the document with whom it is shared. Does nothing if the document was deleted. */
 export function writeShare(store: Store, docId: string, config: ShareConfig): void {
   const document = store.get(docId);
   if (!document) return;

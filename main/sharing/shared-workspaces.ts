@@ -1,8 +1,7 @@
-// Shares a whole workspace between accounts, for the owner and for the members. The owner's devices
-// give the keys to members and make new ones when somebody leaves. A member waits until the owner's
-// device lets them in, and keeps a private copy after leaving. The state is stored in two places:
-// in the account's list of workspaces and on the server. `reconcile` updates one from the other, so
-// the process may end after any step.
+// Shares a whole workspace between accounts. The owner's devices give the keys to members and make
+// new ones when somebody leaves. A member waits until the owner's device lets them in, and keeps a
+// private copy after leaving. `reconcile` updates the account's list of workspaces and the server
+// from each other, so the process may end after any step.
 
 import { randomUUID } from "node:crypto";
 import { recordOf } from "../../shared/json.ts";
@@ -56,12 +55,10 @@ export interface SharedWorkspacesDeps {
   hasReplacedKey: boolean;
   /** Whether this account's list has ever said that the account shares the workspace. */
   wasShared: (workspaceId: string) => boolean;
-  /** The engine of a workspace on this device, open or closed. */
   engineFor: (workspaceId: string) => SyncEngine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
   readList: () => Promise<boolean>;
-  /** Replaces the engine of each workspace that now syncs with another partition. */
   refreshEngines: () => void;
   onError: OnError;
 }
@@ -124,8 +121,7 @@ export class SharedWorkspaces {
       await engine.syncNow().catch(() => {});
       this.#adoptShare(id, await this.#shareOnServer(id));
     } catch (error) {
-      // After any other failure, the workspace may still be shared. The memo stays, and `reconcile`
-      // finds out.
+      // The workspace may still be shared after any other failure. `reconcile` finds out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -142,9 +138,8 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Restores the shares of the device from which this one has taken the key. With its earlier key,
-   * this device has noted in the list that their sharing had ended, and that may be the newest
-   * entry.
+   * Restores the shares of the device that has sent its key. With its earlier key, this device has
+   * noted in the list that they had ended, and that may be the newest entry.
    */
   async takeUpShares(ids: readonly string[]): Promise<void> {
     const { registry, transport } = this.#deps;
@@ -177,7 +172,6 @@ export class SharedWorkspaces {
     return invite;
   }
 
-  /** One invite for each address, the newest first. */
   async pendingInvites(id: string): Promise<{ email: string; sentAt: string }[]> {
     this.#requireOwned(id);
     const newest = new Map<string, string>();
@@ -324,8 +318,7 @@ export class SharedWorkspaces {
       memos.keepMemo(key);
       return id;
     } catch (error) {
-      // If only the answer was lost, the invite is accepted. The memo stays, and `reconcile` finds
-      // out.
+      // The invite may be accepted, and only the answer lost. `reconcile` finds out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -340,7 +333,6 @@ export class SharedWorkspaces {
     await this.#untilKilled(`${LEAVE}${id}`, inviteId, () => this.#goOut(id, sharing));
   }
 
-  /** The user has read that the sharing of this workspace ended. */
   dismissEnded(id: string): void {
     const { registry } = this.#deps;
     const { ended, shared } = registry.get(id) ?? {};
@@ -350,9 +342,8 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Call this when a backup or an old device has brought the workspace back to the list. It may
-   * have been shared in the meantime, and then its log can't be read. So the next `reconcile` asks
-   * the server.
+   * Call this when a backup or an old device has brought the workspace back. It may have been
+   * shared meanwhile, and its log unreadable. So the next `reconcile` asks the server.
    */
   noteReturned(id: string): void {
     this.#deps.memos.keepMemo(`${RETURNED}${id}`, id);
@@ -421,8 +412,7 @@ export class SharedWorkspaces {
     }
     if (shared?.status !== "active") {
       // A workspace that the user has never shared stays private, whatever the server says.
-      // Otherwise the server could provide a key that it knows, and read everything that is
-      // encrypted with it.
+      // Otherwise the server could provide a key that it knows, and read everything.
       if (!isWanted) return this.#endAgain(id, row);
       this.#adoptShare(id, row);
     }
@@ -534,8 +524,7 @@ export class SharedWorkspaces {
       if (isIn) return;
     }
     if (placeOf(shared, rows) === shared.status) return;
-    // If this device removes a workspace from the list, it disappears on all others. So it first
-    // reads the latest changes to the list.
+    // Removing it here removes it on all devices, so the latest changes to the list are read first.
     if (!(await this.#deps.readList())) return;
     const now = registry.get(id)?.shared;
     if (now?.role !== "member") return;
@@ -547,8 +536,7 @@ export class SharedWorkspaces {
     } else if (now.status === "pending") {
       await this.#dropJoin(id);
     } else {
-      // The server also says "left" if the account has got another key. The user didn't choose
-      // that, so they are told.
+      // The server also says "left" if the account has got another key, which nobody chose.
       const isNews =
         !hasLeft(now, current) || this.#deps.hasReplacedKey || (await this.#isKeyReplaced());
       await this.#keepPrivately(id, { isNews });
@@ -608,9 +596,8 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Members whom no device of this account has let in. Somebody else who can sign in to the account
-   * may have done it, or the server was restored from a backup and people are members again who
-   * were removed.
+   * Members whom no device of this account has let in. Somebody else who can sign in may have done
+   * it, or a server restored from a backup has brought removed people back.
    */
   async #strangersAmong(id: string, members: RosterMember[]): Promise<RosterMember[]> {
     const isStranger = ({ role, publicKey }: RosterMember) =>
@@ -811,7 +798,6 @@ export class SharedWorkspaces {
     memos.keepMemo(key);
   }
 
-  /** Finds the private copy from an earlier membership in this workspace. */
   async #keptWorkspace({
     owner,
     ownerEmail,
@@ -906,8 +892,6 @@ export class SharedWorkspaces {
     await engineFor(id)?.syncNow();
   }
 
-  // Small things
-
   /** If the process ends, the next start completes the work. After a failure, the user decides. */
   async #untilKilled(key: Memo, text: string, work: () => Promise<void>): Promise<void> {
     const { memos, underWay } = this.#deps;
@@ -946,7 +930,6 @@ export class SharedWorkspaces {
     if (shared?.status === "active") this.#setBinding(id, { ...shared, epoch }, ended);
   }
 
-  /** Changes that an earlier run has begun but not completed. */
   #leftOver(prefix: Memo): { key: Memo; text: string }[] {
     const { memos, underWay } = this.#deps;
     return memos.memos(prefix).filter(({ key }) => !underWay.has(key));
@@ -973,7 +956,6 @@ export class SharedWorkspaces {
     return (await this.#invitesSent(id, account)) > Number(sentBefore);
   }
 
-  /** Whether the account's key was replaced on another device. */
   async #isKeyReplaced(): Promise<boolean> {
     const { transport, sharingPublicKey } = this.#deps;
     const { publicKey } = await transport.getSharingKey();
@@ -1043,7 +1025,6 @@ export class SharedWorkspaces {
   }
 }
 
-/** Whether a folder or list was deleted after it had been shared by itself. */
 function isItemDeleted(engine: SyncEngine, collectionId: string): boolean {
   const rule = engine.ruleOf(collectionId);
   if (rule?.kind === "folder") return engine.isDeleted(rule.rootId);
@@ -1083,7 +1064,6 @@ function ownShareIn(rows: SharedWorkspaceRow[], id: string): SharedWorkspaceRow 
   );
 }
 
-/** Whether the membership that began with this invite still exists. */
 function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
   return rows.some(
     (row) =>

@@ -39,14 +39,12 @@ import type { GuestList } from "./guest-list.ts";
 import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.ts";
 
 export interface SharingManagerOptions {
-  /** The store of the open workspace. */
   store: SyncedStore;
   engine: SyncEngine;
   transport: SyncTransport;
   workspaceId: string;
   /** The address to which others send invites for this account, if it is known. */
   ownEmail?: string | null;
-  /** Whether the whole workspace is shared with other people. */
   isWorkspaceShared: () => boolean;
   /** All managers of a workspace share this queue, so that changes don't overlap. */
   queue: SerialQueue;
@@ -225,7 +223,6 @@ export class SharingManager {
     return allShares(this.#options.store);
   }
 
-  /** Whether this account shares anything, so that `reconcileShares` may have something to do. */
   hasOwnShares(): boolean {
     const { owned, received } = this.#options.engine.perItemShares();
     return (
@@ -372,7 +369,6 @@ export class SharingManager {
     this.#options.engine.keepMemo(`ended:${collectionId}`, "read");
   }
 
-  /** Whether other people have this document too. */
   isWithOthers(docId: string): boolean {
     const { engine, isWorkspaceShared } = this.#options;
     if (isWorkspaceShared() || engine.isReceived(docId)) return true;
@@ -387,7 +383,6 @@ export class SharingManager {
     return this.#options.engine.isReceived(docId);
   }
 
-  /** Everything that others share with this account, each with a name that the user knows. */
   receivedShares(): ReceivedShare[] {
     const { engine, store } = this.#options;
     const named = this.listShares();
@@ -399,8 +394,7 @@ export class SharingManager {
       }
       if (isReceivedGone(engine, collectionId)) return [];
       const items = engine.documentsReceived(collectionId).flatMap((id) => store.get(id) ?? []);
-      // The owner shares the same documents in a new collection. This old one is removed at the
-      // next update.
+      // The owner shares the same documents in a new collection. The next update removes this one.
       const hasEnded = engine.memo(`ended:${collectionId}`) !== undefined;
       if (hasEnded && items.every(({ id }) => engine.collectionsOf(id).length > 1)) return [];
       if (items.some(({ type }) => type !== TODO_TYPE)) {
@@ -478,7 +472,6 @@ export class SharingManager {
     });
   }
 
-  /** Finds or creates the collection for exactly this item. */
   async #register(
     rule: Rule,
     known: ShareView | undefined,
@@ -521,8 +514,7 @@ export class SharingManager {
       }
       const inviteId = randomUUID();
       guests.invited(email, inviteId, collectionId);
-      // The account's other devices must know of the invite. Otherwise they would refuse this
-      // person.
+      // The account's other devices must know of the invite, or they would refuse this person.
       await readList();
       await transport.createInvite(email, { collectionId, role }, inviteId);
       this.#add(docId, { email, role, inviteId, status: "pending" });
@@ -622,17 +614,13 @@ export class SharingManager {
     return !isOver(invite) && this.#isGuest(invite) !== false;
   }
 
-  /** Whether the document doesn't yet contain the present state of the invite. */
   #isNews({ collectionId, people }: ShareView, invite: OutgoingInvite): boolean {
     if (payloadOf(invite).collectionId !== collectionId) return false;
     const person = people.find(({ inviteId }) => inviteId === invite.id);
     return person ? person.status === "pending" && isAccepted(invite) : this.#isOpen(invite);
   }
 
-  /**
-   * Call this before giving somebody a key. Another device of the owner may have made new keys, and
-   * with an old one, nobody can read later changes.
-   */
+  /** Call this before giving somebody a key, because another device may have made new ones. */
   async #catchUp(): Promise<void> {
     await this.#options.readList();
     await this.#options.engine.syncNow();
@@ -888,7 +876,6 @@ export class SharingManager {
 
   // Memos
 
-  /** Completes a change that was interrupted because the process ended. */
   async #finish(memo: Memo): Promise<void> {
     const { collectionId, inviteId, role, removal } = memo;
     const share = this.listShares().find(

@@ -12,7 +12,6 @@ const SHARING_FRESH_MS = 30_000;
 export interface SharingReconcilerOptions {
   /** Asks the server once. If this fails, it reports the failure itself and rejects. */
   round: () => Promise<void>;
-  /** Whether notices arrive at the moment. */
   connected: () => boolean;
   idleMs?: number;
   pollMs?: number;
@@ -68,10 +67,7 @@ export class SharingReconciler {
     else void this.#run();
   }
 
-  /**
-   * Notices arrive again, but those in between are lost. If the connection is lost often, that must
-   * not cause a request each time, so there is a pause after a recent one.
-   */
+  /** Notices were lost. But a connection that is often lost must not cause a request each time. */
   catchUp(): void {
     const { now, freshMs, timers } = this.#options;
     if (this.#stopped || !isRecent(this.#lastRoundAt, now(), freshMs)) return this.kick();

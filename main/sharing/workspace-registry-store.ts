@@ -1,6 +1,5 @@
-// Makes the list of workspaces look like a store of documents. So the same engine can sync it that
-// syncs the documents. Everything that the engine writes here comes from other devices and isn't
-// announced again.
+// Makes the list of workspaces look like a store of documents, for the same sync engine. What the
+// engine writes here comes from other devices and isn't announced again.
 
 import type {
   Document,

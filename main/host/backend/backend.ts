@@ -1,5 +1,4 @@
-// Creates and closes everything that the host runs for the open workspace. Each subsystem has its
-// own module and is started at its place in `create`.
+// Creates and closes everything that the host runs for the open workspace.
 
 import { join } from "node:path";
 import type { BackendEvent } from "../../../bridge/events.ts";
@@ -97,7 +96,6 @@ export class DesktopBackend implements OpenBackend {
     this.formDrafts = parts.formDrafts;
   }
 
-  /** Opens the stores, builds the tools and starts what runs in the background. */
   static async create(options: BackendOptions): Promise<DesktopBackend> {
     const closing = new ClosingSteps();
     try {
@@ -120,7 +118,6 @@ export class DesktopBackend implements OpenBackend {
     return this.#parts.events.taskEvents(taskId);
   }
 
-  /** Reads the connected calendars again, at most once a minute. */
   async refreshCalendars(): Promise<void> {
     await this.calendar.refreshIfStale();
   }

@@ -1,5 +1,4 @@
-// The connected calendars of the open workspace. They are read into documents regularly, changed by
-// the screens and the assistant, and deleted with their connection.
+// The connected calendars of the open workspace, which are regularly read into documents.
 
 import type {
   CalendarTarget,
@@ -50,7 +49,6 @@ export interface CalendarOperationsOptions {
   host: Connections;
   settings: SettingsStore;
   events: Pick<EventHub, "emit">;
-  /** The device and its account as they are now. */
   identity: () => MirrorIdentity;
   isShared: () => boolean;
   /** Whether the workspace has such a connection, switched on or off. */
@@ -122,7 +120,6 @@ export class CalendarOperations implements CalendarFollower {
 
   // ---- For the screens
 
-  /** A message about the calendars for the user; empty if there is none. */
   notice(): string {
     return this.#ended.notice();
   }

@@ -1,6 +1,5 @@
 // Runs the agent for chat requests, one at a time for each conversation. Every message is stored
-// before anything else happens to it, so a run can continue after it was stopped, has failed or was
-// interrupted.
+// first, so that a run can continue after it was stopped, has failed or was interrupted.
 
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -96,7 +95,6 @@ export class ChatRuns {
     });
   }
 
-  /** Continues from the last stored message. */
   retry(id: string): Promise<ConversationSummary> {
     return this.#run(id, (runner) => runner.resumeTask(id, true));
   }
@@ -106,9 +104,8 @@ export class ChatRuns {
   }
 
   /**
-   * Starts a run that must happen only once, or continues it if it was interrupted. Nobody is there
-   * to press "Retry". So it waits if the model server is busy or can't be reached, for example
-   * because the computer has just woken up.
+   * Starts a run that must happen only once, or continues an interrupted one. Nobody is there to
+   * press "Retry", so it waits while the model server is busy or can't be reached.
    */
   async startOrResume(id: string, prompt: string, job: Document): Promise<ConversationSummary> {
     const next = plannedRunAfter(job.data as JobData, Date.now());
@@ -152,7 +149,6 @@ export class ChatRuns {
     return !this.#options.tasks.getMessages(id).some((message) => message.role === "tool");
   }
 
-  /** Returns false if the conversation isn't running or is already stopping. */
   cancel(id: string): boolean {
     const stop = this.#switches.get(id);
     if (!stop || stop.signal.aborted) return false;
@@ -246,7 +242,6 @@ export class ChatRuns {
     await this.#options.logins.keys.set(server ?? { id: serverId, url: "" }, key);
   }
 
-  /** The ids of the servers that have a key. */
   async keyedServers(): Promise<string[]> {
     const { settings, logins } = this.#options;
     const ids = settings
@@ -382,7 +377,6 @@ export class ChatRuns {
     const current = settings.get();
     return {
       prompt,
-      // The same title as in the notification.
       ...(scheduled?.title && { title: scheduled.title }),
       ...(scheduled?.data.isFromStrangers === true && { isFromStrangers: true }),
       system: chatSystemPrompt({

@@ -24,6 +24,5 @@ export const MCP_CATALOG: McpCatalogEntry[] = [
   },
 ];
 
-/** Leaves out what can't run on this computer. */
 export const catalogueHere = (): McpCatalogEntry[] =>
   MCP_CATALOG.filter(({ key }) => key !== "apple-calendar" || process.platform === "darwin");

@@ -42,7 +42,6 @@ const NO_KEYRING =
   "Google Calendar can't be connected: this computer has no keyring to encrypt its sign-in with, and it won't be stored unencrypted. Set up GNOME Keyring or KWallet, then restart the app.";
 
 export interface ConnectionOperationsOptions {
-  /** The workspace's folder. */
   dataDir: string;
   /** Encrypts the saved connections if the workspace has a password. */
   cipher?: TextCipher;
@@ -69,7 +68,6 @@ export class ConnectionOperations {
     this.#configs = new McpConfigStore(join(options.dataDir, CONNECTIONS_FILE), options.cipher);
   }
 
-  /** One row for each saved connection. */
   async list(): Promise<ConnectionInfo[]> {
     const kept = this.#configs.list().filter(({ id }) => !this.#removing.has(id));
     return Promise.all(kept.map((config) => this.#rowOf(config)));
@@ -123,7 +121,6 @@ export class ConnectionOperations {
     return this.#afterConnect(id);
   }
 
-  /** Connects a catalogue entry by its own sign-in. */
   async connectFromCatalogue(key: string): Promise<ConnectionInfo[]> {
     const entry = MCP_CATALOG.find((known) => known.key === key);
     if (!entry) throw new Error(`no such catalog entry: ${key}`);
@@ -176,7 +173,6 @@ export class ConnectionOperations {
     );
   }
 
-  /** Updates the assistant's tools and the screens. */
   changed(): void {
     if (this.#closed) return;
     const { registry, events } = this.#options;

@@ -79,7 +79,6 @@ export function withChange(now: Document, { before, after }: Required<DocumentSt
 
 const shapeOf = (document: Document) => ({ ...toSnapshot(document), deleted: false });
 
-/** Whether nobody has changed the document since it was created here. */
 function isAsMade(now: Document, made: Document): boolean {
   const contentOf = ({ title, body, tags, data }: Document) => [title, body, tags, data];
   return isDeepStrictEqual(contentOf(now), contentOf(made));

@@ -1,7 +1,6 @@
-// Chooses the tools for each request. The description of every tool costs tokens each time, and a
-// small model has little room. So the tools for common requests are included in full. The others
-// are only named in the description of a tool that loads them for the next step.
-
+// Chooses the tools for each request, because every description costs tokens and a small model has
+// little room. Tools for common requests are included in full. The others are only named in the
+// description of a tool that loads them for the next step.
 import { excerpt } from "../../../shared/text.ts";
 import { textsOf } from "../../tools/arguments.ts";
 import {
@@ -54,7 +53,6 @@ function familyOf(name: string): string | undefined {
   return FAMILIES[prefix]?.everyday?.includes(name) ? undefined : prefix;
 }
 
-/** The first sentence of a tool's description, on one line. */
 function toolSummary(tool: Pick<ToolDefinition, "description">): string {
   const [sentence = ""] = tool.description.split(/(?<=[.!?])\s/, 1);
   return excerpt(sentence.replace(/\s+/g, " ").trim(), 110, 109);

@@ -25,7 +25,6 @@ export interface DocumentOperationsOptions {
   documents: DocumentStore;
   currentAccountId: () => string | null;
   onChanged: () => void;
-  /** Called before documents are read, with their ids. */
   beforeRead?: (ids: readonly string[]) => void;
 }
 
@@ -75,7 +74,6 @@ export class DocumentOperations {
     return written;
   }
 
-  /** Resolves when all writes that have begun are finished. */
   get written(): Promise<void> {
     return this.#written;
   }

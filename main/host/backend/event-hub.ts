@@ -28,7 +28,6 @@ export class EventHub {
   #cancelFeed: (() => void) | undefined;
   /** The types of the documents that have changed since the last event, by document id. */
   #changed: Map<string, string> | undefined;
-  /** The documents that were changed by sync. */
   readonly #synced = new Set<string>();
 
   constructor(options: EventHubOptions = {}) {
@@ -72,12 +71,10 @@ export class EventHub {
     return [...(this.#buffers.get(taskId) ?? [])];
   }
 
-  /** Drops the events of a deleted task. */
   forget(taskId: string): void {
     this.#buffers.delete(taskId);
   }
 
-  /** Reports all changes, at most every 150 ms. Returns the function that stops this. */
   follow(store: { onChange(listener: (change: DocumentChange) => void): () => void }): () => void {
     this.#changed = new Map();
     const unsubscribe = store.onChange((change) => {

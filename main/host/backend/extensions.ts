@@ -1,6 +1,5 @@
 // Saved scripts and data plugins in an open workspace. Both are documents, which a tool, a screen
-// or another device may change at any time. After each change, their tools, screens, search scopes
-// and hooks are updated.
+// or another device may change at any time. What was made from them is then updated.
 
 import { join } from "node:path";
 import type { CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
@@ -97,7 +96,6 @@ export class Extensions {
   #tools: ToolDefinition[] = [];
   #scopes = new Set<string>();
   #changeHooks: ReturnType<typeof dataPluginChangeHooks> | undefined;
-  /** Whether documents have changed since the last `sweep`. */
   #isOutdated = false;
   /** Some timers need a new device, but first the latest changes have to arrive. */
   #waitsForNews = false;
@@ -147,7 +145,6 @@ export class Extensions {
     this.#codeContext = { store, runner, isTrusted: this.#trust.isTrusted, runs: this.#runs };
   }
 
-  /** The plugins with the tools for managing scripts and plugins. */
   plugins(): PluginDefinition[] {
     const { registry, confirmGrant } = this.#options;
     const validateScript = createScriptValidator({
@@ -199,7 +196,6 @@ export class Extensions {
     this.sweep();
   }
 
-  /** Updates tools, search scopes and jobs if documents have changed. */
   sweep(): void {
     if (!this.#isOutdated || this.#closed) return;
     this.#isOutdated = false;

@@ -22,7 +22,6 @@ import type { SettingsStore } from "../../workspaces/settings-store.ts";
 
 const typesIn = (scope: string) => typesWhere(({ searchScope }) => searchScope === scope);
 
-/** The names of the areas to which a search can be limited. */
 export const HOST_SCOPES: Record<string, SearchFilter> = {
   "notes+calendar": { types: typesIn("notes+calendar") },
   local: { sources: ["docs"] },

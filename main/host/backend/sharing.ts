@@ -76,7 +76,6 @@ async function moveOn(sharing: SharingManager): Promise<boolean> {
   return granted > 0 || isChanged;
 }
 
-/** Undefined while the workspace does not sync. */
 export function sharingOf(account: BackendAccount): SharingManager | undefined {
   try {
     return account.sharing();

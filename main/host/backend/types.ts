@@ -1,6 +1,5 @@
-// The options for the backend of one workspace. The backend is closed by whoever has opened the
-// workspace. The account and the settings store still exist after that.
-
+// The options for the backend of one workspace. Whoever opened the workspace closes the backend.
+// The account and the settings store still exist after that.
 import type { Document, RemoteWrites } from "../../../shared/documents.ts";
 import type { UserQuestion } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
@@ -12,7 +11,6 @@ import type { WorkspaceToolsHost } from "../../plugins/workspaces.ts";
 import type { EmbeddingsProvider } from "../../search/types.ts";
 import type { SettingsStore } from "../../workspaces/settings-store.ts";
 
-/** The part of the account that the backend uses. */
 export type BackendAccount = Pick<
   AccountManager,
   | "attachWorkspace"
@@ -33,17 +31,14 @@ export type BackendAccount = Pick<
 export type AskUser = (request: UserQuestion) => Promise<boolean>;
 
 export interface BackendOptions {
-  /** The workspace's folder. */
   dataDir: string;
   workspaceId: string;
   settings: SettingsStore;
-  /** The account manager, of which there is only one. The backend attaches its workspace to it. */
   accountManager: BackendAccount;
   /** The path of the database with the changes that have arrived while the workspace was closed. */
   pendingDb?: () => string;
   /** How often sharing is checked while the server's notices don't arrive. With null, never. */
   syncIntervalMs?: number | null;
-  /** Opens the databases of a password-protected workspace. */
   encryption?: { key: Uint8Array };
   /** The secrets of the connections. By default they are stored unencrypted in a file. */
   credentials?: CredentialStore;
@@ -53,7 +48,6 @@ export interface BackendOptions {
   workspaceTools: WorkspaceToolsHost;
   /** Provides search by meaning; by default the model on this machine. */
   embeddings?: EmbeddingsProvider;
-  /** Plugins added after the built-in ones. */
   plugins?: PluginDefinition[];
   /** Whether other people can write to the workspace. This may change while it is open. */
   isShared: () => boolean;
