@@ -41,7 +41,6 @@ export interface DocumentPatch {
   updatedAt?: string;
 }
 
-/** An edit made on a screen. */
 export interface DocumentEdit extends DocumentPatch {
   /** The text that the user began to edit. What others have changed since then is kept. */
   baseBody?: string;

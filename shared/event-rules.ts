@@ -328,7 +328,6 @@ export function eventOverAt(data: DocumentData): number | undefined {
   return Math.max(startDayOver, isDateOnly(data.end as string) ? endMs - 1 : endMs);
 }
 
-/** The local day of a stored time. */
 function dayOf(value: unknown): DayKey | undefined {
   if (typeof value === "string" && isDateOnly(value)) return value;
   const ms = readMs(value);
@@ -399,10 +398,7 @@ export function occurrenceIndex(id: string): number {
   return Number.isInteger(index) && index >= 0 ? index : 0;
 }
 
-/**
- * The id of the event that replaces an edited occurrence. It contains the occurrence's own time, so
- * two people who edit the same one get the same document.
- */
+/** Contains the occurrence's own time, so two people who edit it get the same document. */
 export const singleEventId = ({ id, data }: Document): string =>
   `${masterEventId(id)}:${String(data.start)}`;
 
@@ -547,10 +543,7 @@ function nthWall(baseWall: number, rule: EventRule, n: number): number | undefin
   return Date.UTC(year, month, day) + (baseWall - dayNumber(baseWall) * DAY_MS);
 }
 
-/**
- * The events that start or run between `fromMs` and `toMs`. Occurrences have their series' id, and
- * the series' own times beside theirs. Without a range, every stored event comes once.
- */
+/** Occurrences have their series' id and times too. Without a range, each event comes once. */
 export function eventsInRange(
   documents: readonly Document[],
   fromMs?: number,

@@ -40,7 +40,6 @@ export function numbersIn(text: string): TakenNumber[] {
   });
 }
 
-/** The text with all replacements turned back into numbers. */
 export function withNumbers(text: string): string {
   let result = "";
   let done = 0;

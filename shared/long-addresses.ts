@@ -15,11 +15,8 @@ interface Known {
   pieces: Pieces;
 }
 
-/**
- * The texts with pictures that were used last, as a note is read many times for each edit. They are
- * kept globally because the page has two separate programs: one carries texts to the host, the
- * other shows them.
- */
+// The texts with pictures that were used last. They are global because the page has two separate
+// programs: one carries texts to the host, the other shows them.
 const recent = ((globalThis as { knownTexts?: Known[] }).knownTexts ??= []);
 const MOST_RECENT = 6;
 
@@ -51,13 +48,10 @@ interface Arrived {
   parts: readonly string[];
 }
 
-/**
- * Long texts that arrived in parts, the latest first. Searching one as a single string would first
- * copy all of its parts together, which freezes the program for a moment.
- */
+// The latest first. Searching a long text as a single string would first copy all of its parts
+// together, which freezes the program for a moment.
 const arrived = ((globalThis as { arrivedTexts?: Arrived[] }).arrivedTexts ??= []);
 
-/** Adds letters to the parts from which `joinParts` makes a text. */
 export function addLetters(parts: string[], letters: string): void {
   const last = parts.at(-1);
   if (last !== undefined && last.length < PART_LETTERS) parts[parts.length - 1] = last + letters;

@@ -10,7 +10,6 @@ export const RING_FOR_KEY = "ringFor";
 /** Followed by an account id: that person's own choice, which counts more than the list. */
 export const RING_FOR_PERSON_PREFIX = "ringFor:";
 
-/** The fields of a timer or alarm that say who hears it. */
 export type RingAudience = {
   ringFor?: string[];
   [person: `ringFor:${string}`]: boolean;
@@ -18,7 +17,6 @@ export type RingAudience = {
 
 type AccountId = string | null | undefined;
 
-/** Whether a field of the data says who hears it. */
 export const isAudienceKey = (key: string): boolean =>
   key === RING_FOR_KEY || key.startsWith(RING_FOR_PERSON_PREFIX);
 

@@ -45,7 +45,6 @@ export function defaultSettings(accountServerUrl: string): Settings {
   };
 }
 
-/** The valid fields of whatever was read; the rest is dropped. */
 export function sanitizeSettings(raw: unknown, accountServerUrl: string): Partial<Settings> {
   if (!isRecord(raw)) return {};
   const { servers, repointed } = sanitizeServers(raw, accountServerUrl);
@@ -106,10 +105,7 @@ export function offeredModels(server: ModelServer | undefined): ServerModel[] {
   return routes.length > 0 ? routes : models;
 }
 
-/**
- * A conversation keeps its model. If this server doesn't have it, the chosen one answers. A server
- * without routes can't choose by itself, so it uses its first model.
- */
+/** A conversation keeps its model if the server has it. Without routes, a server can't choose. */
 export function modelToAsk(wanted: string, server: ModelServer, chosenId: string): string {
   const chosen = chosenId || "auto";
   const has = (id: string) => server.models.some((model) => model.id === id);

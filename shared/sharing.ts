@@ -3,7 +3,6 @@
 
 export type ShareRole = "viewer" | "editor";
 
-/** The form in which e-mail addresses are stored and compared. */
 export const normalizeEmail = (email: string): string => email.trim().toLowerCase();
 
 /** The form in which tags are stored and compared. */
@@ -18,9 +17,7 @@ export interface SharePerson extends SharePersonInput {
   inviteId: string;
   status: "pending" | "accepted" | "revoked";
   granteeAccount?: string;
-  /**
-   * The person has left, or one of the two accounts got a new key. The owner didn't remove them.
-   */
+  /** The person has left or an account got a new key: the owner didn't remove them. */
   hasLeft?: true;
 }
 

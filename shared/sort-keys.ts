@@ -38,7 +38,6 @@ export function keyBetween(lower?: string | null, upper?: string | null): string
   }
 }
 
-/** The key for a new last sibling. */
 export function keyAfter(last?: string | null): string {
   return keyBetween(last);
 }

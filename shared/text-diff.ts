@@ -254,7 +254,6 @@ export function offsetsOf(items: readonly string[]): number[] {
   return offsets;
 }
 
-/** The ranges between the matched items. */
 function hunksOf(
   a: readonly string[],
   b: readonly string[],

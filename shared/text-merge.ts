@@ -194,10 +194,7 @@ function changedPlaces(hunks: Hunk[]): Place[] {
   return places;
 }
 
-/**
- * Makes one change of a line that was split in two, or of two that were joined, so that what others
- * write into either half finds its place.
- */
+/** One change for a split or joined line, so others' words in either half find their place. */
 function withBrokenLines(hunks: Hunk[], was: string[], now: string[]): Hunk[] {
   // A line with the same words and other marks around them is no half of a split line.
   const hasItsWords = ({ from, to, start, end }: Hunk) =>
@@ -239,7 +236,6 @@ function withoutOthers(hunk: Hunk, was: string[]): Hunk[] {
   return begins.map((at, index) => ({ from: at, to: begins[index + 1] ?? to, start, end }));
 }
 
-/** Whether both begin and end with the same words. */
 export function haveSameEnds(a: readonly string[], b: readonly string[]): boolean {
   const [wordsOfA, wordsOfB] = [a, b].map((lines) => lines.join("\n").match(WORD) ?? []);
   return (

@@ -162,7 +162,6 @@ function countOf(limit: unknown): number | undefined {
   return count;
 }
 
-/** Records the refusal and returns the error to throw. */
 function denied(audit: AuditLog | undefined, name: string, detail: string): PluginError {
   audit?.record({ kind: "denied", name, detail, ok: false });
   return new PluginError(`capability denied: ${detail}`);

@@ -191,10 +191,7 @@ export class EngineRun {
     return vm.typeof(written.value) === "string" ? vm.getString(written.value) : undefined;
   }
 
-  /**
-   * Runs until the script and everything that it has started are done. Many scripts don't wait for
-   * their own functions, whose work must not be left half done.
-   */
+  /** Many scripts don't wait for their own functions, whose work must not be left half done. */
   async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
     const { runtime } = this.#vm;
     let callsAtAnswer: number | undefined;
@@ -283,7 +280,6 @@ export class EngineRun {
     }
   }
 
-  /** Waits until a tool has answered or the time is up. */
   async #nextReply(): Promise<void> {
     const remainingMs = this.#order.remainingMs - (performance.now() - this.#startedAt);
     await new Promise<void>((resolve) => {

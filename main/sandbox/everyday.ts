@@ -86,7 +86,6 @@ export function answerEveryday(question: string): string {
   }
 }
 
-/** The code that makes all this available in the engine. */
 export const EVERYDAY_SOURCE = `(askHost, wait, show, unawaited) => {
   const { parse, stringify } = JSON;
   const ask = (...question) => {

@@ -50,10 +50,7 @@ export function grantInputOf({ docTypes, ...grant }: CapabilityGrant) {
   return { ...grant, doc_types: docTypes };
 }
 
-/**
- * What nobody can allow. With this, a script could change its own grant, or start the assistant and
- * other scripts, which have rights of their own.
- */
+/** With these a script could change its own grant, or start the assistant or other scripts. */
 export function forbiddenIn({ tools, docTypes }: CapabilityGrant) {
   return {
     docTypes: docTypes.filter((type) => rulesOf(type).runs),
@@ -93,7 +90,6 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
   ];
 }
 
-/** What a stored script or plugin needs beyond its approved grant. */
 export function unapproved(data: { grant: CapabilityGrant; approvedGrant: CapabilityGrant }) {
   return grantExpansions(data.approvedGrant, data.grant);
 }

@@ -50,9 +50,7 @@ export function restartTimerJobs(
   });
 }
 
-/**
- * Notes a run before it begins. If this device is lost, the one that takes over must not repeat it.
- */
+/** Notes a run before it begins, so if this device is lost, the next one doesn't repeat it. */
 export function noteTimerRun(
   store: DocumentStore,
   pluginId: string,

@@ -68,7 +68,6 @@ export type PluginData = {
   grant: CapabilityGrant;
   approvedGrant: CapabilityGrant;
   learned?: { from: string; summary: string };
-  /** The tools and hooks that the user has switched off. */
   disabled?: { tools?: string[]; hooks?: string[] };
   enabled: boolean;
   timersOn?: TimersOn;

@@ -7,10 +7,7 @@ import { UNAWAITED } from "./unawaited.ts";
 /** The limit for the text of an error and for a line of the console. */
 const MAX_TEXT_LENGTH = 2_000;
 
-/**
- * Returns the code of a function that gets the host's functions and prepares the engine. `toolNames`
- * and `paramsText` are only data in it.
- */
+/** `toolNames` and `paramsText` are only data in the code that this returns. */
 export function buildPrelude(
   toolNames: readonly string[],
   paramsText: string,

@@ -218,10 +218,7 @@ class EngineThread {
   }
 }
 
-/**
- * Starts one tool call in each turn of the event loop, and pauses after a long one. So a script that
- * calls tools as fast as it can leaves time for everything else.
- */
+/** Leaves time for everything else when a script calls tools as fast as it can. */
 class OneEachTurn {
   readonly #waiting: (() => void)[] = [];
   #busy = false;

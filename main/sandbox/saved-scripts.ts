@@ -128,7 +128,6 @@ export function savedScripts(store: DocumentStore): ScriptDocument[] {
   return store.list({ type: SCRIPT_TYPE }).filter(isScriptDocument);
 }
 
-/** A tool for each script that may run. */
 export function savedScriptTools(context: CodeContext): ToolDefinition[] {
   const tools = new Map<string, ToolDefinition>();
   for (const script of savedScripts(context.store)) {

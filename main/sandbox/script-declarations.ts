@@ -125,7 +125,6 @@ function objectType(schema: JsonSchema, inner: (part: unknown) => string): strin
   return `{ ${fields.join(" ")} }`;
 }
 
-/** A sample value that matches the schema, for the trial run. */
 export function sampleFromSchema(schema: unknown, depth = 0): unknown {
   if (!isSchema(schema) || depth > DEEPEST_SAMPLE) return null;
   const inner = (part: unknown) => sampleFromSchema(part, depth + 1);

@@ -26,7 +26,6 @@ interface ScriptDraft {
 }
 
 interface ScriptValidation {
-  /** Empty if the script is good. */
   problems: string[];
   warnings: string[];
   /** Only given if it differs from the source. */

@@ -44,10 +44,7 @@ export function checkScript(source: string, globalsDts: string): CheckedScript {
   return problems.length ? { problems } : transpile(source);
 }
 
-/**
- * Whether an error shows that the script contains types. Usually the compiler says so. In "new
- * Set<string>()" it either can't read the code or takes the type for a value.
- */
+/** In "new Set<string>()" the compiler can't read the code, or takes the type for a value. */
 const isSignOfTypes = (code: number) =>
   (code >= 8000 && code < 9000) || code < 2000 || code === 2693;
 
@@ -132,10 +129,7 @@ function isWrittenIn(node: ts.Node, property: string): boolean {
   return isIt || ts.forEachChild(node, (child) => isWrittenIn(child, property)) === true;
 }
 
-/**
- * Whether another message shows that the property may exist: the script sets it elsewhere, or gives
- * the variable another type.
- */
+/** Whether the script sets the property elsewhere, or gives the variable another type. */
 function outdates(other: ts.Diagnostic, missing: ts.Diagnostic): boolean {
   if (other.file !== missing.file) return false;
   const isAssigned = (node: ts.Node) =>

@@ -9,10 +9,7 @@ export interface SandboxLimits {
   hostCallTimeoutMs: number;
 }
 
-/**
- * The memory divided by this is the longest text that may go in or out. The script needs it both as
- * text and as values.
- */
+/** The memory divided by this limits a text in or out, which is there as text and as values. */
 export const MEMORY_SHARE = 4;
 
 export const DEFAULT_LIMITS: SandboxLimits = {
@@ -22,7 +19,6 @@ export const DEFAULT_LIMITS: SandboxLimits = {
   hostCallTimeoutMs: 30_000,
 };
 
-/** A function that the script can call. */
 export type HostFunction = (input: unknown) => Promise<unknown>;
 
 export interface SandboxRequest {

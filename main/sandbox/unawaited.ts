@@ -43,7 +43,6 @@ interface Part {
   /** For example "void" in "void main()". */
   operator?: string;
   argument?: Node;
-  /** The name of a variable. */
   id?: { name?: string };
   init?: Node | null;
 }
