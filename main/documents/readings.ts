@@ -8,7 +8,6 @@ import { mergeKeepingAll } from "../../shared/text-merge.ts";
 const MOST_READINGS = 4;
 
 export class Readings {
-  /** The readings of each document, with the latest first. */
   readonly #texts = new Map<string, string[]>();
   readonly #written = new Set<string>();
   readonly #caller: Readings | undefined;

@@ -1,5 +1,4 @@
-// Refuses changes to items that others share for reading only. Such changes would never reach
-// anybody else. The screens don't offer them, and the assistant and scripts get the reason.
+// Changes to what others share for reading only would never reach anybody else.
 
 import type { DocumentStore } from "./document-store.ts";
 import { withMethods } from "./with-methods.ts";

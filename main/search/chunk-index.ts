@@ -570,17 +570,13 @@ export class ChunkIndex {
   }
 }
 
-/**
- * The index separates words at an apostrophe. This is the longest part: "Ben" in "Ben's", "école"
- * in "l'école".
- */
+/** The index separates words at apostrophes. This is "Ben" in "Ben's", and "école" in "l'école". */
 function longestPart(word: string): string {
   const [longest = word] = word.split(/['’ʼ]/).sort((a, b) => b.length - a.length);
   return /[\p{L}\p{N}]/u.test(longest) ? longest : word;
 }
 
-// Each word means looking at all passages that contain it. A whole letter as a query would block
-// everything.
+// A whole letter as a query would block everything.
 function wordsOf(query: string): string[] {
   const words = query.split(/\s+/);
   return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);
@@ -590,10 +586,7 @@ function parted(text: string): string {
   return UNSPACED.test(text) ? text.replace(SCRIPT_BORDER, INVISIBLE_SEPARATOR) : text;
 }
 
-/**
- * The longest words come first. Finding them means reading all passages, so words in other scripts
- * are left out.
- */
+/** The longest first. Finding them means reading all passages, so other scripts are left out. */
 function unspacedWordsOf(query: string): string[] {
   const clauses = wordsOf(query).filter((word) => UNSPACED.test(word));
   if (clauses.length === 0) return [];

@@ -48,10 +48,7 @@ export function documentStoreDatasource(
   };
 }
 
-/**
- * Leaves out fields such as the place in a list, which would look like a part of the text: "The
- * password is sunflower a0".
- */
+/** A place in a list would look like a part of the text: "The password is sunflower a0". */
 function wordsIn({ type, data }: Document): DocumentData {
   const { sortKey: _key, parentId: _parent, order: _order, seriesId: _series, ...words } = data;
   const recur = type === TODO_TYPE ? recurOf(data) : undefined;

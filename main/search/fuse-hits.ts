@@ -1,5 +1,4 @@
-// Joins several lists of results into one ranking. Their scores can't be compared, so only the
-// places count.
+// Scores of different lists can't be compared, so only the places count.
 
 import type { MatchedBy } from "./types.ts";
 

@@ -74,10 +74,7 @@ export class SearchService {
   /** Documents that were read but not written to the index yet, by source and document. */
   readonly #swept = new Map<string, { source: Datasource; write: IndexWrite }>();
   #index: ChunkIndex;
-  /**
-   * The embedding model is tried every few seconds, so each problem is logged only once until it
-   * works again.
-   */
+  /** The model is tried every few seconds, so each problem is logged once until it works again. */
   readonly #toldOfModel = new Set<string>();
   #pump: Promise<number> | undefined;
   #stopEmbedLoop: (() => void) | undefined;
@@ -363,8 +360,7 @@ export class SearchService {
 
   async #embedPending(batchSize: number): Promise<number> {
     const { embeddings } = this.#options;
-    // Vectors of another model can't be compared with this one's, so they go even if no text is
-    // waiting.
+    // Vectors of another model are useless, so they go even if no text is waiting.
     if (embeddings?.modelId !== undefined && !this.#closed) {
       const { modelId } = embeddings;
       this.#onIndex(
@@ -419,8 +415,7 @@ export class SearchService {
     console.warn(trouble);
   }
 
-  // Conversations repeat words of the notes they are about. If the best hits leave a source out,
-  // its own best ones are mixed in.
+  // Conversations repeat words of notes. If the best hits leave a source out, its own are mixed in.
   #ofEverySource<Hit extends { id: number }>(
     filter: SearchFilter,
     limit: number,
@@ -509,8 +504,7 @@ export class SearchService {
     }
   }
 
-  // Any statement may find that the file is damaged. The index is then filled anew from the
-  // sources.
+  // Any statement may find that the file is damaged. The index is then filled anew.
   #onIndex<T>(work: (index: ChunkIndex) => T): T {
     try {
       return work(this.#index);

@@ -74,7 +74,6 @@ interface FoundEdit extends Edit {
   behind: Heads | null | undefined;
 }
 
-/** The edit that was made in the store since the last capture, if there is one. */
 function editOf(
   engine: EngineContext,
   docId: string,
@@ -121,15 +120,11 @@ function take(
   else database.writeDigest(docId, digest);
 }
 
-/** Whether capturing the edit takes so long that the application would not react. */
 function isLongEdit({ database }: EngineContext, docId: string, body = ""): boolean {
   return isLong(database.stateSize(docId), body);
 }
 
-/**
- * Captures an edit of a long document in the thread. If the application ends before that, the next
- * start finds the edit.
- */
+/** If the application ends before the thread has captured the edit, the next start finds it. */
 function takeOnThread(engine: EngineContext, docId: string): void {
   const { underWay } = engine;
   const known = underWay.get(docId);
@@ -184,10 +179,7 @@ export function sameBytes(one: StoredBytes | undefined, other: StoredBytes | und
   return areBytes ? Buffer.compare(one, other) === 0 : one === other;
 }
 
-/**
- * Captures a document that has changed without an event from the store. If it is an older version,
- * for example from a backup, it isn't an edit and is replaced by the newest version.
- */
+/** An older version, for example from a backup, isn't an edit. The newest one replaces it. */
 export function captureFound(
   engine: EngineContext,
   document: Document,
@@ -234,9 +226,8 @@ export function captureFound(
 export const MADE_DIFFERENT = "~";
 
 /**
- * Whether the store's document is an earlier version and not a new edit. Every edit sets a new
- * time, so a time that is already in the history means an old version. In a rebuilt store, a
- * document that was created again with the same id is old too.
+ * Every edit sets a new time, so a time that is already in the history means an old version. In a
+ * rebuilt store, a document that was created again with the same id is old too.
  */
 export function isOlderVersion(
   state: CrdtDocument,
@@ -246,8 +237,7 @@ export function isOlderVersion(
   const { updatedAt, createdAt } = document;
   const newest = fromCrdtDoc(state);
   if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
-  // Some stores don't set a time with each edit. For these, content that the document had before
-  // counts as old.
+  // Without a time for each edit, content that the document had before counts as old.
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
@@ -260,10 +250,7 @@ export function isOlderVersion(
   return !isLater && hasHeld(state, toSnapshot(document));
 }
 
-/**
- * Whether the newest state had reached the store, even if a crash has lost the note of that. Then
- * any difference is a later edit.
- */
+/** Whether the newest state had reached the store, so that any difference is a later edit. */
 function isNewest(
   { database, store }: EngineContext,
   docId: string,

@@ -1,4 +1,3 @@
-// The keys and records of shared items. Each collection has a key, and each of its documents too.
 // When a document leaves a collection, it gets a new key (the next generation), so the people in
 // that collection can't read later changes. All keys are stored encrypted with the vault key.
 
@@ -56,7 +55,6 @@ export function canPush(row: CollectionRow): boolean {
   return row.own === 1 || row.role === "editor";
 }
 
-/** The error if somebody changes a share whose keys aren't on this device. */
 export const KEYS_MISSING =
   "The keys of what is shared here have not reached this computer yet. Connect it to the internet and try again.";
 
@@ -65,8 +63,6 @@ export function loadCk(engine: EngineContext, collectionId: string): Uint8Array 
   if (!row) throw new Error(KEYS_MISSING);
   return unwrapDocumentKey(row.ck, engine.vaultKey);
 }
-
-// Document keys
 
 /** The newest generation of the document's key, or 0 if it has none. */
 export function maxGen({ database }: EngineContext, docId: string): number {
@@ -89,9 +85,8 @@ export function loadDocKey(
 }
 
 /**
- * Stores a document's key. Two devices of the owner can make the same generation at the same time,
- * and some records are then encrypted with each of the two keys. So the one that is replaced is
- * kept for reading.
+ * Two devices of the owner can make the same generation at the same time, and some records are then
+ * encrypted with each of the two keys. So the one that is replaced is kept for reading.
  */
 export function storeVaultWrappedDk(
   engine: EngineContext,
@@ -179,9 +174,6 @@ export function renewDocKey(engine: EngineContext, collectionId: string, docId: 
   emitAllDkwraps(engine, collectionId, docId);
 }
 
-// Records of a collection's log
-
-/** The condition for waiting records that contain a document's key. */
 export const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 
 export interface CollectionRecord {
@@ -333,9 +325,8 @@ export function ingestCkRecord(
 }
 
 /**
- * Uses a collection key that another device of the owner has made. That device has encrypted all
- * document keys that it knew with the new key. This device may have made others, and does the same
- * with them.
+ * The device that has made the new key has encrypted all document keys that it knew with it. This
+ * device may have made others, and does the same with them.
  */
 export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;

@@ -1,4 +1,3 @@
-// Reads and writes the logs of shared collections, both the account's own and those of others.
 // Everybody with write access can name any document in a record. So a record is only accepted if
 // the collection contains its document, and only the owner can provide keys.
 
@@ -45,10 +44,7 @@ import { turnsEvery } from "../../lib/async.ts";
 /** The first value of a refill mark. Later the mark contains the ids of the remaining documents. */
 const ALL = "1";
 
-/**
- * Sends the waiting records of all shared collections. If one collection fails, the others are
- * still sent. Returns the first failure that may pass.
- */
+/** If one collection fails, the others are still sent. Returns the first failure that may pass. */
 export async function pushCollections(
   engine: EngineContext,
   afterBatch?: () => Promise<void>,
@@ -94,10 +90,7 @@ export async function pushCollection(
   if (refused) throw refused;
 }
 
-/**
- * If the server doesn't know the account's own collection, this creates it and tries again. The
- * first attempt may have failed, or the server was restored from a backup.
- */
+/** The server may lack the collection: creating it has failed, or a backup was restored. */
 async function createIfMissing<T>(
   engine: EngineContext,
   id: string,
@@ -221,7 +214,6 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   }
 }
 
-/** Stores a record until its key has arrived. */
 function park(engine: EngineContext, row: CollectionRow, change: CollectionChange): void {
   const { database, options } = engine;
   const id = row.collection_id;
@@ -256,8 +248,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
     record.docId,
     record.gen,
-    // The record is written again as JSON, because the database also reads it, and could read
-    // forged bytes in another way.
+    // Written again as JSON, because the database could read forged bytes in another way.
     utf8Encode(JSON.stringify({ ...record, wasOut })),
     id,
     isOwn ? 1 : 0,
@@ -358,7 +349,6 @@ interface ParkedRow {
   is_own: number;
 }
 
-/** Merges the waiting changes whose keys have arrived. */
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
   const ready = engine.database.all<ReadyRow>(
@@ -451,7 +441,6 @@ function sourcesOf(from: ReadyDocument["from"]): string[] {
   return [...hashes.keys()].filter((id) => hashes.get(id)!.size === all.size).sort();
 }
 
-/** Merges documents that have come through the same logs. */
 async function applyTogether(
   engine: EngineContext,
   sources: string,
@@ -474,10 +463,7 @@ async function applyTogether(
   });
 }
 
-/**
- * Decrypts the change if possible. Two devices of the owner may have made the same generation of a
- * key. If the key here doesn't fit, the other one may still arrive.
- */
+/** If the key here doesn't fit, another one of the same generation may still arrive. */
 function openWhenPossible(
   engine: EngineContext,
   { id, data, dk }: ReadyRow,
@@ -502,9 +488,8 @@ function mayOthersWrite(engine: EngineContext, docId: string, collectionId: stri
 }
 
 /**
- * Stores the document keys that have arrived. They are encrypted with the collection's key, which
- * changes when somebody is removed. If one can't be decrypted, the new collection key may still be
- * on the way.
+ * Document keys are encrypted with the collection's key, which changes when somebody is removed. If
+ * one can't be decrypted, the new collection key may still be on the way.
  */
 async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;

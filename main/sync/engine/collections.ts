@@ -1,5 +1,4 @@
-// Shares items and ends their sharing, for the owner. Somebody who was removed keeps what they
-// could read, but can't read anything new.
+// Somebody who was removed keeps what they could read, but can't read anything new.
 
 import { generateCollectionKey } from "../../crypto/keys.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
@@ -84,9 +83,8 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 }
 
 /**
- * Empties the collection's log and sends everything again, encrypted with the newest keys only.
- * Until that is done, other people lack documents, so a mark makes sure that it continues after a
- * crash.
+ * Empties the log and sends everything again, encrypted with the newest keys only. Until that is
+ * done, other people lack documents, so a mark makes sure that it continues after a crash.
  */
 export async function reEncryptCollection(
   engine: EngineContext,

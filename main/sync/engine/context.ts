@@ -1,5 +1,3 @@
-// The state that all modules of the engine use.
-
 import { randomBytes } from "node:crypto";
 import { rulesOf } from "../../../shared/document-types.ts";
 import type { Document, DocumentChange } from "../../../shared/documents.ts";
@@ -55,14 +53,10 @@ export class EngineContext {
   readonly refilled = new Map<string, Set<string>>();
   /** Document keys that could not be decrypted, each with the collection key that was tried. */
   readonly unopenedKeys = new Map<number, Uint8Array>();
-  /** Whether this engine has read the log to its end. */
   isLogRead = false;
   /** Whether everything from the log has been written into the store. */
   isLogInStore = false;
-  /**
-   * Documents that may already be in the log. If they were captured before it is read, each would
-   * get a second history.
-   */
+  /** May already be in the log. If captured before it is read, each would get a second history. */
   readonly unknown = new Set<string>();
   /** Waiting changes that could not be decrypted, each with the document key that was tried. */
   readonly unopenedChanges = new Map<number, Uint8Array>();
@@ -115,26 +109,19 @@ export class EngineContext {
   }
 }
 
-/** The text of the error for the account screen. */
 export function failureText(error: unknown): string {
   if (!(error instanceof Error)) return `Error: ${String(error)}`;
   const isOwn = ["SyncNetworkError", "KeyRotatedError", "WorkspaceKeyError"].includes(error.name);
   return `${isOwn ? error.name : "Error"}: ${error.message}`;
 }
 
-/**
- * Whether the device itself has failed, for example because the disk is full, so that trying again
- * may help. An error in the content would come again each time.
- */
+/** If the device itself has failed, for example with a full disk, trying again may help. */
 export function isDeviceFailure(error: unknown): boolean {
   const code = (error as { code?: unknown } | undefined)?.code;
   return typeof code === "string" && !/^(ERR_|SQLITE_(CONSTRAINT|MISMATCH|TOOBIG))/.test(code);
 }
 
-/**
- * Knows which documents the engine is writing into the store at the moment. If a listener reacts by
- * editing one of them, that edit is captured after the write has been noted.
- */
+/** If a listener edits a document during the engine's write, that edit is captured afterwards. */
 class EchoGuard {
   readonly #isEdited = new Map<string, boolean>();
 

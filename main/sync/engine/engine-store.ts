@@ -1,11 +1,10 @@
-// The engine's own database. It contains the CRDT state of every document, the changes that wait to
-// be sent, and the position up to which the log was read. It is kept when the engine closes. Stamps
-// make sure that it is only used for one log and one account, because its positions mean nothing in
-// another log, and documents must never reach another account.
+// The engine's own database, which is kept when the engine closes. Stamps make sure that it is only
+// used for one log and one account, because its positions mean nothing in another log, and
+// documents must never reach another account.
 //
-// The documents themselves are in another file, and a crash can come between two writes. If the
-// store's copy of a document isn't made from the newest state, `behind` says from which one it is.
-// Without this, the older copy would look like an edit that undoes what others have written.
+// The documents are in another file, and a crash can come between two writes. If the store's copy
+// of a document isn't made from the newest state, `behind` says from which one it is. Without this,
+// the older copy would look like an edit that undoes what others have written.
 
 import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
@@ -129,10 +128,7 @@ export class EngineStore {
     this.#long = new LongValues(this.#database, { crdt_docs: "state", outbox: "data" });
   }
 
-  /**
-   * The database of an earlier version may have fewer columns. It is deleted, because the documents
-   * are in the store and everything else is in the log.
-   */
+  /** Deletes the database of an earlier version. All of it is also in the store or in the log. */
   #dropOtherMake(): void {
     const columns = this.all<{ name: string }>("SELECT name FROM pragma_table_info('crdt_docs')");
     if (columns.length === 0 || columns.some(({ name }) => name === "is_deleted")) return;
@@ -147,10 +143,7 @@ export class EngineStore {
     return this.#database.transaction(work);
   }
 
-  /**
-   * A transaction that a power cut may undo. Waiting for the disk would take longer than most
-   * writes.
-   */
+  /** A power cut may undo it. Waiting for the disk would take longer than most writes. */
   quickTransaction<T>(work: () => T): T {
     if (this.#database.inTransaction) return this.transaction(work);
     this.#database.exec("PRAGMA synchronous = NORMAL;");
@@ -182,8 +175,6 @@ export class EngineStore {
     return this.#database.column(sql, ...values);
   }
 
-  // Stamps
-
   /** A database without a stamp gets that of the account that opens it. */
   enforceAccountStamp(accountId: string, earlierAccounts: string[] = []): void {
     const stamped = this.getMeta("accountId");
@@ -210,10 +201,7 @@ export class EngineStore {
     });
   }
 
-  /**
-   * Data that was encrypted with an earlier vault key can't be read any more. It is deleted, and
-   * all documents are sent again from the store.
-   */
+  /** Data under an earlier key is unreadable. It goes, and all documents are sent again. */
   enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
     const stamp = createHash("sha256").update("sync key").update(vaultKey).digest("hex");
     const stamped = this.getMeta("keyStamp");
@@ -246,7 +234,6 @@ export class EngineStore {
     for (const table of this.#tablesWith("")) this.run(`DELETE FROM ${table}`);
   }
 
-  /** Deletes everything about these documents. */
   forgetDocuments(ids: string[]): void {
     const tables = this.#tablesWith("doc_id");
     this.transaction(() => {
@@ -262,8 +249,6 @@ export class EngineStore {
       `%${column}%`,
     );
   }
-
-  // Marks
 
   getMeta(key: Mark): string | undefined {
     return this.column("SELECT value FROM meta WHERE key = ?", key)[0];
@@ -294,8 +279,6 @@ export class EngineStore {
   setCursor(key: Mark, value: number): void {
     this.setMeta(key, String(value));
   }
-
-  // Documents
 
   /** Writes large values in steps before their transaction, so that other work can run. */
   keepAhead(docId: string, values: Uint8Array[]): Promise<void> {
@@ -365,12 +348,9 @@ export class EngineStore {
     this.run("DELETE FROM doc_digests WHERE doc_id = ?", docId);
   }
 
-  // Documents whose copy in the store is not the newest state
-
   /**
-   * The version from which the store's copy was made, if that isn't the newest state. An empty list
-   * means that there is no copy, and null that the version is unknown. Undefined if the copy is up
-   * to date.
+   * The version from which the store's copy was made. Empty if there is no copy, null if the
+   * version is unknown, and undefined if the copy is up to date.
    */
   behind(docId: string): Heads | null | undefined {
     const sql = "SELECT heads FROM behind WHERE doc_id = ?";
@@ -406,8 +386,6 @@ export class EngineStore {
   behindIds({ unknown }: { unknown: boolean }): string[] {
     return this.column(`SELECT doc_id FROM behind ${unknown ? "" : "WHERE heads IS NOT NULL"}`);
   }
-
-  // Outboxes
 
   queue(docId: string, data: Uint8Array): void {
     const stored = this.#long.stored(docId, data);

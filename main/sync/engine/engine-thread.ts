@@ -27,7 +27,6 @@ export interface LongMerged {
 export type ThreadAnswer =
   { kind: "letters" } | { kind: "edit"; edited: Edited } | ({ kind: "merge" } & LongMerged);
 
-/** Whether merging takes long. It depends on the stored history, the text and the new changes. */
 export function isLong(savedBytes: number, text = "", changes: Uint8Array[] = []): boolean {
   // Repeated words take few bytes but as much time as others, and changes take the most.
   const newBytes = changes.reduce((sum, { length }) => sum + length, 0);

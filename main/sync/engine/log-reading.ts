@@ -64,7 +64,6 @@ export class LogReading {
     this.#sentSince = 0;
   }
 
-  /** The next reading includes this device's own records. */
   readOwnAgain(): void {
     this.#ownUntil = undefined;
   }
@@ -90,18 +89,12 @@ export function keepHead(database: EngineStore, mark: Mark, { head }: LogIdentit
   else if (database.getMeta(mark) !== head) database.setMeta(mark, head);
 }
 
-/**
- * Stores the newest record after sending. If the records went to another log than the one that was
- * read last, the old value stays, and the next reading notices the difference.
- */
+/** If another log has answered, the old value stays, so that the next reading notices it. */
 export function keepPushed(database: EngineStore, mark: Mark, answer: LogIdentity): void {
   if (!answer.isOther) keepHead(database, mark, answer);
 }
 
-/**
- * Throws if records are missing. The server numbers them without gaps, and a record that is skipped
- * once would never be requested again.
- */
+/** The server numbers records without gaps. One that is skipped would never be requested again. */
 export function checkWhole(
   { changes, latest }: { changes: { seq: number }[]; latest: number },
   cursor: number,

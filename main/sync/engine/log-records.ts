@@ -18,9 +18,8 @@ export function emitPersonal(
 }
 
 /**
- * After the account got another key, documents that others had shared become the account's own
- * copies. Devices need to know from which collection they came. Otherwise they refuse them if they
- * are shared again.
+ * After the account got another key, documents that others had shared became the account's own
+ * copies. Devices that don't know their collection refuse them if they are shared again.
  */
 function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
   const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";

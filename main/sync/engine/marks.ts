@@ -32,10 +32,7 @@ export const MARKS = {
   ownUntil: "log",
   /** The server has deleted unread records up to here, so a complete copy is needed. */
   strandedFloor: "log",
-  /**
-   * 1 if a copy, or a key that was made here, makes up for the missing records. Deleted with the
-   * next record.
-   */
+  /** 1 if a copy, or a key made here, makes up for missing records. The next record clears it. */
   snapshotHydrated: "log",
   /** When the log has been read up to here, all histories are sent again (resend.ts). */
   reemitAfter: "log",
@@ -61,10 +58,7 @@ export const MARKS = {
   "ckmade:": "account",
   /** Its log is being emptied and filled again (collections.ts). */
   "reencrypt:": "key",
-  /**
-   * Its owner has emptied the log, and what it lacks is sent again: "1" for all documents, else the
-   * ids that are left (collection-log.ts).
-   */
+  /** What the emptied log lacks is sent again: "1" for all, else the ids (collection-log.ts). */
   "refill:": "account",
   /** The user leaves the share, but the server may not know yet (received-collections.ts). */
   "leaving:": "account",
@@ -86,10 +80,7 @@ export type Mark = Listed<keyof typeof MARKS>;
 /** Notes that sharing keeps across a crash, through an engine's `keepMemo`. */
 export type Memo =
   // In a workspace's database, by collection. All belong to sharing-manager.ts.
-  /**
-   * It is no longer shared: "1" until the user has read so, then "read". The engine sets it as
-   * well.
-   */
+  /** No longer shared: "1" until the user has read so, then "read". The engine sets it as well. */
   | `ended:${string}`
   /** The address of the person who shared it. */
   | `from:${string}`
@@ -109,10 +100,7 @@ export type Memo =
   | `refuse:${string}`
   /** By invite. */
   | `join:${string}`
-  /**
-   * The workspace came back to the list from a backup or an old device. It may have been shared
-   * meanwhile.
-   */
+  /** It came back from a backup or an old device, and may have been shared meanwhile. */
   | `returned:${string}`;
 
 /** Marks of the file beside a locked workspace (pending-changes.ts). */

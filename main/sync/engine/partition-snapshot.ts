@@ -1,5 +1,4 @@
-// A copy of a whole partition, for another device, for a backup file, or for a device that has
-// missed deleted changes. Installing it never removes anything.
+// A copy of a whole partition. Installing it never removes anything.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
@@ -52,10 +51,7 @@ export function snapshotPayload(
   };
 }
 
-/**
- * A device that has lost its sync state may wait for a copy before it captures its documents. If it
- * makes a backup before that, these documents have to be included.
- */
+/** While a device waits for a copy, its documents aren't captured, but a backup must have them. */
 function* uncapturedStates(engine: EngineContext): Generator<{ docId: string; state: Uint8Array }> {
   const { database, store, actor } = engine;
   if (database.getCursor("strandedFloor") <= database.getCursor("changeCursor")) return;
@@ -107,10 +103,7 @@ function* unpacked({ docs }: SnapshotPayload): Generator<[string, Uint8Array[]]>
   for (const { docId, state } of docs) yield [docId, changesOf(fromBase64(state))];
 }
 
-/**
- * The copy replaces a part of the log that the server may have deleted. So changes that are missing
- * in the copy are sent again, or they would never reach other devices.
- */
+/** The server may have deleted what the copy replaces, so what the copy lacks is sent again. */
 async function sendWhatItLacks(
   engine: EngineContext,
   { docs }: SnapshotPayload,

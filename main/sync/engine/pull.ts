@@ -1,6 +1,5 @@
-// Reads new records of the partition's log. The position only moves when everything before it is
-// stored, because the server may delete what was read. Reading continues while long changes are
-// being merged.
+// The position only moves when everything before it is stored, because the server may delete what
+// was read. Reading continues while long changes are being merged.
 
 import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
@@ -14,8 +13,7 @@ export async function pull(engine: EngineContext): Promise<void> {
   let hasSkipped = false;
   while (!engine.isClosed) {
     const cursor = reading.begin();
-    // A new database, or one from a backup, lacks earlier changes of this device itself. So the
-    // first reading includes them.
+    // A new database, or one from a backup, also lacks earlier changes of this device itself.
     const { ownUntil } = reading;
     const withoutOwn = ownUntil !== undefined && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {

@@ -1,5 +1,4 @@
-// Sends the waiting records, the oldest first. Each is removed when the server has it. If one is
-// sent twice, that does no harm.
+// The oldest records go first. Each stays until the server has it; sending it twice does no harm.
 
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
@@ -41,10 +40,7 @@ function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
   return end < 0 ? waiting : waiting.slice(0, end);
 }
 
-/**
- * Sends a queue. If the server refuses a single record, this one stays in the queue and the others
- * are sent. Returns the error for the first record that was refused.
- */
+/** A refused record stays in the queue, and the others are sent. Returns the first refusal. */
 export async function pushOutbox(
   engine: EngineContext,
   { collectionId, send, afterBatch }: Push,
@@ -132,10 +128,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
   }
 }
 
-/**
- * Encrypts the records just before they are sent. Somebody who was removed since the edit may know
- * the key from that time.
- */
+/** Encrypts only now: somebody who was removed since the edit may know the key of that time. */
 async function pushShared(
   engine: EngineContext,
   { keyring, owner, leastEpoch }: SharedPartition,

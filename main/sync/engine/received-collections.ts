@@ -1,5 +1,4 @@
-// The shares of other people in this workspace. When one ends, its documents are removed from this
-// device without being deleted for the others.
+// When a share ends, its documents are removed from this device but not deleted for the others.
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
@@ -197,10 +196,7 @@ function forgetLeft(engine: EngineContext, id: string): void {
   forgetSharedCollection(engine, id);
 }
 
-/**
- * Edits that could not be sent become a document of the user's own. It gets a new id. With the old
- * one, it could be shared with the others again one day.
- */
+/** Edits that can't be sent become a new document. With the old id, it could be shared again. */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
   const waiting = engine.database.all<{ doc_id: string; last: number }>(
     `SELECT json_extract(CAST(data AS TEXT), '$.docId') AS doc_id, max(id) AS last
@@ -257,10 +253,7 @@ function idOfOwnDocument(name: string): string {
   return createHash("sha256").update(name).digest("hex");
 }
 
-/**
- * If its folder was also removed from the share, the document goes into the user's own copy of that
- * folder.
- */
+/** If its folder has also left the share, it goes into the user's own copy of that folder. */
 function dataOfOwnDocument(engine: EngineContext, { data: original }: Document): DocumentData {
   const { store } = engine;
   const { parentId, share: _share, ...data } = original;
@@ -348,7 +341,6 @@ export function lookAtGrantsAgain(engine: EngineContext): void {
   engine.isScoped = false;
 }
 
-/** Checks once for each engine whether all shares still belong to this workspace. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;
   if (collectionRows(engine).some((row) => row.own === 0)) {
@@ -385,10 +377,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
   });
 }
 
-/**
- * Removes documents from this device only. Their sync state is deleted first. Otherwise the missing
- * documents would look deleted, and would be deleted everywhere.
- */
+/** Deletes their sync state first, or the missing documents would be deleted everywhere. */
 export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   const { database, store, echoes } = engine;
   if (ids.length === 0) return;

@@ -70,10 +70,7 @@ function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void
   });
 }
 
-/**
- * Works in several steps, because there may be years of notes. If a document fails, the next sync
- * tries it again.
- */
+/** In several steps, as there may be years of notes. The next sync tries failed ones again. */
 function captureEach(
   engine: EngineContext,
   ids: Iterable<string>,

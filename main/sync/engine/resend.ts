@@ -1,6 +1,5 @@
-// Sends complete histories again, for devices that can't get them from the log: those of new
-// members of a workspace that was private, or those that begin to read after the server has deleted
-// old records.
+// Sends complete histories again, for new members of a workspace that was private, and for devices
+// that begin to read after the server has deleted old records.
 
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import type { EngineContext } from "./context.ts";
@@ -48,8 +47,7 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // Documents that others share have a log of their own. If they were also in this one, another
     // device would take them for private ones and refuse them in the share.
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
-    // The events may be from the time when the workspace was private, and don't concern its
-    // members.
+    // Events from the time when the workspace was private don't concern its members.
     if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) return;
     const changes = changesOf(saved.state, held);
     emitPersonal(engine, docId, changes);

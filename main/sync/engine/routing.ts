@@ -1,5 +1,4 @@
-// Decides to which log a change is sent: to the partition's own, or to those of the shared
-// collections that contain the document. A log that gets a new document needs its whole history,
+// Decides to which logs a change is sent. A log that gets a new document needs its whole history,
 // because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";
@@ -53,10 +52,7 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
   }
 }
 
-/**
- * Queues an edit for the shares of others. It may depend on changes that have come through only one
- * of them, so the others get the whole history.
- */
+/** An edit may depend on changes from only one share, so the others get the whole history. */
 function routeReceived(
   engine: EngineContext,
   docId: string,
@@ -78,14 +74,10 @@ export interface Arrival {
   before: Heads;
   isChanged: boolean;
   changes: Uint8Array[];
-  /** The logs from which it came. */
   sources: readonly string[];
 }
 
-/**
- * Sends changes from one log to the others that should contain them. Their writer may not have
- * known that the document had moved, or may not have access to all of its shares.
- */
+/** The writer may not have known that the document had moved, or may lack access to some logs. */
 export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
   const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
@@ -131,10 +123,7 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   routeOwned(engine, docId, { saved, changes }, collections);
 }
 
-/**
- * The owner has put a document into another share. Earlier changes from here are sent to that one
- * too, because later ones depend on them.
- */
+/** The owner has put the document into another share, which also needs earlier changes. */
 function catchUp(
   engine: EngineContext,
   docId: string,
@@ -341,10 +330,7 @@ function isShared({ shared }: EngineContext): boolean {
   return shared !== undefined && shared.isPrivate !== true;
 }
 
-/**
- * The next to-do of a shared series belongs to the same share. The owner's device creates it as
- * well, with the same id. If this one stayed private, each person would tick a to-do of their own.
- */
+/** If the next to-do of a shared series stayed private, each person would tick their own. */
 export function followSeries(engine: EngineContext, docId: string): void {
   const { database, store } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
@@ -362,7 +348,6 @@ export function followSeries(engine: EngineContext, docId: string): void {
   }
 }
 
-/** Whether the document is on this device and belongs to this account alone. */
 export function isHeldAsOwn({ database, store }: EngineContext, docId: string): boolean {
   const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
   const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";

@@ -108,9 +108,8 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
 }
 
 /**
- * Writes all newer states into the store. If a copy was never compared with its state, it isn't
- * written before the log has been read. Until then, a part of the history could look like an older
- * text.
+ * A copy that was never compared with its state isn't written before the log has been read. Until
+ * then, a part of the history could look like an older text.
  */
 export async function updateStore(
   engine: EngineContext,
@@ -179,7 +178,6 @@ function compare(engine: EngineContext, document: Document): void {
   });
 }
 
-/** Whether a missing document was deleted on this device. */
 export function isDeletedHere({ store, storeLost }: EngineContext, docId: string): boolean {
   return !storeLost && (store.wasDeleted?.(docId) ?? true);
 }

@@ -1,6 +1,5 @@
-// Syncs one partition of the account's log with one store of documents. The account creates an
-// engine for each partition, and closes it before it creates another one with the same database.
-// Only one sync or reading runs at a time.
+// Syncs one partition with one store of documents. The account closes an engine before it creates
+// another one with the same database. Only one sync or reading runs at a time.
 
 import type { DocumentData, RemoteWrites } from "../../../shared/documents.ts";
 import { toHex, utf8Encode } from "../../crypto/encodings.ts";
@@ -153,7 +152,6 @@ export class SyncEngine implements RemoteWrites {
     return () => void this.#roundListeners.delete(listener);
   }
 
-  /** Whether the document was deleted, according to the log. */
   isDeleted(docId: string): boolean {
     return this.#engine.database.isDeleted(docId);
   }
@@ -251,8 +249,6 @@ export class SyncEngine implements RemoteWrites {
     return needsKeys ? this.#chain.run(absorb) : this.#runAhead(absorb());
   }
 
-  // Copies of the whole partition
-
   snapshotPayload(accountId: string, readable = false): SnapshotPayload {
     return snapshotPayload(this.#engine, accountId, readable);
   }
@@ -286,8 +282,6 @@ export class SyncEngine implements RemoteWrites {
     this.#announceStatus();
     return installed;
   }
-
-  // Shared items
 
   /** The same on all devices, so two that share the document at once create one share. */
   newCollectionId(docId: string): string {
@@ -390,10 +384,7 @@ export class SyncEngine implements RemoteWrites {
     this.forgetDocuments([docId]);
   }
 
-  /**
-   * Stores a memo of a change in sharing, so that the next start can complete it. Without a text,
-   * the memo is deleted.
-   */
+  /** Lets the next start complete a change in sharing. Without a text, the memo is deleted. */
   keepMemo(key: Memo, text?: string): void {
     const { database } = this.#engine;
     if (text === undefined) database.deleteMeta(`memo:${key}`);
@@ -456,10 +447,7 @@ export class SyncEngine implements RemoteWrites {
     return ended;
   }
 
-  /**
-   * Repeats the exchange until all long edits and changes are merged. A picture takes some time,
-   * and other changes are sent and read in the meantime.
-   */
+  /** Merging a picture takes some time, so other changes are sent and read in the meantime. */
   async #whileMerging(exchange: () => Promise<void>): Promise<void> {
     const { reading, underWay } = this.#engine;
     const { late } = reading;

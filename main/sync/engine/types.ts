@@ -40,7 +40,6 @@ export interface SyncEngineOptions {
   isLostEpoch?: (epoch: number) => Promise<boolean>;
   /** The name of this device as a writer, in hexadecimal. */
   actorId?: string;
-  /** Document types that aren't synced. */
   excludeTypes?: string[];
   /** Reads the log before the store's documents are captured. */
   readBeforeReconcile?: boolean;
@@ -77,14 +76,10 @@ export interface SyncedStore extends SyncableStore {
   forgetDeletion?(id: string): void;
   /** Called instead of `delete`, with the document's last content. The store may keep it. */
   deleteAs?(id: string, last: Pick<Document, "title" | "data">): void;
-  /** The ids of all documents, in pages. */
   contentVersions?(): Iterable<{ id: string }[]>;
   /** Stores the pictures of a text before it is written, so that the write itself is quick. */
   keepPictures?(body: string): Promise<void>;
-  /**
-   * Sets a mark within a transaction. After a crash it tells whether that transaction, and the
-   * changes from elsewhere in it, had reached the store.
-   */
+  /** After a crash, the mark tells whether its transaction had reached the store. */
   setMark?(mark: string): void;
   hasMark?(mark: string): boolean;
   dropMarks?(): void;
@@ -128,10 +123,7 @@ export interface ReadPosition {
 export interface ParkedChanges {
   /** The list has everything between `heldAfter` and `cursor`, except this device's changes. */
   cursor(): number;
-  /**
-   * The position after which the stored records begin. An engine that hasn't read that far has to
-   * read the log itself.
-   */
+  /** An engine that hasn't read up to here has to read the log itself. */
   heldAfter(): number;
   /** Oldest first. */
   list(): RemoteChange[];
@@ -202,8 +194,6 @@ export interface SnapshotInstall {
 export interface InstallOptions {
   /** Changes that are missing in the copy are still reported as missing. */
   keepGap?: boolean;
-  /**
-   * False if it isn't known from which partition the copy comes. Then its position means nothing.
-   */
+  /** False if the copy's partition isn't known. Then its position means nothing. */
   isFromThisPartition?: boolean;
 }

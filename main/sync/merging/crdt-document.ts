@@ -29,7 +29,6 @@ import {
 
 export interface NewState {
   saved: Uint8Array;
-  /** The changes that were not in the state before. */
   changes: Uint8Array[];
   /** The same changes as sealed log records, when a thread has sealed them. */
   sealed?: Uint8Array[];
@@ -59,10 +58,7 @@ export function applySnapshot(state: CrdtDocument, snapshot: DocSnapshot): CrdtD
   return bringTo(state, snapshot, { isMerge });
 }
 
-/**
- * Somebody who edits a merged document has seen the merged text. So that text is stored as their
- * version, even if the CRDT library would merge it in the same way.
- */
+/** Whoever edits a merged document has seen the merged text, so it is stored as their version. */
 function asVersion(
   before: CrdtDocument,
   after: CrdtDocument,
@@ -127,10 +123,7 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
   });
 }
 
-/**
- * Edits a text but leaves out pictures that stay. Writing a picture again would keep the library
- * busy for minutes on every device.
- */
+/** Leaves out pictures that stay. Writing one again would keep every device busy for minutes. */
 function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
   const was = piecesOf(old);
   const now = piecesOf(next);
@@ -239,9 +232,8 @@ function isRecordList(value: unknown): value is DocumentData[] {
 }
 
 /**
- * Changes the items of a checklist one by one, and the words within an item. If two people replaced
- * the whole list at the same time, one version would be lost. Other texts of an item are replaced
- * as a whole, because half of one day and half of another is no day.
+ * If two people replaced a whole checklist at the same time, one version would be lost. Other texts
+ * of an item are replaced whole, because half of one day and half of another is no day.
  */
 function editList(doc: CrdtFields, key: string, old: DocumentData[], next: DocumentData[]): void {
   const list = doc.data![key] as DocumentData[];
@@ -274,8 +266,6 @@ function wordsOf(item: DocumentData): string {
     .filter((value) => typeof value === "string")
     .join("\n");
 }
-
-// Bytes
 
 export function loadCrdtDoc(saved: Uint8Array, actor?: string): CrdtDocument {
   return Automerge.load<CrdtFields>(saved, { actor });
@@ -311,9 +301,8 @@ export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDoc
 }
 
 /**
- * All changes of a saved document except the known ones, the oldest first. Changes that still wait
- * for others come last. They have to be included, because another device may never get them
- * elsewhere.
+ * The oldest first. Changes that still wait for others come last. They have to be included, because
+ * another device may never get them elsewhere.
  */
 export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8Array[] {
   const document = Automerge.getBackend(Automerge.init<CrdtFields>());

@@ -38,10 +38,7 @@ export interface MergedDocument {
   before: Heads;
   /** False if the document already contained all changes, or can't use them yet. */
   isChanged: boolean;
-  /**
-   * The same state with the merged content stored as a version. Later merges start from there.
-   * Otherwise each of them would have to read everything that was written at the same time.
-   */
+  /** Has the merged content as a version, so that later merges have less to read. */
   settled?: NewState;
 }
 
@@ -137,9 +134,7 @@ function typeIn(document: Backend): string {
   return kind === "text" ? document.text(value) : textOf(value);
 }
 
-/**
- * Only one of the writers has to store the merged content. If none does, merging only takes longer.
- */
+/** Only one writer has to store the merged content. If none does, merging only takes longer. */
 function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): boolean {
   const heads = document.getHeads();
   if (heads.length < 2 || shape.deleted) return false;
@@ -153,10 +148,7 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
   return plainly.deleted || !sameContent(shape, plainly);
 }
 
-/**
- * The writer name for changes that store merged content. It is lower than the name of any device.
- * So if the user makes a change at the same point, theirs is used.
- */
+/** Lower than the name of any device, so that a user's change at the same point is used. */
 const SETTLER = "00000000";
 
 /** Every device makes exactly the same change, so it counts only once. */

@@ -1,6 +1,5 @@
-// Reads the content of a document at any point in its history. A single version is what its writer
-// wrote. Several versions are merged by their words, based on what all their writers had seen. This
-// only depends on the history, so all devices get the same result.
+// A single version is what its writer wrote. Several versions are merged by their words. This only
+// depends on the history, so all devices get the same result.
 
 import * as Automerge from "@automerge/automerge";
 import {
@@ -43,10 +42,7 @@ export function readVersions(saved: Uint8Array): CrdtDocShape[] {
 /** The library's document without its live object. */
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 
-/**
- * A version may be merged from several others, and each of these again. Below this depth, only one
- * of them is read. Then a word may appear twice, but none is lost.
- */
+/** Deeper merges read only one of their versions. A word may appear twice, but none is lost. */
 const DEEPEST = 8;
 
 export interface Reader {
@@ -113,10 +109,7 @@ const OTHER = 2;
 const BOTH = ONE | OTHER;
 const BUILT_ON = 4;
 
-/**
- * The newest changes that are part of both versions. Only the part of the history after them is
- * read, because a note can have years of it.
- */
+/** The newest changes in both versions. Older ones needn't be read, and may go back years. */
 function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
   const knownBy = new Map<string, number>();
   const waiting = new Set<string>();

@@ -81,10 +81,7 @@ export function snapshotDigest(snapshot: DocSnapshot): string {
   return hash.digest("base64");
 }
 
-/**
- * The order of tags and duplicates don't matter. If two devices change tags at the same time, some
- * are there twice, and the devices would keep correcting each other.
- */
+/** Ignores the order of tags and duplicates, or two devices could keep correcting each other. */
 export function sameContent(one: DocSnapshot, other: DocSnapshot): boolean {
   const keys = Object.keys(one.data);
   return (
@@ -112,10 +109,7 @@ export function sameStringArray(one: string[], other: string[]): boolean {
   return one.length === other.length && one.every((text, at) => text === other[at]);
 }
 
-/**
- * Ignores the order of a record's fields, which the library changes. Otherwise every edit would
- * replace the whole record, and undo what others have just changed in it.
- */
+/** Ignores the order of fields, or an edit would undo what others have changed in the record. */
 export function sameJson(one: unknown, other: unknown): boolean {
   return (
     one === other || jsonOf(one) === jsonOf(other) || isDeepStrictEqual(plain(one), plain(other))

@@ -1,7 +1,5 @@
-// Merges the data of planning documents. If each field were merged alone, the result could be
-// wrong. For example, two devices may have deleted different occurrences, and both must stay
-// deleted. And the start from one device with the end from the other would be a time that nobody
-// has chosen.
+// If each field were merged alone, the start from one device with the end from the other would be a
+// time that nobody has chosen.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";
@@ -12,7 +10,6 @@ import { DAY_MS, HOUR_MS, timeMs } from "../../../shared/time.ts";
 import { isOpen, TODO_TYPE } from "../../../shared/todos.ts";
 
 export interface Sides {
-  /** The version that both sides had. */
   base: DocumentData;
   mine: DocumentData;
   theirs: DocumentData;
@@ -56,10 +53,7 @@ function joinAlarm(joined: DocumentData, sides: Sides): DocumentData {
 const isOff = ({ status }: DocumentData) => status === "disabled";
 const repeats = ({ days }: DocumentData) => Array.isArray(days) && days.length > 0;
 
-/**
- * An alarm that rings once switches itself off afterwards, even on a device that doesn't know yet
- * that it was set again. The newly set alarm must still ring.
- */
+/** An alarm that was set again must ring, even if a device that didn't know has switched it off. */
 function setAgainBesideSpent({ base, mine, theirs }: Sides): DocumentData | undefined {
   const [spent, other] = isOff(mine) ? [mine, theirs] : [theirs, mine];
   const keepsTime = (side: DocumentData) =>
@@ -75,10 +69,7 @@ function joinTimer(merged: DocumentData, sides: Sides): DocumentData {
   return withoutEndedRing(merged, sides, fields);
 }
 
-/**
- * Ignores a ring that had already ended. Somebody had dismissed, paused or moved it, but another
- * device didn't know that yet and let it ring.
- */
+/** Somebody had ended this ring, but another device didn't know that yet and let it ring. */
 function withoutEndedRing(
   merged: DocumentData,
   { base, mine, theirs }: Sides,
@@ -90,10 +81,7 @@ function withoutEndedRing(
   return withFieldsOf(merged, other, fields);
 }
 
-/**
- * Both sides may have created the next instance of a repeating to-do. If one is done, the user must
- * not have to do it again.
- */
+/** Both sides may create the next to-do of a series. If one is done, it must not come back. */
 function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): DocumentData {
   const isNew = Object.keys(base).length === 0;
   const done = [mine, theirs].find((side) => !isOpen({ data: side }));
@@ -103,9 +91,8 @@ function joinTodo(merged: DocumentData, { base, mine, theirs }: Sides): Document
 }
 
 /**
- * A workspace's password is stored in three fields that belong together. If one side has set a
- * password and the other has removed it, the workspace has one. If both have set one, the user is
- * told which one is valid.
+ * If one side has set a workspace's password and the other has removed it, the workspace has one.
+ * If both have set one, the user is told which one is valid.
  */
 function joinWorkspace(merged: DocumentData, sides: Sides): DocumentData {
   const { base, mine, theirs } = sides;

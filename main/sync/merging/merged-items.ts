@@ -1,5 +1,4 @@
-// Merges two versions of a list's items. An item is identified by its text, and by what this was
-// changed to.
+// An item is identified by its text, and by what this was changed to.
 
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";

@@ -1,5 +1,4 @@
-// Merges two versions of a text by lines and words. If both have replaced the same words, both new
-// texts stay.
+// If both sides have replaced the same words, both new texts stay.
 
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";
@@ -37,10 +36,7 @@ function mergeChanged(base: string, one: string, other: string): string {
 const joined = (base: string, one: string, other: string): string =>
   mergeText(base, one, other)?.text ?? one;
 
-/**
- * Merges texts in which lines were moved. Such a line stays only in its new place, with the other
- * side's changes to it. Undefined if no line was moved.
- */
+/** A moved line stays only in its new place, with all changes. Undefined if no line was moved. */
 function mergeMoved(was: string, here: string, there: string): string | undefined {
   const sides = [was, here, there].map((text) => text.split("\n")) as [
     string[],
@@ -200,9 +196,8 @@ export function counted(texts: string[]): Counts {
 }
 
 /**
- * Returns a better base for merging. Both sides may already have made the same change. With a base
- * without it, that change would count twice or not at all. So the base gets everything that both
- * sides have in common.
+ * Both sides may already have made the same change. With a base without it, that change would count
+ * twice or not at all. So the base gets everything that both sides have in common.
  */
 function agreedBase(was: string, my: string, their: string): string {
   const [before, one, other] = [was, my, their].map((text) => text.split("\n"));

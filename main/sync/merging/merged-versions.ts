@@ -1,6 +1,5 @@
-// Merges two versions of a document as a careful person would do it. Every device does this
-// separately. So the result must not depend on clocks, devices or the order in which changes
-// arrive.
+// Every device merges two versions separately. So the result must not depend on clocks, devices or
+// the order in which changes arrive.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";
@@ -22,10 +21,7 @@ export interface Versions {
   base: CrdtDocShape;
   one: CrdtDocShape;
   other: CrdtDocShape;
-  /**
-   * The CRDT library's merge of both versions. It is used where the two can't be joined. By
-   * default, that is `other`.
-   */
+  /** The CRDT library's merge, for what can't be joined. By default, that is `other`. */
   plainly?: CrdtDocShape;
 }
 

@@ -1,6 +1,3 @@
-// Edits and merges documents in their saved form. For long ones, a thread does this
-// (document-thread.ts).
-//
 // Reading a document's history takes much longer than adding to it. So the documents that were used
 // last stay open, as long as their saved form is still the stored one.
 
@@ -34,7 +31,6 @@ export interface Edit {
 }
 
 export interface Edited extends NewState {
-  /** The version after the edit. */
   heads: Heads;
   isDeleted: boolean;
 }

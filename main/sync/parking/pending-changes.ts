@@ -1,9 +1,6 @@
-// Stores changes for a workspace that is locked or was never opened here. The server may delete
-// what this device has read. So the encrypted records are kept in a file beside the workspace until
-// its engine merges them.
-//
-// They continue an earlier reading. An engine that hasn't read up to their beginning has to read
-// the log itself, or it would miss the records in between.
+// The server may delete what this device has read. So the encrypted records of a locked workspace
+// are kept in a file beside it until its engine merges them. An engine that hasn't read up to their
+// beginning has to read the log itself, or it would miss the records in between.
 
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { ChangePage, RemoteChange, SyncTransport } from "../client/transport.ts";
@@ -164,7 +161,6 @@ export class PendingChangeStore implements ParkedChanges {
     return this.#db.column<number>("SELECT count(*) FROM pending_changes")[0]!;
   }
 
-  /** Deletes records that were merged. */
   clearUpTo(seq: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", Math.max(this.heldAfter(), seq));
