@@ -274,7 +274,6 @@ export class AccountManager {
     if (this.#account.session?.vaultKeyHex) this.#account.notices.start();
   }
 
-  /** Whether a workspace may open although none of the account's are on this computer yet. */
   mayOpenFirst(): boolean {
     return this.#account.mayOpenFirst;
   }

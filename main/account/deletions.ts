@@ -23,9 +23,8 @@ export async function seenOf(account: Account, workspaceId: string): Promise<See
 }
 
 /**
- * Whether a workspace that another device has deleted holds something that was written since. Fails
- * while that can't be told. Conversations never leave a device, so the caller says when the last
- * one went on.
+ * Whether a workspace that another device deleted has newer content. Fails while that is unknown.
+ * Conversations never leave a device, so the caller says when the last one went on.
  */
 export async function hasNewWords(
   account: Account,

@@ -68,9 +68,8 @@ export async function refreshAccount(account: Account): Promise<void> {
 }
 
 /**
- * Other accounts that had this one's address when they were left on this device. On one server an
- * address belongs to one account only, so they were erased there. Those of another server still
- * exist, with lists of their own.
+ * Other accounts that had this one's address when they were left on this device. Those of this
+ * server were erased, as an address belongs to one account only. Other servers keep theirs.
  */
 export async function earlierAccounts(account: Account): Promise<string[]> {
   const { session, options } = account;

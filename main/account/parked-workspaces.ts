@@ -107,8 +107,7 @@ export class ParkedWorkspaces {
     const path = target.pendingDb();
     keepSnapshot(path, copy, this.#vaultKey());
     if (copy.isFromThisPartition === false) return true;
-    // Reading continues from the copy's position, because the server may drop more changes before
-    // anybody unlocks the workspace.
+    // The server may drop more changes before the unlock, so reading continues from the copy.
     const store = this.#open(workspaceId, path);
     store.adoptPartition(stampOf(this.#account.plans.of(workspaceId)));
     store.continueAfterCopy(copy.body.upToSeq);
@@ -136,7 +135,6 @@ export class ParkedWorkspaces {
     }
   }
 
-  /** How many changes from other devices wait for a locked workspace. */
   count(workspaceId: string): number {
     const buffered = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     try {
@@ -153,7 +151,6 @@ export class ParkedWorkspaces {
     return Math.max(this.#unsent.get(workspaceId) ?? 0, store?.unsent() ?? 0);
   }
 
-  /** Up to which position the log of a workspace without an engine was read. */
   readUntil(workspaceId: string, pendingDb?: () => string): number {
     return this.#storeOf(workspaceId, pendingDb)?.cursor() ?? 0;
   }

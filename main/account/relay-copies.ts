@@ -189,7 +189,6 @@ export class RelayCopies {
     return sent;
   }
 
-  /** Answers the request of a device that was just let in. */
   async serveNextRelayRequest(
     isAwaited: IsAwaited,
     wait: Required<WaitOptions>,
@@ -201,8 +200,7 @@ export class RelayCopies {
       const next = requests
         .filter((request) => this.#awaitedBy(request) === isAwaited)
         .find(({ id, status }) => status === "pending" && !this.#answers.has(id));
-      // The answer is started here. Otherwise it could be taken for the request of another device
-      // that was also just let in.
+      // Started here, or it could be taken for the request of another device that was just let in.
       return next && { copy: this.serveRelayRequest(next.id, onChunk) };
     };
     // The user may sign out, or in to another account.

@@ -19,7 +19,6 @@ interface AccountParts extends AccountContext {
 }
 
 export class SyncRounds {
-  /** Updates the shared workspaces from the server. Returns whether any of them changed. */
   readonly reconcileShared: () => Promise<boolean>;
   readonly #account: AccountParts;
   readonly #push;

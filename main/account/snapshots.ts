@@ -195,8 +195,7 @@ export class Snapshots {
       return { ...installed, docs, missing: gaps.map(({ backup }) => backup.title) };
     }
 
-    // The key is stored only at the end. If the restore is interrupted, the device then has no key
-    // and offers the restore again. Otherwise the account would look empty.
+    // The key is stored only at the end, or the account would look empty after an interruption.
     const isKeyNew = content.vaultKey === undefined;
     const giveKeyUp = tryKey(session, vaultKeyHex, { isNew: isKeyNew });
     // The list comes first, because it says which workspaces have a password. These must not open
@@ -215,8 +214,7 @@ export class Snapshots {
       const installed = await this.#installBackup(content);
       await account.persistSession();
       account.restoring = undefined;
-      // This comes last. If the key were published and the restore then failed, the account's other
-      // devices would be locked out.
+      // This comes last: if the restore failed after it, other devices would be locked out.
       await settledWithin(backfillSharingKey(account), 5000);
       withdrawKeyRequest(account);
       this.#startEngines();
@@ -264,7 +262,6 @@ export class Snapshots {
     return new Map(documents.map(({ id, updatedAt, title }) => [id, `${updatedAt} ${title}`]));
   }
 
-  /** A copy that another device of the account sent for one workspace. */
   async importCopy(bytes: Uint8Array, into: string): Promise<InstalledCopy> {
     const content = this.#open(bytes);
     // The server could send the copy of a private workspace for a shared one.
@@ -313,8 +310,7 @@ export class Snapshots {
       const target = into ?? account.binding?.workspaceId;
       if (!target) throw new Error(NOT_READY_TO_IMPORT);
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
-      // The copy's position may belong to another log. In this log, everything up to there would
-      // never be read.
+      // The position may be that of another log. Everything up to there would never be read here.
       const isFromThisPartition = into !== undefined;
       const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
       if (!installed) {

@@ -213,8 +213,7 @@ export class VaultKeyRequests {
     if (!request) return { ok: false, message: "That request is no longer waiting." };
     const { deviceId, deviceName, publicKey: commitment } = request;
     await askBeforeUsingKey(account, session.vaultKeyHex);
-    // A device that sends its key must not replace it at the same time, or two devices could just
-    // swap their keys.
+    // A device that sends its key must not replace it too, or two devices could just swap theirs.
     withdrawKeyRequest(account);
 
     const keyPair = generatePairingKeyPair();

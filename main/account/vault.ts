@@ -68,10 +68,7 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
   await account.storeVaultKey(session, toHex(generateVaultKey()));
 }
 
-/**
- * Uses a key that comes with a backup or is made for it. The key is stored only when the backup is
- * installed. Returns the function that removes it again.
- */
+/** The key is stored only when its backup is installed. Returns the function that removes it. */
 export function tryKey(
   session: AccountSession,
   vaultKeyHex: string,
@@ -170,8 +167,7 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
   try {
     const ours = publishedKeyOf(session.vaultKeyHex);
     const { publicKey } = await transport.getSharingKey();
-    // A device with an earlier key must not publish it. That would end all sharing, each time one
-    // of the two devices starts.
+    // A device with an earlier key must not publish it: each of its starts would end all sharing.
     const mayPublish = publicKey === null || session.replacesKey === true;
     if (publicKey !== ours && mayPublish) {
       if (publicKey !== null) {

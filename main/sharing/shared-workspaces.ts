@@ -121,7 +121,7 @@ export class SharedWorkspaces {
       await engine.syncNow().catch(() => {});
       this.#adoptShare(id, await this.#shareOnServer(id));
     } catch (error) {
-      // The workspace may still be shared after any other failure. `reconcile` finds out.
+      // After any other failure, it may be shared. The memo stays, and `reconcile` finds out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -138,8 +138,8 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Restores the shares of the device that has sent its key. With its earlier key, this device has
-   * noted in the list that they had ended, and that may be the newest entry.
+   * Restores the shares of the device that has sent its key. Under this device's earlier key, the
+   * list says that they have ended, and that may be the newest entry.
    */
   async takeUpShares(ids: readonly string[]): Promise<void> {
     const { registry, transport } = this.#deps;
@@ -159,8 +159,7 @@ export class SharedWorkspaces {
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
     const inviteId = randomUUID();
-    // This person may have accepted an invite that no device of this account has sent, and be
-    // waiting to be let in.
+    // This person may be waiting with an invite that no device of this account has sent.
     const earlier = (await this.#invitesTo(id))
       .filter(({ targetEmail }) => normalizeEmail(targetEmail) === address)
       .map((invite) => invite.id);
@@ -318,7 +317,7 @@ export class SharedWorkspaces {
       memos.keepMemo(key);
       return id;
     } catch (error) {
-      // The invite may be accepted, and only the answer lost. `reconcile` finds out.
+      // If only the answer was lost, it is accepted. The memo stays, and `reconcile` finds out.
       if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
       throw error;
     } finally {
@@ -814,8 +813,7 @@ export class SharedWorkspaces {
       const copy = registry.get(memberWorkspaceId(owner, workspace, row.inviteId));
       if (copy && !copy.shared) return copy.id;
     }
-    // The owner may have a new account because the old one was deleted, or may have created a lost
-    // workspace again.
+    // The owner may have a new account, or may have created a lost workspace again.
     return registry.list().find(({ name: copyName, shared, ended }) => {
       const isTheirs = ownerEmail !== undefined && ended?.emails.includes(ownerEmail);
       if (shared || ended?.role !== "member" || !isTheirs) return false;

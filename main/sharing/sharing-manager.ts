@@ -1,10 +1,8 @@
-// Shares single items of a private workspace with other people: folders, lists, or the to-dos of a
-// tag. Who may use them depends only on what the owner's devices can write: the guest list, the
-// grants on the server and the memos on this device. The list of people in the document only shows
-// the result.
+// Shares single items of a private workspace: folders, lists, or the to-dos of a tag. Who may use
+// them depends only on what the owner's devices can write: the guest list, the grants on the
+// server and the memos on this device. The list of people in the document only shows the result.
 //
-// The process may end after any step. A memo says what has begun, and the next `reconcileShares`
-// completes it.
+// The process may end after any step. `reconcileShares` completes what a memo says has begun.
 
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
@@ -684,8 +682,7 @@ export class SharingManager {
     const { collectionId, people } = share;
     if (people.every(({ status }) => status === "pending")) return;
     const grants = await this.#options.transport.listGrants(collectionId);
-    // A guest who may edit can also change the list of people. It is corrected from the grants, so
-    // nobody can disappear from it.
+    // A guest who may edit can also change the list of people, so it is corrected by the grants.
     for (const { inviteId, role, status, granteeAccount } of grants) {
       const person = people.find((candidate) => candidate.inviteId === inviteId);
       const invite = invites.find(({ id }) => id === inviteId);

@@ -1,6 +1,5 @@
-// Decides when this device asks the server about changes in sharing. These are made on other
-// people's devices, and the notices of them can be lost. So it also asks regularly: seldom while
-// notices arrive, more often while they don't, and less and less often while it fails.
+// Asks the server about changes in sharing. The notices of them can be lost, so it also asks
+// regularly: seldom while notices arrive, more often while they don't.
 
 import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 

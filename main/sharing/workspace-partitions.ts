@@ -14,7 +14,6 @@ export interface KdfParams {
   p: number;
 }
 
-/** An entry in the list of workspaces, as all devices of the account have it. */
 export interface SyncedWorkspace {
   id: string;
   name: string;
@@ -50,14 +49,10 @@ export interface WorkspaceChange {
 }
 
 export interface WorkspaceRegistryBacking {
-  /**
-   * Whether this device has lost its list and created a new one. Workspaces that are missing in it
-   * weren't deleted by anybody.
-   */
+  /** This device has lost its list and made a new one. Nobody has deleted what is missing there. */
   isRebuilt(): boolean;
   /** Whether this device deleted the workspace. An older list from a backup may also lack it. */
   wasRemoved(id: string): boolean;
-  /** Call this when the list is complete again. */
   markComplete(): void;
   list(): SyncedWorkspace[];
   get(id: string): SyncedWorkspace | undefined;
@@ -81,7 +76,6 @@ export interface WorkspaceRegistryBacking {
 
 export type ClosableStore = SyncableStore & { close(): void };
 
-/** A closed workspace that can be written to. */
 export interface BackgroundPartition {
   workspaceId: string;
   /** Opens its documents. The caller has to close them. Throws if they can't be read. */

@@ -185,7 +185,6 @@ function parseEndedSharing(value: unknown): EndedSharing | undefined {
   };
 }
 
-/** How another device says that a workspace is shared. Undefined if that isn't complete. */
 export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
   if (!isRecord(value)) return undefined;
   const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined, epoch } = value;

@@ -1,6 +1,7 @@
 // Chooses the tools for each request, because every description costs tokens and a small model has
 // little room. Tools for common requests are included in full. The others are only named in the
 // description of a tool that loads them for the next step.
+
 import { excerpt } from "../../../shared/text.ts";
 import { textsOf } from "../../tools/arguments.ts";
 import {

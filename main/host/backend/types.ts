@@ -1,5 +1,6 @@
 // The options for the backend of one workspace. Whoever opened the workspace closes the backend.
 // The account and the settings store still exist after that.
+
 import type { Document, RemoteWrites } from "../../../shared/documents.ts";
 import type { UserQuestion } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
