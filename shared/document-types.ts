@@ -7,8 +7,8 @@ interface DocumentTypeRules {
   /** False for documents that only concern the device that made them. They never leave it. */
   syncs: boolean;
   /**
-   * Other people can write to what is shared on its own. So scripts can't be, as they would run with
-   * the receiver's rights, nor memories, as the assistant trusts them.
+   * Other people can write to what is shared on its own. So scripts can't be, as they would run
+   * with the receiver's rights, nor memories, as the assistant trusts them.
    */
   isSharedSingly: boolean;
   /** People write text into it. Text added on one device survives a deletion on another. */

@@ -59,7 +59,6 @@ export type RecurRule = {
   anchor?: DayKey;
 };
 
-/** Whether a change applies to one occurrence or to the whole series. */
 export type RepeatScope = "occurrence" | "series";
 
 /** The people with whom a tag is shared. There is one such document for each space and tag. */
@@ -264,10 +263,7 @@ export function isOpen(todo: Pick<Document, "data">): boolean {
   return todo.data.status !== "done";
 }
 
-/**
- * What follows this instance once it is done or gone: the document to create, or one that
- * is there already. Undefined when another instance is open, or the series has ended.
- */
+/** It may exist already. Undefined when another instance is open, or the series has ended. */
 export function successorOf(
   todo: Document,
   series: readonly Document[],

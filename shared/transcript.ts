@@ -31,7 +31,6 @@ export function pendingCalls(messages: readonly TranscriptEntry[]): ToolCall[] {
   return calls.filter((call) => !results.has(call.id));
 }
 
-/** Whether the model ended its turn without writing anything or calling a tool. */
 export function isEmptyReply({
   role,
   content,

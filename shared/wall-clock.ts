@@ -25,10 +25,8 @@ export const deviceClock: WallClock = {
   },
 };
 
-/**
- * For things that repeat, each time is made from the one before. When the clocks skip a time, this
- * keeps it ("2027-03-28T02:30:00.000"). Without it, 2:30 would stay 3:30 for good.
- */
+// When the clocks skip a time that repeats, this keeps it ("2027-03-28T02:30:00.000"). Without it,
+// 2:30 would stay 3:30 for good.
 export type SkippedTime = { skippedTime?: string };
 
 /** Empty when the clocks don't skip this time on this device. */

@@ -274,7 +274,6 @@ interface PageProps {
   onOpenWikiLink: (target: string) => void;
 }
 
-/** The note as a page, for users who may not edit it. */
 function ReadingPage({ ref, text, onOpenWikiLink }: PageProps & { ref: Ref<BodyEditor> }) {
   const page = useRef<HTMLDivElement>(null);
   useImperativeHandle(

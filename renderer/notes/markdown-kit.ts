@@ -30,7 +30,6 @@ export const CALLOUT_TYPES = [
   "todo",
 ] as const;
 
-/** The title of a callout without one of its own: "warning" becomes "Warning". */
 export function calloutDefaultTitle(type: string): string {
   return type.charAt(0).toUpperCase() + type.slice(1);
 }

@@ -53,10 +53,7 @@ export interface DraftState extends NoteText {
 }
 
 export interface BodyEditor {
-  /**
-   * Merges a change. Returns whether the text still contains edits that were made here. If the
-   * change comes from this device, undo can take it back.
-   */
+  /** Returns whether the text still has edits made here. Undo takes back only this device's. */
   applyExternal(incoming: string, base: string | undefined, origin: ChangeOrigin): boolean;
   /** Moves the focus to the end of the text and adds the words there. */
   typeAtEnd?(words: string): void;
@@ -118,10 +115,7 @@ globalThis.addEventListener?.("beforeunload", (event) => {
   if (notStored.getSnapshot().length) event.preventDefault();
 });
 
-/**
- * A new note that can be edited at once, while `create` stores it in the host. If that fails, the
- * text is saved as if the note had been deleted elsewhere.
- */
+/** If `create` fails, the text is saved as if the note had been deleted elsewhere. */
 export function newDraft(create: (note: DocumentInput) => Promise<unknown>): NoteDraft {
   const note = { id: crypto.randomUUID(), type: "note", title: UNTITLED, body: "" };
   const now = new Date().toISOString();

@@ -87,10 +87,7 @@ export function isUnderFolder(
   return false;
 }
 
-/**
- * The sort keys that place an item before another one, or last. Items to which two computers gave
- * the same key also get new ones, as there is no room between equal keys.
- */
+/** Before another item, or last. Items with equal keys get new ones: there is no room between. */
 export function sortKeysBefore(
   siblings: readonly DocumentHead[],
   movingId: string,

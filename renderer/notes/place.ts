@@ -23,9 +23,8 @@ export function placeAfter(at: number, before: string, now: string): number {
 }
 
 /**
- * Scrolls by the distance that `offBy` returns, and again whenever the page becomes longer, because
- * the height of a long page isn't known until it has been drawn. Ends as soon as the user does
- * something.
+ * Scrolls by what `offBy` returns, and again whenever the page grows, as its height isn't known
+ * until it has been drawn. Ends as soon as the user does something.
  */
 export function keepInPlace(page: Element, offBy: () => number): () => void {
   const scroller = page.parentElement!;

@@ -5,10 +5,7 @@
 /** Hardly any paragraph is longer than this. */
 export const PORTION_LENGTH = 8000;
 
-/**
- * The positions at which to split a text: after a line or at least after a word, if possible.
- * `filled` is the length of what the first portion already contains.
- */
+/** Splits after a line or a word if possible. The first portion already has `filled` letters. */
 export function portionEnds(text: string, filled = 0): number[] {
   const ends: number[] = [];
   let start = -filled;

@@ -57,16 +57,13 @@ export function useNotebook() {
     return doc;
   }
 
-  /** Whether the document is shared with this account for reading only. */
   const isReadOnly = (doc: DocumentHead | undefined) =>
     doc !== undefined && isViewOnly(doc, folders, sharedWithMe);
   /** Whether the document is in a folder that somebody else shares. */
   const isReceived = (doc: DocumentHead | undefined) =>
     doc !== undefined && liesInReceived(doc, folders, sharedWithMe);
-  /**
-   * Whether the document has to stay in its shared folder. A folder that is shared by itself may be
-   * anywhere, and so may a document that its owner has taken out of the share.
-   */
+  // A folder that is shared by itself may be anywhere, and so may a document that its owner has taken
+  // out of the share.
   const isBound = (doc: DocumentHead) =>
     isReceived(doc) &&
     receivedAs(doc, sharedWithMe) === null &&

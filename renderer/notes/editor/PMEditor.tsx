@@ -344,10 +344,8 @@ class LiveEditor {
     return leaves;
   }
 
-  /**
-   * Text in several blocks is replaced, a selected equation gets the letters, and after a selected
-   * link or picture they are added as text.
-   */
+  // Text in several blocks is replaced, a selected equation gets the letters, and after a selected
+  // link or picture they are added as text.
   #typeOnSelected(text: string): boolean {
     const { selection, tr } = this.view.state;
     if (!selection.$from.sameParent(selection.$to) && selection instanceof TextSelection) {

@@ -72,10 +72,7 @@ function pictureFilesOf({ clipboardData }: ClipboardEvent): PictureFile[] {
     .map((file) => ({ type: file.type, bytes: Promise.resolve(file) }));
 }
 
-/**
- * The editor library would first let the browser insert a picture somewhere hidden. That takes
- * seconds, and closing the note meanwhile would lose the picture.
- */
+/** The library takes seconds to insert a picture, and closing the note meanwhile would lose it. */
 function pastePictures(view: EditorView, files: PictureFile[], addresses: LongAddresses): boolean {
   const { tr } = view.state;
   if (!files.length) return false;

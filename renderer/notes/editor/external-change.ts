@@ -35,9 +35,8 @@ export const editedAt = new Plugin<number>({
 });
 
 /**
- * Merges another version of the text. Afterwards `text` knows this version. The page can contain
- * things that its text doesn't, such as a space at the end of a line. These stay if possible, but
- * they don't count as an edit. Otherwise they would keep restoring what others have deleted.
+ * Afterwards `text` knows the merged version. What only the page contains, such as a space at the
+ * end of a line, stays but is no edit: it would keep restoring what others have deleted.
  */
 export function changeToText(
   state: EditorState,
@@ -77,10 +76,8 @@ export function externalChange(
   return tr.setMeta(EXTERNAL, true);
 }
 
-/**
- * If others have moved words to another block, text typed among these words here moves with them.
- * It is added to both versions, so the old block doesn't stay because of it.
- */
+// If others have moved words to another block, text typed here among them moves along. It is added
+// to both versions, so the old block doesn't stay because of it.
 function withTypedAlong(mine: Node, incoming: Node, base: Node): [incoming: Node, base: Node] {
   const changeTo = (doc: Node) => withEdits(new Transform(base), blockEdits(base, base, doc, 0));
   const here = changeTo(mine);

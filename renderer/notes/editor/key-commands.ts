@@ -32,10 +32,7 @@ export function behindSelected(command: Command): Command {
   };
 }
 
-/**
- * The library would leave nothing in place of whole lists, quotes or callouts, and the next letters
- * would go into the heading, formula or table beside them.
- */
+/** For a whole list, the library leaves no line, and typing would go into the block beside it. */
 export function deleteChosen({ selection, doc, tr }: EditorState): Transaction {
   const { $from, $to, from, to } = selection;
   const isOfBlocks = selection instanceof TextSelection && !$from.sameParent($to);

@@ -87,10 +87,8 @@ function toMdast(doc: Node): Root {
   return root;
 }
 
-/**
- * Readers turn an address in the text into a link, and a backslash in it would change where it
- * leads. So it is written as the link that they will see.
- */
+// Readers turn an address in the text into a link, and a backslash in it would change where it
+// leads. So it is written as the link that they will see.
 const LINK_MAIL = gfmFromMarkdown().flatMap(({ transforms }) => transforms ?? []);
 
 const TYPED_ADDRESS = /(?<![a-z\d])(?:https?:\/\/|www\.)(?=[\p{L}\d])[^\s<>]+/iu;
@@ -449,10 +447,8 @@ function handler<Kind>(write: Written<Kind>, peek: (node: Kind) => string): Hand
   return Object.assign(write as Handle, { peek });
 }
 
-/**
- * In a table cell, "|" is written with a backslash, which is removed when it is read. If it already
- * has a backslash, that would be lost, so `escapedBar` is written.
- */
+// In a table cell, "|" is written with a backslash, which is removed when it is read. If it already
+// has a backslash, that would be lost, so `escapedBar` is written.
 function forCell(state: State, value: string, escapedBar = "\\\\|"): string {
   if (!state.stack.includes("tableCell")) return value;
   return value.replace(/(\\*)\|/g, (_bar, slashes: string) =>

@@ -55,7 +55,6 @@ export function sanitizeTree(tree: Root): Root {
   return clean;
 }
 
-/** Like sanitizeTree, for HTML as text. */
 export function sanitizeHtml(value: string): string {
   return toHtml(sanitizeTree(fromHtml(value, { fragment: true })));
 }
