@@ -42,8 +42,7 @@ function readPassage(markdown: string): Passage {
 // Matches everything that may be more than a plain line, a "- " item or a "# " heading.
 const NEEDS_PARSER = /[*_`~<&\\[\]|]|^(?: {4}| {0,3}(?:\t|>|\d+[.)]|[-+=:#][-+=:#\s]*$))|#\s*$/m;
 
-// If many brackets are never closed, the parser takes extremely long. Such a passage is surely
-// code.
+// Many brackets that are never closed keep the parser busy for long. Such a passage is surely code.
 const MOST_LINKS = 3000;
 const MOST_MARKS = 5000;
 
@@ -164,7 +163,7 @@ function readLongBody(passages: string[]): Passage[] {
 }
 
 // After a blank line, a line that starts with a letter or a heading's "#" ends every list, quote,
-// table and indented code. Very long lists and paragraphs are cut between lines.
+// table and indented code. Very long ones parse slowly, so they are cut between lines.
 function passagesOf(markdown: string): string[] {
   const passages: string[] = [];
   let start = 0;

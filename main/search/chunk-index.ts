@@ -576,7 +576,7 @@ function longestPart(word: string): string {
   return /[\p{L}\p{N}]/u.test(longest) ? longest : word;
 }
 
-// A whole letter as a query would block everything.
+// A query as long as a letter would block everything.
 function wordsOf(query: string): string[] {
   const words = query.split(/\s+/);
   return words.length <= MOST_WORDS ? words : [...new Set(words)].slice(0, MOST_WORDS);

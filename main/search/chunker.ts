@@ -146,7 +146,6 @@ function splitOversized(paragraph: string, maxTokens: number): string[] {
   return pack(pieces, (packed, piece) => estimateTokens(packed) + estimateTokens(piece), maxTokens);
 }
 
-/** Joins as many pieces as fit into a passage. */
 function pack(
   pieces: string[],
   sizeWith: (packed: string, piece: string) => number,

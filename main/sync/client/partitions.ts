@@ -6,7 +6,6 @@ export const REGISTRY_WORKSPACE = "_registry";
 export interface PartitionAddress {
   /** The account that owns the workspace, if this account is only a member. */
   owner?: string;
-  /** The epoch of the shared key with which the changes are encrypted. */
   keyEpoch?: number;
   /** The newest record of the log that this device knows. */
   known?: string | undefined;

@@ -169,7 +169,6 @@ function sendMissing(
   if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival), rows);
 }
 
-/** The changes that this device knows, without those that have just arrived. */
 function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
   return changesOf(saved, new Set(changes.map(hashOf)));
 }

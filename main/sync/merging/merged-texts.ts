@@ -175,7 +175,6 @@ function piecesOf(text: string): Set<string> {
   );
 }
 
-/** Whether a word contains the letters of another one in the same order. */
 function haveLetters(whole: string, word: string): boolean {
   let at = 0;
   for (const letter of whole) if (letter === word[at]) at++;
