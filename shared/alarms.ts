@@ -1,6 +1,5 @@
-// When an alarm goes off next, and what a timer or alarm becomes when its ring is
-// dismissed. An alarm is a wall-clock time: each day's instant is built anew from that
-// day's date, so that it keeps its hour across daylight-saving changes.
+// When an alarm goes off next, and what becomes of a dismissed ring. Each day's instant is built
+// anew from that day's date, so that an alarm keeps its hour across daylight-saving changes.
 
 import type { Document } from "./documents.ts";
 import type { RingAudience } from "./ring.ts";

@@ -1,6 +1,5 @@
-// One event may be stored several times: once for each connected calendar that shows it.
-// These rules tell which copies are the same event, which copy to show, and which
-// calendars the user may write to. Host and screens must pick the same copy.
+// One event may be stored once for each connected calendar that shows it. These rules tell which
+// copy to show. Host and screens must pick the same one.
 
 import type { CalendarHome, CalendarTarget } from "./calendar.ts";
 import type { Document } from "./documents.ts";

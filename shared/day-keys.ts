@@ -1,6 +1,5 @@
-// Arithmetic on day keys, "2024-03-01": calendar days of this device, compared as
-// text. It counts on the calendar and not in hours, so the short and long days of a
-// daylight-saving change are days like any other.
+// Arithmetic on day keys, "2024-03-01". It counts on the calendar and not in hours, so the short
+// and long days of a daylight-saving change are days like any other.
 
 import { DAY_MS, daysInMonth, isDateOnly, timeMs, writeDayKey, type DayKey } from "./time.ts";
 

@@ -1,8 +1,7 @@
-// Repeating events. Only a series' first start is stored; the other occurrences are
-// counted from it: number n lies n steps later, at the same time on the wall of the time
-// zone that the series was made in. A month without the day has no occurrence, but uses up
-// its number. Deleted occurrences are kept as numbers, so everything here must count the
-// same way, on host and screens, wherever they are.
+// Repeating events. Only a series' first start is stored; occurrence number n is n steps later, at
+// the same time on the wall of the series' own time zone. A month without the day has no
+// occurrence, but uses up its number. Deleted occurrences are kept as numbers, so host and screens
+// must count alike.
 
 import { addDaysKey, daysBetweenKeys } from "./day-keys.ts";
 import type { Document, DocumentData } from "./documents.ts";

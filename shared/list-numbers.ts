@@ -1,6 +1,5 @@
-// Takes the numbers of numbered lists out of markdown and puts them back. A new item changes every
-// number below it, because editors renumber the list. When two versions of a text are compared,
-// these would all look like changed words.
+// Takes the numbers out of markdown lists and puts them back. A new item changes every number below
+// it, and these would look like changed words when two versions are compared.
 
 /** Replaces a number that is one more than the item before. Nobody can type this character. */
 export const NEXT = "\u{10FFFD}";

@@ -1,6 +1,5 @@
-// A picture in a text is an address of millions of letters. Reading, comparing or copying those at
-// every typed word would freeze the program. So texts are handled in pieces, and the letters of a
-// picture are passed on as one untouched string.
+// A picture in a text is an address of millions of letters. Reading or copying those at every typed
+// word would freeze the program, so they are passed on as one untouched string.
 
 const START = /data:[\w/+.;=-]{0,99};base64,/g;
 const END = /[^A-Za-z\d+/=]|$/g;

@@ -1,6 +1,6 @@
-// What the assistant remembers about the user: one belief to a document, with the day
-// it was last known to hold. Writers keep the body equal to the claim. So a body that
-// differs is the user's own edit on screen, and becomes the claim.
+// What the assistant remembers about the user, one belief to a document. Writers keep the body
+// equal to the claim. So a body that differs is the user's own edit on screen, and becomes the
+// claim.
 
 import type { Document, DocumentData, DocumentInput, DocumentPatch } from "./documents.ts";
 import { localDateKey, readMs, type DayKey } from "./time.ts";

@@ -1,6 +1,5 @@
-// The notebook is a tree that lives in two optional fields of each note and folder:
-// whose child it is, and where it stands among its siblings. Host and screens read the
-// fields and order siblings by these rules alone, so both show the same tree.
+// The notebook is a tree that lives in two optional fields of each note and folder. Host and
+// screens order siblings by these rules alone, so both show the same tree.
 
 import type { Document, DocumentData } from "./documents.ts";
 

@@ -1,6 +1,5 @@
-// The `repeat` argument of the to-do tools: what a model writes for "every other Friday". A field
-// that doesn't apply is ignored. A field that would change what the user gets is refused, with a
-// message that tells the model what to write instead.
+// The `repeat` argument of the to-do tools. A field that doesn't apply is ignored. If it would
+// change what the user gets, it is refused, and the model is told what to write instead.
 
 import { isDateOnly, timeMs, type DayKey } from "./time.ts";
 import {

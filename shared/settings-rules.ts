@@ -1,6 +1,5 @@
-// What counts as a valid setting. Whatever a file, a screen or the model hands in, only
-// its valid fields get through; the rest keeps its value or takes its default, so a
-// damaged record never keeps the application from starting.
+// What counts as a valid setting. Only valid fields get through, whoever wrote them, so a damaged
+// record never keeps the application from starting.
 
 import type { ModelInfo, ModelPricing } from "./agent.ts";
 import type { CalendarHome } from "./calendar.ts";

@@ -1,6 +1,5 @@
-// Keys that order siblings without renumbering them: base-62 fractions read digit by
-// digit. The alphabet is in character order, so comparing two keys as plain text
-// compares the numbers, and there is always room for one more key in between.
+// Keys that order siblings without renumbering them: base-62 fractions, with digits in character
+// order. So they compare as plain text, and there is always room for one more in between.
 
 const DIGITS = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
 const BASE = DIGITS.length;

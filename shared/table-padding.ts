@@ -1,6 +1,5 @@
 // Merges markdown tables. The editor pads the cells of a column to the same width, so one changed
-// word changes every row. Before two versions are compared, that padding is removed, and both get
-// the same columns.
+// word changes every row. Before two versions are compared, that padding is removed.
 
 import { alignItems } from "./text-diff.ts";
 

@@ -271,7 +271,9 @@ function mergeLines(was: string, my: string, their: string): TextChange[] {
     : mergePlace(was, my, their);
 }
 
-/** The marks before a line, then each sentence with the spaces after it. Empty for several lines. */
+/**
+ * The marks before a line, then its sentences with the spaces after them. Empty for several lines.
+ */
 function sentencesOf(line: string): string[] {
   const [mark] = LINE_START.exec(line) ?? [""];
   if (line.includes("\n", 1)) return [];

@@ -1,7 +1,6 @@
-// How times are written, read and shown, on both sides. A time text is one of three:
-// a day ("2024-03-01", a whole local day), a local time without a zone (what the model
-// is asked to write) or an instant with its zone. Documents hold a day unchanged and
-// every other time as a UTC instant; days and wall times are those of this device.
+// How times are written, read and shown. A time text is a day ("2024-03-01"), a local time without
+// a zone (what the model is asked to write) or an instant with its zone. Documents hold a day
+// unchanged and every other time as a UTC instant.
 
 export type Moment = Date | number;
 export type DayKey = string;

@@ -1,7 +1,6 @@
-// A countdown timer and its transitions. Nothing here counts: a running timer is only
-// the instant it ends, so every device shows and rings the same one. Each transition
-// gives the whole new data; a field it leaves out is gone after the write, save the
-// ring audience, which the document store keeps.
+// A countdown timer. While it runs, only the instant it ends is stored, so every device rings at
+// the same time. Each transition gives the whole new data: a field it leaves out is gone after the
+// write, save the ring audience, which the document store keeps.
 
 import type { RingAudience } from "./ring.ts";
 import { timeMs } from "./time.ts";

@@ -1,6 +1,5 @@
-// To-dos, and when a repeating one comes back. Host and screens both run these rules
-// and must agree on the day: it names the next to-do, so two devices that create it
-// meet in one document. Callers pass today, so the rules never read the clock.
+// To-dos, and when a repeating one comes back. Host and screens must agree on the day: it names the
+// next to-do, so two devices that create it meet in one document.
 
 import {
   addDaysKey,

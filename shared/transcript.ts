@@ -1,6 +1,5 @@
-// Which tool result belongs to which call. Servers and on-device models give the same
-// call id again in later replies, so an id means something only between the reply that
-// made the call and the next reply.
+// Which tool result belongs to which call. Servers give the same call id again in later replies, so
+// an id only counts between the reply that made the call and the next reply.
 
 import type { TaskMessage, ToolCall } from "./agent.ts";
 

@@ -1,6 +1,5 @@
-// Runs one conversation to its end: asks the model, runs the tools that it calls, and asks again.
-// Every message is stored as soon as it exists, and a run needs nothing but the stored messages. So
-// an interrupted run continues where it stopped, and no tool whose result is stored runs twice.
+// Runs one conversation to its end. Every message is stored as soon as it exists, so an interrupted
+// run continues where it stopped, and no tool whose result is stored runs twice.
 
 import { randomUUID } from "node:crypto";
 import type {
@@ -121,8 +120,8 @@ export class AgentRunner {
   }
 
   /**
-   * Continues from the last stored message. A completed conversation is left alone. An answer that
-   * the user stopped, or that was cut off, continues only if the user asks for it.
+   * A completed conversation is left alone. An answer that the user stopped, or that was cut off,
+   * continues only if the user asks for it.
    */
   async resumeTask(id: string, isAsked = false): Promise<TaskRecord> {
     const task = this.#existing(id);

@@ -1,7 +1,6 @@
-// Keeps a long conversation within the model's window. The stored messages are never changed. The
-// model gets a shorter version, made with records that say how far a summary reaches, which facts
-// must always stay, and which tool outputs are replaced by a short note. The records refer to
-// messages by position, so the messages given here must be the complete conversation.
+// Keeps a long conversation within the model's window. The stored messages never change, only what
+// the model gets. Records refer to messages by position, so the messages given here must be the
+// complete conversation.
 
 import { isRecord, parseJson } from "../../shared/json.ts";
 import type {

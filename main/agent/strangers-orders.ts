@@ -77,7 +77,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       const words = filledText(query) ?? "";
       return maySearch(words, texts) ? undefined : `Search the web for “${excerpt(words, 300)}”`;
     }
-    // A job that rewrites a note each morning has nobody to ask, and needs nobody. To delete, it does.
+    // A job that rewrites a note each morning needs nobody to ask, but one that deletes does.
     const isLoss = isInsisted(call) && (ask || verbOf(call));
     if (isOrdered(call) || !(hasReadStrangers || isLoss)) return undefined;
     // When a job runs, the addresses in its prompt count as seen.

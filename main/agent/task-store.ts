@@ -1,6 +1,5 @@
-// The stored conversations of a workspace. Messages are only added, never changed. Each is saved in
-// a transaction of its own, so an interrupted run continues after the last message that reached the
-// disk.
+// The stored conversations of a workspace. Messages are only added, each in a transaction of its
+// own, so an interrupted run continues after the last one that reached the disk.
 
 import type { TaskMessage, TaskRecord, TaskStatus } from "../../shared/agent.ts";
 import { resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";

@@ -1,6 +1,5 @@
-// Makes alarms go off. If an alarm was due while the application was closed, the user is told
-// without a sound, and the alarm counts as done. Only its `nextFireAt` in the past shows this, so
-// that is never changed before the alarm has been dealt with.
+// Makes alarms go off. Only a `nextFireAt` in the past shows that an alarm was due while the
+// application was closed, so it is never changed before the alarm has been dealt with.
 
 import {
   AFTER_RING_MS,
@@ -47,9 +46,8 @@ export class AlarmWatcher extends RingWatcher {
     if (nextFireAt !== doc.data.nextFireAt) this.write(doc.id, { ...doc.data, nextFireAt });
   }
 
-  // If the clock was ahead for a moment, an alarm may be set too far in the future. This is
-  // corrected when a timeout ends and not at every change, because a device whose clock stays wrong
-  // would keep changing it back at once.
+  // If the clock was ahead for a moment, an alarm may be set too far in the future. Correcting this
+  // at every change would go on for ever with a device whose clock stays wrong.
   protected override waitOn(doc: Document, delayMs: number): void {
     if (delayMs > longestWaitMs(alarmOf(doc).days)) this.#retime(doc);
     else super.waitOn(doc, delayMs);
@@ -169,11 +167,8 @@ export class AlarmWatcher extends RingWatcher {
   }
 }
 
-/**
- * Whether the alarm still has the next time of its old hour. This happens when two devices change
- * an alarm while offline: one changes the hour, and the other's next time survives. It is only
- * certain if that time matched the old hour; otherwise it may come from another time zone.
- */
+// When two devices change an alarm while offline, one may change the hour while the other's next
+// time survives. That time must match the old hour, or it may come from another time zone.
 function keepsOldTime(before: AlarmData, { hour, minute, second, days, nextFireAt }: AlarmData) {
   if (!nextFireAt || before.nextFireAt !== nextFireAt) return false;
   const isSame =

@@ -1,7 +1,5 @@
-// Tells data plugins about changed documents, one change after another and without leaving any out.
-// What is still waiting when the application ends is told at the next start. Hooks write documents
-// themselves, and those changes are told to nobody, since two plugins could otherwise keep each
-// other busy for ever.
+// Tells data plugins about every changed document, one after another, and after a restart about the
+// rest. Changes by hooks are told to nobody, since two plugins could keep each other busy for ever.
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import { JOB_TYPE } from "../../shared/jobs.ts";

@@ -1,6 +1,5 @@
-// Plays chimes in a window's page. The page knows what is sounding: a ring asks for its chime every
-// 1.8 seconds, and a looping chime stops by itself when nobody asks any more. If no page can play,
-// the system beeps instead.
+// Plays chimes in a window's page. A looping chime stops by itself when no ring asks for it any
+// more. If no page can play, the system beeps instead.
 
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";

@@ -1,6 +1,5 @@
-// Runs scheduled jobs. Everything it needs is stored in the documents. At the start, and after
-// every change of a job, one timeout is set from what is stored. Recording a run also changes the
-// job, and that sets the timeout for the next run.
+// Runs scheduled jobs from what is stored in their documents. Recording a run changes the job, and
+// every change of a job sets the timeout for its next run.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import {

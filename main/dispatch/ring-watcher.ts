@@ -1,9 +1,7 @@
-// What timers and alarms have in common when they go off. Timeouts don't survive a restart, so they
-// are set from the documents at the start and again after every change, whoever made it. When this
-// class writes a document, it is told of its own change before the write returns. So a document is
-// marked while its ring is being written.
-// Everything that is called from outside (at the start, for a change, timeout or ring) catches
-// errors. If another client wrote a document badly, that is reported and the others still work.
+// What timers and alarms have in common. Timeouts don't survive a restart, so they are set from the
+// documents at the start and after every change. This class is told of its own writes before they
+// return, so a document is marked while its ring is being written. Everything called from outside
+// catches errors, so that one badly written document doesn't stop the others.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { silentForEveryone } from "../../shared/ring.ts";

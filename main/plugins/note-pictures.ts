@@ -1,6 +1,5 @@
-// A picture in a note is an address of millions of letters, which no model can read or write. So
-// the model gets a short name instead. The name is calculated from the letters, so it means the
-// same picture in a later run or in another note.
+// No model can read or write a picture's address of millions of letters, so it gets a short name.
+// This is made from the letters, so it means the same picture in a later run or another note.
 
 import { createHash } from "node:crypto";
 import { piecesOf } from "../../shared/long-addresses.ts";

@@ -1,5 +1,4 @@
-// The notebook's tree of folders: how a tool call names a folder, where a note or folder goes, and
-// the operations that keep the tree valid. Every check comes before the first write. Moving
+// The notebook's tree of folders, for the tools. Every check comes before the first write. Moving
 // something isn't an edit, so its time of the last edit stays.
 
 import type { Document, DocumentInput, SyncableStore } from "../../shared/documents.ts";

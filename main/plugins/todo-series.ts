@@ -1,8 +1,7 @@
-// Keeps one open to-do of every repeating series, whoever completes it: a tool, a screen, a script
-// or another device. Each to-do of a series is called an instance.
-// Only the write that completes an instance creates the next one; editing old instances must not
-// revive a series that has ended. Changes from other devices arrive one document at a time, so a
-// series is only looked at after the round, when it is complete.
+// Keeps one open to-do, called an instance, of every repeating series. Only the write that
+// completes an instance creates the next one: editing old ones must not revive a series that has
+// ended. Changes from other devices arrive one by one, so a series is only looked at after the
+// round.
 
 import { isDeepStrictEqual } from "node:util";
 import type {
@@ -189,9 +188,8 @@ export function setDone(store: DocumentWriter, todo: Document, isDone: boolean):
 }
 
 /**
- * Applies the changed repeat of a completed to-do to the next one, which is made anew. If somebody
- * has already edited the next one, or it is a later one, it keeps its day and only gets the new
- * repeat.
+ * If somebody has already edited the next to-do, or it is a later one, it keeps its day and only
+ * gets the new repeat.
  */
 export function renewNext(
   store: DocumentWriter,

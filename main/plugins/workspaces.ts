@@ -1,6 +1,5 @@
-// The assistant's tools for workspaces: who shares them, and inviting, removing and joining. The
-// plugin stores nothing itself. After every change of sharing it calls the host's `changed`, even
-// if the change failed, since part of it may have been done.
+// The assistant's tools for workspaces. After every change of sharing they call the host's
+// `changed`, even if the change failed, since part of it may have been done.
 
 import type { ActionRequest } from "../../shared/grants.ts";
 import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";

@@ -231,8 +231,8 @@ function scopedStore(
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
-      // The script gets the text that it wrote. If it got and wrote the merged one, some parts would
-      // be there twice.
+      // The script gets the text that it wrote. Writing back the merged one would double some
+      // parts.
       return read({ ...document, body: body ?? known }, known);
     },
     delete(id) {

@@ -1,6 +1,5 @@
-// Runs one script in one engine. Afterwards the engine is thrown away with all its memory, so nothing
-// is left for the next script. This runs in a thread of its own (engine-thread.ts). Some loops in the
-// engine can't be interrupted, and then the thread has to be ended.
+// Runs one script in an engine that is then thrown away, so nothing is left for the next script.
+// Some loops can't be interrupted, so this runs in a thread that can be ended (engine-thread.ts).
 
 import variant from "@jitl/quickjs-wasmfile-release-sync";
 import {
@@ -336,7 +335,7 @@ export class EngineRun {
   }
 }
 
-/** The processor time of this thread, which doesn't grow while a busy computer does other things. */
+/** The processor time of this thread, which doesn't grow while the computer does other things. */
 function threadMs(): number {
   const { user, system } = process.threadCpuUsage();
   return (user + system) / 1000;

@@ -1,6 +1,5 @@
 // Adds what the engine lacks but most scripts use: web addresses, timers, and numbers and dates in
-// the user's language. The engine asks the host for these, with texts in both directions. None of it
-// gives a script access to anything.
+// the user's language. The host is asked for these, but a script gets access to nothing by it.
 
 const URL_PARTS = [
   "href",

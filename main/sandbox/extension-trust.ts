@@ -1,7 +1,6 @@
-// Which scripts and plugins may run on this device. In a shared workspace other people can write
-// them, and also write that they were approved. So this device has a list of its own that doesn't
-// sync. For everything that this user has saved or allowed, it has a hash of the content and of each
-// earlier version.
+// Which scripts and plugins may run on this device. In a shared workspace others can write them,
+// and also write that they were approved. So this device has a list of its own that doesn't sync,
+// with a hash of every version that this user has saved or allowed.
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../shared/documents.ts";

@@ -26,8 +26,8 @@ interface PluginTimer {
 }
 
 /**
- * Creates the jobs of a plugin again. Intervals begin now, and a one-time timer in the past runs
- * again. Only timers that repeat from a given time keep to their times.
+ * Intervals begin now, and a one-time timer in the past runs again. Only timers that repeat from a
+ * given time keep to their times.
  */
 export function restartTimerJobs(
   store: DocumentStore,

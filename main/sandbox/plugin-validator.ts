@@ -1,5 +1,4 @@
-// Checks a data plugin before it is installed. The model gets all problems at once and fixes them. The
-// scripts are only tried if everything else is right.
+// Checks a data plugin before it is installed. The scripts are only tried if all else is right.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";

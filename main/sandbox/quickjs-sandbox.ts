@@ -21,12 +21,12 @@ import {
 } from "./types.ts";
 
 const THREADS = 16;
-/** The limit for one group. Scripts that sleep or wait for each other only delay their own group. */
+/** For each group, so that scripts that sleep or wait for each other only delay their own. */
 const THREADS_EACH = 3;
 /** After this many runs, a thread is replaced, which frees its memory. */
 const RUNS_PER_THREAD = 200;
 const IDLE_MS = 30_000;
-/** Normally the engine ends a script in time. If it is stuck in one long step, its thread is ended. */
+/** Normally the engine ends a script in time. If one long step blocks it, its thread is ended. */
 const STUCK_AFTER_MS = 1_000;
 
 const LONG_TURN_MS = 20;

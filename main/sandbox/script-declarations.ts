@@ -1,5 +1,4 @@
-// Describes for the type checker what a script can use. From the same schemas it makes sample values
-// for the trial run.
+// Describes for the type checker what a script can use, and makes samples for the trial run.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";

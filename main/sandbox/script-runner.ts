@@ -56,8 +56,8 @@ export class ScriptRunner {
   }
 
   /**
-   * Rejects only if the grant contains something that nobody can allow. When `isWanted` returns false,
-   * for example after a stop, all further calls of the script fail.
+   * Rejects only if the grant contains something that nobody can allow. When `isWanted` returns
+   * false, all further calls of the script fail.
    */
   async run(
     name: string,

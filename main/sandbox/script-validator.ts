@@ -1,5 +1,4 @@
-// Checks a script before it is saved: its tools, its types, and whether it runs. The model reads the
-// problems, fixes them and saves the script again.
+// Checks a script before it is saved: its tools, its types, and whether it runs.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";

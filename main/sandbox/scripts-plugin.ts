@@ -1,5 +1,4 @@
-// The assistant's tools for its own scripts. A script is checked and confirmed once, and can then run
-// again and again.
+// The assistant's tools for its own scripts, which are confirmed once and can then run again.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { PRIORITIES } from "../../shared/todos.ts";

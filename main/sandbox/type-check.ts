@@ -1,6 +1,5 @@
-// Checks a script before it is saved and converts it to plain JavaScript. Only what can't work counts
-// as a problem: names and properties that don't exist, and wrong input for a tool. Most scripts have
-// no types, and the other things that the compiler reports work all the same.
+// Checks a script before it is saved and converts it to plain JavaScript. Only what can't work
+// counts as a problem, as most scripts have no types.
 
 import { basename, dirname } from "node:path";
 import ts from "typescript";
@@ -114,7 +113,7 @@ function cannotWork(found: ts.Diagnostic, all: readonly ts.Diagnostic[]): boolea
  */
 const UNKNOWN = /on type '(never'|\{\}'|PromiseSettledResult<)/;
 
-/** For the compiler, a word in a variable may be any text, even if it is one of the allowed words. */
+/** For the compiler, a word in a variable may be any text, even if it is an allowed word. */
 const WIDENED = /Type '(string|number)' is not assignable to type '["\d].*'\.$/;
 
 /** In a list such as ["Rent", 900], each part may be a text or a number for the compiler. */

@@ -1,6 +1,5 @@
-// Many scripts don't wait for their work, for example with "main()" as the last line. If it fails, the
-// engine tells nobody. So every value that a script drops, or stores and never uses, is passed to a
-// function that notices such failures.
+// Many scripts don't wait for their work, as with "main()" in the last line, and the engine tells
+// nobody if it fails. So each value that a script drops or never uses goes to a function that does.
 
 import { type Node, parse, type Token } from "acorn";
 

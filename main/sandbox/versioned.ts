@@ -1,5 +1,4 @@
-// What saved scripts and installed plugins have in common: code, a grant that the user confirms, and a
-// short history.
+// What saved scripts and installed plugins have in common: code, a grant and a short history.
 
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import type { CapabilityGrant, GrantRequest } from "../../shared/grants.ts";
@@ -67,9 +66,8 @@ export function withVersion<Entry extends Version>(
 }
 
 /**
- * If two devices save the same name while offline, there are two documents. The newer one stays, and
- * the other becomes part of its history. Only things that never change decide this, so that all
- * devices do the same.
+ * If two devices save the same name while offline, the newer document stays and the other becomes
+ * part of its history. Only what never changes decides this, so that all devices do the same.
  */
 export function joinNamesakes(
   store: DocumentStore,
@@ -143,7 +141,7 @@ export class FailedRun extends Error {
   }
 }
 
-/** Saves of the same name wait for each other, even while the user is thinking about the first one. */
+/** Saves of the same name wait for each other, even while the user thinks about the first. */
 export class SavesByName {
   readonly #queues = new Map<string, SerialQueue>();
 

@@ -1,6 +1,5 @@
-// People seldom use the exact title: they say "the dentist" and mean "Dentist Lea". When a call
-// names no document exactly, the answer lists the closest titles, so that the next call can use the
-// right one.
+// People say "the dentist" and mean "Dentist Lea". When a call names no document exactly, the
+// answer lists the closest titles for the next call.
 
 import type { Document } from "../../shared/documents.ts";
 import { compareTexts } from "../../shared/text.ts";

@@ -1,6 +1,5 @@
-// Checks a plugin's manifest. The assistant writes manifests too, so every problem is a sentence
-// that says how to fix it, and all of them are reported at once. It only throws when the manifest
-// has no usable shape at all.
+// Checks a plugin's manifest. The assistant writes manifests too, so all problems are reported at
+// once, each with how to fix it. It only throws when the manifest has no usable shape.
 
 import {
   isReadablePath,

@@ -1,7 +1,6 @@
-// Repairs the schemas of tools. Scripts, plugins and outside servers may write anything, but a
-// model server checks all schemas, and one that is no valid JSON Schema makes it refuse every
-// request of every chat. Where nobody can know what was meant, the repaired schema allows more,
-// since each tool checks its arguments anyway.
+// Repairs the schemas of tools, as anybody may write them, and a model server refuses every request
+// of every chat if one is invalid. In doubt, the repaired schema allows more, since each tool
+// checks its arguments anyway.
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { isRecord, recordOf } from "../../shared/json.ts";

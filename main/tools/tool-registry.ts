@@ -1,7 +1,6 @@
-// Every tool call of a conversation goes through here. Whatever a tool returns or throws becomes
-// text that the model can read, so a failing tool never ends a run. Times in that text are shown in
-// the user's time zone but stay the same instant, so a time that the model copies into a later call
-// still means the same moment.
+// Every tool call goes through here. Whatever a tool returns or throws becomes text for the model,
+// so a failing tool never ends a run. Times are shown in the user's time zone but stay the same
+// instant, so one that the model copies into a later call means the same moment.
 
 import type { Attachment, JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
 import { isRecord, parseJson } from "../../shared/json.ts";

@@ -1,6 +1,5 @@
-// In an open note, short names stand for the letters of pictures. Here they are replaced by the
-// real addresses, for pictures on the screen and for the clipboard, from which they may be pasted
-// anywhere.
+// In an open note, short names stand for the letters of pictures. Here the real addresses replace
+// them on the screen and on the clipboard, from which they may be pasted anywhere.
 
 import { createContext, useCallback, type RefCallback } from "react";
 import { fromBase64, toBase64 } from "../lib/base64.ts";

@@ -1,15 +1,12 @@
-// Recognises texts that would freeze the window, though nobody writes them by hand: thousands of
-// nested levels, a paragraph as long as a book, or one with many thousands of signs, lines or
-// cells. Counting these takes little time.
+// Recognises texts that would freeze the window: thousands of nested levels, a paragraph as long as
+// a book, or one with many thousands of signs, lines or cells.
 
 const MOST_LEVELS = 100;
 const MOST_LETTERS = 100_000;
 const MOST_SIGNS = 10_000;
 const MOST_CELLS = 10_000;
-/**
- * How expensive each sign is. A sign for emphasis may match any other one, the end of a comment is
- * searched for in the whole text, and formulas are drawn letter by letter.
- */
+// A sign for emphasis may match any other one, the end of a comment is searched for in the whole
+// text, and formulas are drawn letter by letter.
 const COSTS: Readonly<Record<string, number>> = { "*": 2, _: 2, "<!": 20, "<?": 20, $: 3 };
 const FORMULA_LETTER = 10;
 /** If there is a long text between two "$", they are probably prices and not a formula. */

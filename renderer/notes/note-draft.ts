@@ -1,12 +1,8 @@
-// The text of the open note, between its editor and the store. No typed word may be lost, and
-// neither may anything that the assistant, another window or another device writes at the same
-// time:
-// - Edits are saved automatically after a pause, and when the user leaves the note, the screen or
-// the window.
-// - Each write contains the text from which it started. The host keeps what others have changed
-// since, and returns the merged text.
-// - Reads and writes never overlap, so `stored` is always the version from which both sides
-// started.
+// The text of the open note, between its editor and the store. Nothing may be lost that is typed
+// here, or written by the assistant, another window or another device at the same time:
+// - Edits are saved after a pause, and when the user leaves the note, the screen or the window.
+// - Each write contains the text it started from, so the host keeps what others changed since.
+// - Reads and writes never overlap, so `stored` is always the version both sides started from.
 // - Undo never takes back what came through sync, since somebody else may have typed it.
 // - If a note is deleted elsewhere while somebody writes in it, it is restored.
 // A picture in the text is millions of letters long. Here and in the editors it has a short name

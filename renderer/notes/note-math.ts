@@ -1,6 +1,5 @@
-// Recognises formulas between dollar signs and distinguishes them from prices: "$5 and $10" isn't a
-// formula. As elsewhere, a single "$" begins or ends a formula only if there is no space on its
-// inner side, and it can't end one directly before a digit.
+// Distinguishes formulas between dollar signs from prices: "$5 and $10" isn't a formula. There is
+// no space on the inner side of a "$", and none ends a formula directly before a digit.
 
 import type { Parents } from "mdast";
 import { mathFromMarkdown, mathToMarkdown, type InlineMath } from "mdast-util-math";

@@ -1,6 +1,5 @@
-// When two people press Enter in the same place, there is only one new empty item, and the text
-// doesn't say whose it is. It belongs to whoever writes in it first. The other person's editor
-// creates another item above it, so that their words don't run into each other.
+// If two people press Enter in one place, the one new empty item belongs to whoever writes first.
+// The other's editor creates another above it, so that their words don't run into each other.
 
 import { MapMode, StateField, Transaction, type TransactionSpec } from "@codemirror/state";
 import { withNumbers, withoutNumbers } from "../../shared/list-numbers.ts";

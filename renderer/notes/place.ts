@@ -1,6 +1,5 @@
-// The user's place in a note. Each editor shows the text differently, so a place is stored as a
-// position in the markdown. It is passed to the next editor, and used when the note is opened
-// again.
+// The user's place in a note, stored as a position in the markdown, because each editor shows the
+// text differently.
 
 import { mergeText } from "../../shared/text-merge.ts";
 

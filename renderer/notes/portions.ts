@@ -1,6 +1,5 @@
-// The time that the browser needs to lay out a paragraph grows with the square of its length. Ten
-// pages of Hebrew, or signs that change the writing direction, have blocked the window for half a
-// minute. So longer texts are split into portions, each of which is a block of its own.
+// The browser's time for a paragraph grows with the square of its length: ten pages of Hebrew have
+// blocked the window for half a minute. So longer texts are split into portions.
 
 /** Hardly any paragraph is longer than this. */
 export const PORTION_LENGTH = 8000;

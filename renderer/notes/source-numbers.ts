@@ -1,6 +1,5 @@
-// Corrects the numbers of a list after undo and redo. When others add an item, all numbers below it
-// change, and the history takes these for words by others. Old numbers would then stay, come back
-// or appear beside the new ones.
+// Corrects the numbers of a list after undo and redo. When others add an item, the history takes
+// all numbers that change below it for words by others, and old ones would stay or come back.
 
 import { invertedEffects } from "@codemirror/commands";
 import {

@@ -62,8 +62,8 @@ export function useNotebook() {
   /** Whether the document is in a folder that somebody else shares. */
   const isReceived = (doc: DocumentHead | undefined) =>
     doc !== undefined && liesInReceived(doc, folders, sharedWithMe);
-  // A folder that is shared by itself may be anywhere, and so may a document that its owner has taken
-  // out of the share.
+  // A folder that is shared by itself may be anywhere, and so may a document that its owner has
+  // taken out of the share.
   const isBound = (doc: DocumentHead) =>
     isReceived(doc) &&
     receivedAs(doc, sharedWithMe) === null &&

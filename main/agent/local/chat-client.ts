@@ -1,6 +1,5 @@
-// Chat with a model on this computer. One client holds one loaded model and answers one request at
-// a time. All runs and workspaces that use the same model share the client, since loading it twice
-// would take gigabytes.
+// Chat with a model on this computer. All runs and workspaces that use the same model share one
+// client, since loading it twice would take gigabytes.
 
 import { existsSync } from "node:fs";
 import { basename, dirname } from "node:path";

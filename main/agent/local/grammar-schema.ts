@@ -1,8 +1,6 @@
-// The on-device runtime turns a tool's input schema into a grammar, so that even a small model
-// writes a valid call. That grammar knows less than JSON Schema: it requires every property, and
-// one schema without a type makes the whole request fail. So schemas are rewritten first. Where
-// there is no exact form, the new one allows more, as the tool checks its arguments anyway. For a
-// property that it leaves out, the model writes null.
+// The on-device runtime's grammar knows less than JSON Schema: it requires every property, and one
+// schema without a type makes the whole request fail. So schemas are rewritten first, and allow
+// more where there is no exact form. For a property that it leaves out, the model writes null.
 
 import type { GbnfJsonSchema } from "node-llama-cpp";
 import type { JsonSchema } from "../../../shared/agent.ts";

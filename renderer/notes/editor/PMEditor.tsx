@@ -1,6 +1,5 @@
-// The live editor, which shows a note as a formatted page. It manages the document itself while it
-// is open and creates markdown only on request, so typing is as fast in a long note as in a short
-// one. A new `value` has no effect, and changes from elsewhere arrive through `applyExternal`.
+// The live editor, a note as a formatted page. It creates markdown only on request, so typing is
+// fast in a long note too. A new `value` has no effect; changes arrive through `applyExternal`.
 
 import { baseKeymap } from "prosemirror-commands";
 import { dropCursor } from "prosemirror-dropcursor";

@@ -1,6 +1,5 @@
-// People align the columns of tables with spaces, or leave all spaces out. To compare and change
-// the words of a table, each cell temporarily gets one space on either side. This is only for text
-// that is known to be a table; for whole notes there is `mergeUnpadded`.
+// To compare and change the words of a table, each cell temporarily gets one space on either side.
+// Only for text that is known to be a table; for whole notes there is `mergeUnpadded`.
 
 import { alignItems } from "../../../shared/text-diff.ts";
 

@@ -1,6 +1,5 @@
-// Merges a change from elsewhere into a document that is being edited, by the rules of
-// text-merge.ts. Only what others have changed is touched, each place in its own step, so the
-// cursor and everything that was just typed stay where they are.
+// Merges a change from elsewhere into an open document by the rules of text-merge.ts, each place in
+// its own step, so the cursor and everything that was just typed stay where they are.
 
 import { Fragment, Mark, Slice, type Node, type NodeType } from "prosemirror-model";
 import {

@@ -1,6 +1,5 @@
-// Writes the content of a paragraph as plain text, so that it can be compared and merged letter by
-// letter. Formatting and things without letters are written as private characters. A character for
-// formatting applies to everything after it on its line.
+// Writes a paragraph as plain text, to merge it letter by letter. Formatting and things without
+// letters become private characters. Formatting applies to everything after it on its line.
 
 import { Mark, type Node } from "prosemirror-model";
 import { noteSchema } from "./schema.ts";

@@ -1,7 +1,6 @@
 // Connects a note's text with its document in an editor. Text that nobody has changed is written
-// back exactly as it was and costs no time, so saving a long note only means writing what has
-// changed. A changed part also keeps its own style of markdown: the change is merged into the old
-// text, and the result is only used if it gives the same document as in the editor.
+// back exactly as it was. A change is merged into the old text, and the result is only used if it
+// gives the same document as in the editor.
 
 import { Fragment, type Node } from "prosemirror-model";
 import { Transform } from "prosemirror-transform";

@@ -1,7 +1,6 @@
-// Undo and redo for the live editor. They only affect what was done in this window, and never what
-// others have written, not even between letters that were typed here. Every change is stored with a
-// map of how it moved positions, so that older steps can still be applied. For changes by others
-// there is only the map. If others have written within a change, it is taken back in several parts.
+// Undo and redo for what was done in this window, and never for what others have written, not even
+// between letters typed here. Every change has a map of how it moved positions, so that older steps
+// can still be applied. For changes by others there is only the map.
 
 import type { Node } from "prosemirror-model";
 import {

@@ -1,6 +1,5 @@
-// Splits markdown into passages that mean the same when each is read alone. Reading a very long
-// note takes seconds. This way a few passages can be read at a time, and later only those that have
-// changed. In doubtful cases the text isn't split.
+// Splits markdown into passages that mean the same when each is read alone, because reading a very
+// long note at once takes seconds. In doubtful cases the text isn't split.
 
 const BLANK = /^[ \t]*$/;
 const RULE = /^ {0,3}([-*_])[ \t]*(?:\1[ \t]*){2,}$/;

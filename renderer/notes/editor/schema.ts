@@ -1,6 +1,5 @@
-// What a note can contain in the live editor: nothing that markdown can't express. So a table cell
-// is one line of text, and a list item begins with a paragraph. Copy and paste use the same HTML,
-// so elements without text store all their data in attributes.
+// What a note can contain in the live editor: nothing that markdown can't express. Copy and paste
+// use the same HTML, so elements without text store all their data in attributes.
 
 import {
   Schema,

@@ -1,6 +1,5 @@
-// Writes a document as markdown. Everything has to be read back as the same text, and most rules
-// here exist because of how markdown is read. For example, text isn't bold if there is a space next
-// to "**", and a line break at the edge of a paragraph is lost.
+// Writes a document as markdown that is read back as the same text. Most rules exist for that: text
+// isn't bold if there is a space next to "**", for example.
 
 import type {
   AlignType,

@@ -1,6 +1,5 @@
-// Shows a note as a formatted page. Everything that the user wrote, both markdown and HTML, goes
-// through the sanitiser. The code that draws formulas and colours code comes after it and is
-// trusted.
+// Shows a note as a formatted page. Everything that the user wrote goes through the sanitiser. The
+// code that draws formulas and colours code comes after it and is trusted.
 
 import "katex/dist/katex.min.css";
 import {

@@ -1,6 +1,5 @@
-// Limits the size of tables. The browser processes every place in a table's grid, even without a
-// cell there. A few hundred joined cells can make a grid with many millions of places and block the
-// window for minutes. So the grid must be in proportion to the number of cells.
+// The browser processes every place in a table's grid, even without a cell there, and a few hundred
+// joined cells can block the window for minutes. So the grid must be in proportion to the cells.
 
 import type { Element, Root } from "hast";
 

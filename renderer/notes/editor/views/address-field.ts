@@ -1,6 +1,5 @@
-// A field for the address of the link at the cursor or of the selected picture, or for the title in
-// a wiki link. At the bottom of the editor, it covers no text around the link. Enter saves the
-// address, and so does leaving the field; Escape doesn't.
+// A field for the address of a link or picture, or for the title in a wiki link. At the bottom, it
+// covers no text around the link. Enter and leaving the field save the address; Escape doesn't.
 
 import type { Mark, Node } from "prosemirror-model";
 import {

@@ -1,6 +1,5 @@
-// Code blocks and diagrams. A click opens a panel for editing them. The cursor can also be moved
-// into the code with the keyboard. It is then shown as plain text in the note, so that no typed
-// letter is lost.
+// Code blocks and diagrams, which are edited in a panel. If the cursor is moved into the code with
+// the keyboard, it is shown as plain text in the note, so that no typed letter is lost.
 
 import type { ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";

@@ -1,5 +1,4 @@
-// Everything in a note that isn't just text has a view of its own, which draws it. Without `update`,
-// it is drawn anew after each change.
+// Draws everything in a note that isn't just text. A view without `update` is drawn anew each time.
 
 import type { Node } from "prosemirror-model";
 import type { NodeView, NodeViewConstructor } from "prosemirror-view";

@@ -1,6 +1,5 @@
-// What code, diagrams and large formulas have in common. A click opens a panel with a small code
-// editor, and every change in it goes into the note at once. Leaving the panel keeps the changes,
-// and undo takes them back.
+// Code, diagrams and large formulas open a panel with a small code editor. Every change in it goes
+// into the note at once, so leaving the panel keeps the changes, and undo takes them back.
 
 import type { EditorView as CodeView, ViewUpdate } from "@codemirror/view";
 import type { Node } from "prosemirror-model";
