@@ -266,7 +266,6 @@ function endText(ms: number, wallMs: number, clock = deviceClock): string {
   return new Date(wallMs).toISOString().replace("Z", (wallMs < ms ? "-" : "+") + offset);
 }
 
-/** The wall-clock time that an end stands for. */
 export function endWallMs(end: string, startMs: number, clock = deviceClock): number {
   const [, skippedTime] = /^(.+)[+-]\d\d:\d\d$/.exec(end) ?? [];
   const wallMs = meantWallMs(timeMs(end), { skippedTime }, clock);

@@ -63,7 +63,6 @@ export function isAfterEnd(time: string, until: string | undefined): boolean {
 type PlannedRun = Pick<JobData, "nextRun" | "skippedTime">;
 type PlannedRuns = PlannedRun & Pick<JobData, "everySeconds" | "everyMinutes" | "until">;
 
-/** The run at a wall-clock time of this device. */
 export function runAtWall(wallMs: number): PlannedRun {
   const nextRun = new Date(deviceClock.instantOf(wallMs)).toISOString();
   return { nextRun, ...skippedTimeOf(wallMs) };

@@ -10,7 +10,6 @@ const NEXT_OR_ITEM = /^[ \t>]*(?:\d|\u{10FFFD})/mu;
 /** A number that was replaced, and where its replacement stands. */
 export interface TakenNumber {
   at: number;
-  /** The length of the replacement. */
   length: number;
   number: string;
 }

@@ -50,9 +50,7 @@ export type RecurRule = {
   weekdays?: number[];
   /** Monthly and yearly; a shorter month uses its last day. */
   monthDay?: number;
-  /** The last possible day. */
   until?: DayKey;
-  /** How many instances the series has. */
   count?: number;
   /** The first occurrence: weeks, months and years are counted from it. */
   anchor?: DayKey;

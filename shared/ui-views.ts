@@ -74,7 +74,6 @@ export interface UiView {
   refreshOn?: string[];
 }
 
-/** A view in the program, with the plugin it came from. */
 export type HostedUiView = UiView & { pluginId: string };
 
 export type UiComponent = UiList | UiTable | UiCards | UiCalendar | UiChart | UiStat;

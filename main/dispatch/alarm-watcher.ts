@@ -18,7 +18,6 @@ import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 export class AlarmWatcher extends RingWatcher {
   /** Ringing alarms that this device doesn't sound but has already shown a notice for. */
   readonly #ringingHere = new Set<string>();
-  /** The data of each alarm when it was last armed. */
   readonly #armed = new Map<string, AlarmData>();
 
   constructor(deps: WatcherDeps) {

@@ -42,7 +42,6 @@ interface NoteEditorProps {
   onChange: (text: string) => void;
   onHistory: (canUndo: boolean, canRedo: boolean) => void;
   onSave: () => void;
-  /** Called when the cursor has moved. */
   onMoved?: () => void;
   ref?: Ref<EditorHandle>;
 }

@@ -51,7 +51,6 @@ interface NotePaneProps {
   note: DocumentHead | undefined;
   /** The note was just created, so its first words become its title. */
   isNew: boolean;
-  /** The note is shared with this account for reading only. */
   isReadOnly: boolean;
   /** The note is in a folder that somebody else shares. */
   liesInReceived: boolean;

@@ -37,7 +37,6 @@ import type { Notebook } from "./use-notebook.ts";
 
 interface NotebookTreeProps {
   notebook: Notebook;
-  /** The open note. */
   draft: NoteDraft | null;
   /** The folder for new notes; undefined means the top level. */
   activeFolder: string | undefined;

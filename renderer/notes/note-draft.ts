@@ -62,7 +62,6 @@ export interface BodyEditor {
   goTo?(place: Place, isWriting: boolean): void;
 }
 
-/** An editor with a toolbar. */
 export interface EditorHandle extends Required<Omit<BodyEditor, "getMarkdown">> {
   applyAction(action: FormatAction): void;
   undo(): void;

@@ -59,7 +59,6 @@ export function useNotebook() {
 
   const isReadOnly = (doc: DocumentHead | undefined) =>
     doc !== undefined && isViewOnly(doc, folders, sharedWithMe);
-  /** Whether the document is in a folder that somebody else shares. */
   const isReceived = (doc: DocumentHead | undefined) =>
     doc !== undefined && liesInReceived(doc, folders, sharedWithMe);
   // A folder that is shared by itself may be anywhere, and so may a document that its owner has

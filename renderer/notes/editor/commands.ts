@@ -168,7 +168,6 @@ interface Found {
   depth: number;
 }
 
-/** The innermost node of this type around a position. */
 export function findAround($pos: ResolvedPos, type: string): Found | undefined {
   for (let depth = $pos.depth; depth > 0; depth--) {
     const node = $pos.node(depth);

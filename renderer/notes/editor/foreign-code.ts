@@ -45,7 +45,6 @@ function bringInFonts(page: Document): void {
   }
 }
 
-/** Whether all words in the element are in a font with letters of equal width. */
 function isOfEqualWidths(place: Element): boolean {
   const letters = place.ownerDocument.createTreeWalker(place, NodeFilter.SHOW_TEXT);
   let hasWords = false;

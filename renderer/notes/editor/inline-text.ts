@@ -40,7 +40,6 @@ export class InlineText {
     return text;
   }
 
-  /** The size that this text has in the document. */
   sizeOf(text: string): number {
     let size = text.length;
     for (const [code] of text.matchAll(PRIVATE)) {

@@ -41,7 +41,6 @@ export class NoteText {
     return docOf(this.startReading(markdown).take());
   }
 
-  /** The document for another version of the text. */
   docOf(markdown: string): Node {
     const { passages } = cutPassages(markdown);
     const reader = new PieceReader(labelsIn(passages), this.#reader.parsed);
@@ -154,7 +153,6 @@ export class NoteText {
     pieces.push(isApart(last) ? last : { ...last, gap: this.#newline.repeat(2) });
   }
 
-  /** The new text for parts that were changed. */
   #touched(before: readonly Piece[], blocks: readonly Node[], around: Around): Piece[] {
     // Definitions of link addresses before and after the changed blocks stay as they are.
     const hasBlocks = (piece: Piece) => piece.blocks.length > 0;

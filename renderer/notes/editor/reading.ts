@@ -39,7 +39,6 @@ export class Reading {
     return pieces.flatMap(({ blocks }) => blocks);
   }
 
-  /** How many pieces are read and waiting. */
   get ready(): number {
     return this.#ready.length;
   }

@@ -19,7 +19,6 @@ export const inlineHtml: Plugin<DecorationSet> = new Plugin<DecorationSet>({
   },
 });
 
-/** Only looks at blocks that have changed. */
 function updateChangedBlocks(tr: Transaction, before: DecorationSet): DecorationSet {
   let shown = before.map(tr.mapping, tr.doc);
   for (const [index, map] of tr.mapping.maps.entries()) {
