@@ -1,5 +1,6 @@
-// Each write is one transaction over the document, its tags, its links and its full-text row. Every
-// listener hears of it before the writing call returns: sync needs that to ignore its own writes.
+// The one store of everything that a user keeps in a workspace. Each write is one transaction over
+// the document, its tags, its links and its full-text row. Every listener hears of it before the
+// writing call returns. Sync depends on that when it ignores its own writes.
 
 import { randomUUID } from "node:crypto";
 import { rulesOf } from "../../shared/document-types.ts";

@@ -1,3 +1,6 @@
+// Finds the searchable text of a document: the words of its markdown body, the titles that it links
+// to as [[Title]], and the values of its data.
+//
 // This runs at every write. So plain texts aren't parsed at all, and in a long note only the
 // passages that have changed.
 

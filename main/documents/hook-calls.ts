@@ -1,4 +1,5 @@
-// Each call is stored in the same transaction as its change, so a crash can't separate the two.
+// The calls of plugin hooks that are still to be made. Each call is stored in the same transaction
+// as its change, so a crash can't separate the two.
 
 import type { DocumentChange } from "../../shared/documents.ts";
 import type { SqlDriver } from "../store/sqlite.ts";

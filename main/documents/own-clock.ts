@@ -1,5 +1,6 @@
 // Timers and alarms ring at the same moment on every device, even if the clocks differ. So their
-// times are stored by the server's clock, and converted to this computer's clock here.
+// times are stored as the server's clock has them, and converted to this computer's clock here.
+// Only sync uses the stored times.
 
 import {
   AFTER_RING_MS,

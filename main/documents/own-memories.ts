@@ -1,5 +1,6 @@
-// In a shared workspace, each memory is stored with its account, and other accounts don't see it:
-// "the user is allergic to nuts" is true only for the person who said it.
+// In a shared workspace everybody's memories are stored together, but "the user is allergic to
+// nuts" is true only for the person who said it. So each memory is stored with its account, and
+// other accounts don't see it.
 
 import type { Document } from "../../shared/documents.ts";
 import { MEMORY_TYPE } from "../../shared/memory.ts";

@@ -1,6 +1,9 @@
-// A note is saved after every few words, and would be written with megabytes each time if its
-// pictures weren't stored separately. A row for each text says where its pictures belong. Writing
-// the text deletes this row, because the old places would be wrong for a new text.
+// Stores pictures separately from the texts that contain them. A note is saved after every few
+// words, and would otherwise be written with megabytes each time. A large picture is stored in
+// parts, which can be written one by one before the text.
+//
+// For each text there is a row that says where its pictures belong. Writing the text deletes this
+// row, because the old places would be wrong for a new text.
 
 import { createHash } from "node:crypto";
 import { joinParts, joinPieces, partsOfText, piecesOf } from "../../shared/long-addresses.ts";

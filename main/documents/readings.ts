@@ -1,5 +1,6 @@
-// The user may go on writing while a script runs. So the script's new text is merged with what the
-// user has changed since it was read. Otherwise the user's words would be lost, or be there twice.
+// The texts that one run of a script has read. The user may go on writing meanwhile, and the script
+// may read a text again but still change the older version. So its new text is merged with what the
+// user has changed since that version. Otherwise the user's words would be lost, or be there twice.
 
 import { WORDS } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";

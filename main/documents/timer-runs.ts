@@ -1,5 +1,6 @@
-// The plugin's document also lists which timers have had their first run, but anybody in the
-// workspace could remove a run there, and the timer would run again with this user's rights.
+// Notes which timers of plugins have had their first run on this device. The plugin's document
+// lists them too, but anybody in the workspace could remove a run there, and the timer would run
+// again with this user's rights.
 
 import type { SqlDriver } from "../store/sqlite.ts";
 

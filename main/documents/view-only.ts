@@ -1,4 +1,5 @@
-// Changes to what others share for reading only would never reach anybody else.
+// Refuses changes to items that others share for reading only. Such changes would never reach
+// anybody else. The screens don't offer them, and the assistant and scripts get the reason.
 
 import type { DocumentStore } from "./document-store.ts";
 import { withMethods } from "./with-methods.ts";

@@ -1,4 +1,5 @@
-// Everything in this index can be made again from the sources.
+// Stores everything that can be searched, cut into passages, with a full-text index and, if the
+// vector extension loads, their embeddings. All of it can be made again from the sources.
 
 import * as sqliteVec from "sqlite-vec";
 import { type Clock, systemClock } from "../lib/clock.ts";

@@ -1,5 +1,6 @@
-// Each passage begins with the title and the headings above it, so that it can be understood by
-// itself. Only passages whose hash has changed get a new vector.
+// Cuts a document into passages of a few hundred tokens. Each begins with the title and the
+// headings above it, so that it can be understood by itself. Only passages whose hash has changed
+// get a new vector.
 
 import * as crypto from "node:crypto";
 

@@ -1,4 +1,5 @@
-// A wrong note misleads the model for the rest of the conversation, so most messages get nothing.
+// Decides whether something that was found for a message is sent along unasked. A wrong note
+// misleads the model for the rest of the conversation, so most messages get nothing.
 
 import type { ContextHit, RetrievedContext } from "../../shared/agent.ts";
 import { excerpt } from "../../shared/text.ts";

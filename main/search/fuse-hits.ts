@@ -1,4 +1,5 @@
-// Scores of different lists can't be compared, so only the places count.
+// Joins several lists of results into one ranking. Their scores can't be compared, so only the
+// places count.
 
 import type { MatchedBy } from "./types.ts";
 

@@ -1,5 +1,6 @@
-// Sources that can list their documents are kept in an index, which follows their changes. The web
-// is asked at each search.
+// Searches the user's own data and the web. Sources that can list their documents are kept in an
+// index, which follows their changes. The web is asked at each search. Results found by words, by
+// meaning and on the web are joined by rank.
 
 import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";

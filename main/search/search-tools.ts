@@ -1,4 +1,5 @@
-// The model says what it looks for; what it may reach is decided here.
+// The assistant's search tools. The model says what it looks for; what it may reach is decided
+// here.
 
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";

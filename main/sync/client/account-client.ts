@@ -1,4 +1,5 @@
-// Requests to the account server from a device that has no session.
+// Requests to the account server from a device without a session: for signing in, and for joining
+// an account by pairing.
 
 import {
   answerOf,

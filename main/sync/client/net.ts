@@ -1,4 +1,5 @@
-// Requests to the account server. Errors say which host couldn't be reached and why.
+// Sends requests to the account server. All have the same time limit, and errors say which host
+// couldn't be reached and why.
 
 import { isRecord } from "../../../shared/json.ts";
 import { withRetry } from "../../lib/retry.ts";

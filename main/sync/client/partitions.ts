@@ -1,4 +1,5 @@
-// Each workspace is a partition of its owner's log, and so is the list of workspaces.
+// How the account server addresses documents. Each workspace is a partition of its owner's log, and
+// so is the list of workspaces.
 
 export const DEFAULT_WORKSPACE = "default";
 export const REGISTRY_WORKSPACE = "_registry";

@@ -1,4 +1,5 @@
-// Records and keys are encrypted. Public keys are sent as hex, all other bytes as base64.
+// The requests that concern other people. Records and keys are encrypted. Public keys are sent as
+// hex, all other bytes as base64.
 
 import { recordOf } from "../../../shared/json.ts";
 import type { BlockedSender, SenderReport } from "../../../shared/sharing.ts";

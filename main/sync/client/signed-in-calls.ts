@@ -1,5 +1,6 @@
-// A request that is refused with 401 is sent again with renewed tokens. Only the last two refresh
-// tokens are valid, so requests that are refused at the same time share one renewal.
+// Sends requests that need a session. If one is refused with 401, the tokens are renewed and it is
+// sent again. Each renewal gives a new refresh token, and only the last two are valid. So requests
+// that are refused at the same time share one renewal.
 
 import { singleFlight } from "../../lib/async.ts";
 import { systemClock, type Clock } from "../../lib/clock.ts";

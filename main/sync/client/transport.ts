@@ -1,3 +1,6 @@
+// The requests for the change log, copies between devices, pairing, devices and the account. Those
+// for sharing are in `sharing-calls.ts`.
+
 import { recordOf } from "../../../shared/json.ts";
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { answerOf, hasTexts, jsonPost, KeyRotatedError, SyncApiError } from "./net.ts";

@@ -1,5 +1,6 @@
-// Backs up an account with the key store and the cloud of a phone. Failures are only shown in the
-// settings. But `forget` rejects if a readable key would remain.
+// Backs up an account with the stores of a phone's platform: its keys in the key store, and a
+// complete copy in the user's own cloud. The desktop has no such stores. Failures are only shown in
+// the settings. But `forget` rejects if a readable key would remain.
 
 import { SerialQueue } from "../../lib/async.ts";
 import { isRecent, systemClock, type Clock } from "../../lib/clock.ts";

@@ -1,4 +1,5 @@
-// The server keeps the parts until they are fetched, and can't decrypt them.
+// Sends a complete copy from one of the account's devices to another. The server keeps the parts
+// until they are fetched, and can't decrypt them.
 
 import { joinBytes } from "../../crypto/envelope.ts";
 import { pollUntil, type PollOptions } from "../../lib/poll-until.ts";

@@ -1,5 +1,6 @@
-// Records that can't be decrypted are skipped. If this device can't write, the whole step fails and
-// its caller has to read the changes again.
+// Merges changes from elsewhere: from the log, from a closed workspace's file, from a shared
+// collection or from a copy. Records that can't be decrypted are skipped. If this device can't
+// write, the whole step fails and its caller has to read the changes again.
 
 import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";

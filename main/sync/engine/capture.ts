@@ -1,5 +1,6 @@
-// Each edit is captured in one transaction. If the new state were stored without its changes in the
-// outbox, the edit would never be sent.
+// Turns edits on this device into changes for other devices. Each edit is captured in one
+// transaction. If the new state were stored without its changes in the outbox, the edit would never
+// be sent.
 
 import type { Document, DocumentChange } from "../../../shared/documents.ts";
 import { isDeepStrictEqual } from "node:util";

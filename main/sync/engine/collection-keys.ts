@@ -1,3 +1,4 @@
+// The keys and records of shared items. Each collection has a key, and each of its documents too.
 // When a document leaves a collection, it gets a new key (the next generation), so the people in
 // that collection can't read later changes. All keys are stored encrypted with the vault key.
 

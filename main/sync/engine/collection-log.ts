@@ -1,3 +1,4 @@
+// Reads and writes the logs of shared collections, both the account's own and those of others.
 // Everybody with write access can name any document in a record. So a record is only accepted if
 // the collection contains its document, and only the owner can provide keys.
 

@@ -1,4 +1,5 @@
-// Somebody who was removed keeps what they could read, but can't read anything new.
+// Shares items and ends their sharing, for the owner. Somebody who was removed keeps what they
+// could read, but can't read anything new.
 
 import { generateCollectionKey } from "../../crypto/keys.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";

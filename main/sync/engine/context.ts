@@ -1,3 +1,5 @@
+// The state that all modules of the engine use.
+
 import { randomBytes } from "node:crypto";
 import { rulesOf } from "../../../shared/document-types.ts";
 import type { Document, DocumentChange } from "../../../shared/documents.ts";

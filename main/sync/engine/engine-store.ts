@@ -1,10 +1,11 @@
-// The engine's own database, which is kept when the engine closes. Stamps make sure that it is only
-// used for one log and one account, because its positions mean nothing in another log, and
-// documents must never reach another account.
+// The engine's own database. It contains the CRDT state of every document, the changes that wait to
+// be sent, and the position up to which the log was read. It is kept when the engine closes. Stamps
+// make sure that it is only used for one log and one account, because its positions mean nothing in
+// another log, and documents must never reach another account.
 //
-// The documents are in another file, and a crash can come between two writes. If the store's copy
-// of a document isn't made from the newest state, `behind` says from which one it is. Without this,
-// the older copy would look like an edit that undoes what others have written.
+// The documents themselves are in another file, and a crash can come between two writes. If the
+// store's copy of a document isn't made from the newest state, `behind` says from which one it is.
+// Without this, the older copy would look like an edit that undoes what others have written.
 
 import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";

@@ -1,4 +1,5 @@
-// Notices devices of the account that use another key. Neither can read what the other writes.
+// Notices devices of the account that use another key, for example because one was set up again
+// while the other was offline. Each of the two can't read what the other writes.
 
 import type { RemoteChange } from "../client/transport.ts";
 import type { EngineContext } from "./context.ts";

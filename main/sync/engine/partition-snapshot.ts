@@ -1,4 +1,5 @@
-// A copy of a whole partition. Installing it never removes anything.
+// A copy of a whole partition, for another device, for a backup file, or for a device that has
+// missed deleted changes. Installing it never removes anything.
 
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";

@@ -1,5 +1,6 @@
-// The position only moves when everything before it is stored, because the server may delete what
-// was read. Reading continues while long changes are being merged.
+// Reads new records of the partition's log. The position only moves when everything before it is
+// stored, because the server may delete what was read. Reading continues while long changes are
+// being merged.
 
 import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";

@@ -1,4 +1,5 @@
-// The oldest records go first. Each stays until the server has it; sending it twice does no harm.
+// Sends the waiting records, the oldest first. Each is removed when the server has it. If one is
+// sent twice, that does no harm.
 
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";

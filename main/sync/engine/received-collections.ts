@@ -1,4 +1,5 @@
-// When a share ends, its documents are removed from this device but not deleted for the others.
+// The shares of other people in this workspace. When one ends, its documents are removed from this
+// device without being deleted for the others.
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../../shared/documents.ts";

@@ -1,5 +1,6 @@
-// Sends complete histories again, for new members of a workspace that was private, and for devices
-// that begin to read after the server has deleted old records.
+// Sends complete histories again, for devices that can't get them from the log: those of new
+// members of a workspace that was private, or those that begin to read after the server has deleted
+// old records.
 
 import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import type { EngineContext } from "./context.ts";

@@ -1,4 +1,5 @@
-// Decides to which logs a change is sent. A log that gets a new document needs its whole history,
+// Decides to which log a change is sent: to the partition's own, or to those of the shared
+// collections that contain the document. A log that gets a new document needs its whole history,
 // because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";

@@ -1,5 +1,6 @@
-// Syncs one partition with one store of documents. The account closes an engine before it creates
-// another one with the same database. Only one sync or reading runs at a time.
+// Syncs one partition of the account's log with one store of documents. The account creates an
+// engine for each partition, and closes it before it creates another one with the same database.
+// Only one sync or reading runs at a time.
 
 import type { DocumentData, RemoteWrites } from "../../../shared/documents.ts";
 import { toHex, utf8Encode } from "../../crypto/encodings.ts";

@@ -1,5 +1,6 @@
-// A single version is what its writer wrote. Several versions are merged by their words. This only
-// depends on the history, so all devices get the same result.
+// Reads the content of a document at any point in its history. A single version is what its writer
+// wrote. Several versions are merged by their words, based on what all their writers had seen. This
+// only depends on the history, so all devices get the same result.
 
 import * as Automerge from "@automerge/automerge";
 import {

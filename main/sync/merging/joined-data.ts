@@ -1,5 +1,7 @@
-// If each field were merged alone, the start from one device with the end from the other would be a
-// time that nobody has chosen.
+// Merges the data of planning documents. If each field were merged alone, the result could be
+// wrong. For example, two devices may have deleted different occurrences, and both must stay
+// deleted. And the start from one device with the end from the other would be a time that nobody
+// has chosen.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf, type JoinedType } from "../../../shared/document-types.ts";

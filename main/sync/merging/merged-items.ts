@@ -1,4 +1,5 @@
-// An item is identified by its text, and by what this was changed to.
+// Merges two versions of a list's items. An item is identified by its text, and by what this was
+// changed to.
 
 import { isDeepStrictEqual } from "node:util";
 import type { DocumentData } from "../../../shared/documents.ts";

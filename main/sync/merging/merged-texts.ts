@@ -1,4 +1,5 @@
-// If both sides have replaced the same words, both new texts stay.
+// Merges two versions of a text by lines and words. If both have replaced the same words, both new
+// texts stay.
 
 import { withNumbers, withoutNumbers } from "../../../shared/list-numbers.ts";
 import { alignItems, matchItems, WORDS } from "../../../shared/text-diff.ts";

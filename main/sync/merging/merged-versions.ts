@@ -1,5 +1,6 @@
-// Every device merges two versions separately. So the result must not depend on clocks, devices or
-// the order in which changes arrive.
+// Merges two versions of a document as a careful person would do it. Every device does this
+// separately. So the result must not depend on clocks, devices or the order in which changes
+// arrive.
 
 import { isDeepStrictEqual } from "node:util";
 import { rulesOf } from "../../../shared/document-types.ts";

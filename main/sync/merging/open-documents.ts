@@ -1,3 +1,6 @@
+// Edits and merges documents in their saved form. For long ones, a thread does this
+// (document-thread.ts).
+//
 // Reading a document's history takes much longer than adding to it. So the documents that were used
 // last stay open, as long as their saved form is still the stored one.
 

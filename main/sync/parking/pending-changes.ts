@@ -1,6 +1,9 @@
-// The server may delete what this device has read. So the encrypted records of a locked workspace
-// are kept in a file beside it until its engine merges them. An engine that hasn't read up to their
-// beginning has to read the log itself, or it would miss the records in between.
+// Stores changes for a workspace that is locked or was never opened here. The server may delete
+// what this device has read. So the encrypted records are kept in a file beside the workspace until
+// its engine merges them.
+//
+// They continue an earlier reading. An engine that hasn't read up to their beginning has to read
+// the log itself, or it would miss the records in between.
 
 import { resolveDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { ChangePage, RemoteChange, SyncTransport } from "../client/transport.ts";

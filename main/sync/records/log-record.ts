@@ -1,4 +1,5 @@
-// Devices with other versions read these records, so the fields must not change.
+// The records of a partition's log. Each is encrypted as a whole with the vault key. All devices of
+// the account read them, even those with other versions, so the fields must not change.
 
 import { fromBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";

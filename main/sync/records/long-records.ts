@@ -1,4 +1,5 @@
-// A picture makes a record of many megabytes. Without a thread, it would block everything else.
+// Encrypts and decrypts long records in a thread. A picture makes a record of many megabytes, which
+// would block everything else.
 
 import { extname } from "node:path";
 import { nextTurn } from "../../lib/async.ts";
