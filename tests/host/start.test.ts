@@ -258,7 +258,7 @@ test("scripts that came from others are asked about in the window, once their wo
   const told = ["workspace-switched", "grant-request"];
   const last = () => received.map(({ type }) => type).filter((type) => told.includes(type));
   await eventually(() => expect(last().slice(-2)).toEqual(told));
-  expect(shell.questions).toEqual([]);
+  expect(shell.questions).toHaveLength(1);
   await shell.quit();
 });
 

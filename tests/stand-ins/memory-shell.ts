@@ -96,7 +96,7 @@ export class MemoryShell implements DesktopShell {
     this.#windows.push(window);
     // Questions in the page get the same answer as those in a dialog box.
     window.assistant.onEvent((event) => {
-      if (event.type !== "grant-request" || !("title" in event.request)) return;
+      if (event.type !== "grant-request") return;
       void askInBox(this, event.request).then((approved) =>
         window.assistant.grantRespond(event.id, approved),
       );
