@@ -456,7 +456,7 @@ export class AgentRunner {
       if (cutOff) wire.push({ role: "user", content: GO_ON });
       const sent = fitWindow([...wire, ...unstored], room, question);
       const tokens = estimateTokens(sent);
-      if (tokens >= refused) throw tooLong(toolTokens + tokens, refusal);
+      if (tokens >= refused) throw tooLong(refusal);
       this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
@@ -636,10 +636,10 @@ function refusesLength(error: unknown): boolean {
   return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }
 
-function tooLong(tokens: number, refusal: unknown): Error {
-  const needed = (Math.ceil(tokens / 100) * 100).toLocaleString("en");
+/** Without the estimated length, which may be less than the limit that the server names. */
+function tooLong(refusal: unknown): Error {
   return new Error(
-    `Your message and the assistant's tools need about ${needed} tokens, more than this model has room for. Give it more on its server, choose another model, or write less. (${errorText(refusal)})`,
+    `Your message and the assistant's tools are more than this model has room for. Set a longer context on its server, choose another model, or write less. (${errorText(refusal)})`,
   );
 }
 

@@ -3,6 +3,7 @@ import type { TaskMessage } from "../../shared/agent.ts";
 import {
   compactionMode,
   estimateMessageTokens,
+  estimateTokens,
   fitWindow,
   LlmSummarizer,
   prepareContext,
@@ -94,6 +95,15 @@ test("an output longer than the window does not end the conversation, and costs 
   expect(fitting.filter((message, at) => message !== messages[at])).toEqual([
     expect.objectContaining({ content: expect.stringMatching(/^z+\n\[cut off: .* of 5000000 /) }),
   ]);
+});
+
+test("what the tools have said since the question is cut last, so that it can be answered", () => {
+  const question: TaskMessage = { role: "user", content: "When does the hut open?" };
+  const summary: TaskMessage = { role: "user", content: "s".repeat(2_000) };
+  const messages = [summary, question, ...aTranscript(["o".repeat(2_000)])];
+  const fitting = fitWindow(messages, 400, question);
+  expect(estimateTokens(fitting)).toBeLessThan(400);
+  expect(fitting.at(-1)?.content?.length).toBeGreaterThan(1_000);
 });
 
 test("an output is not cut in the middle of an emoji, which servers refuse", () => {

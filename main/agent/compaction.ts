@@ -71,8 +71,9 @@ const SHORTEST_OUTPUT = 1024;
 const SHORTEST_TEXT = 64;
 
 /**
- * Cuts the longest texts first, usually a tool's output. The instructions and the user's newest
- * message stay whole, since that message may end with "but not the passports".
+ * Cuts the longest texts first, usually a tool's output, and last what the tools have said since
+ * the user's newest message. That message and the instructions stay whole, since it may end with
+ * "but not the passports".
  */
 export function fitWindow(
   messages: readonly TaskMessage[],
@@ -82,14 +83,15 @@ export function fitWindow(
   let fitting = messages;
   let mostOutput = 2 ** 24;
   let mostText = 2 ** 24;
+  const asked = question ? messages.lastIndexOf(question) : messages.length;
   // Halved each time, so the next request cuts at the same places, for the server's cache.
-  while (estimateTokens(fitting) > windowTokens && mostText > SHORTEST_TEXT) {
-    if (mostOutput > SHORTEST_OUTPUT) mostOutput /= 2;
+  while (estimateTokens(fitting) > windowTokens && mostOutput > SHORTEST_TEXT) {
+    if (mostOutput > SHORTEST_OUTPUT || mostText <= SHORTEST_TEXT) mostOutput /= 2;
     else mostText /= 2;
-    fitting = messages.map((message) => {
+    fitting = messages.map((message, at) => {
       if (message === question || message.role === "system") return message;
-      const most = message.role === "tool" ? Math.min(mostOutput, mostText) : mostText;
-      return withCutTexts(message, most);
+      if (message.role !== "tool") return withCutTexts(message, mostText);
+      return withCutTexts(message, at > asked ? mostOutput : Math.min(mostOutput, mostText));
     });
   }
   return fitting;

@@ -119,7 +119,7 @@ for (const { name, text, listed } of conversations) {
 
 test.each([
   { window: 4096, sentences: 10, error: null },
-  { window: 4096, sentences: 80, error: expect.stringMatching(/need about \d,\d00 tokens, more/) },
+  { window: 4096, sentences: 80, error: expect.stringMatching(/^Your message [^\d]* \(/) },
   { window: 8192, sentences: 80, error: null },
 ])("$window tokens and $sentences sentences: all arrives, or one says why not", async (one) => {
   await using server = await startStrictServer(one.window, "Well.");
