@@ -207,6 +207,12 @@ export function renewNext(
   ensureNextInstance(store, done, today);
 }
 
+/** Reopening an instance for the user takes back what completing it has made. */
+export function unmakeNext(store: DocumentWriter, reopened: Document): void {
+  const next = nextOpenOf(store, reopened);
+  if (next && isAsMadeAfter(reopened, next)) unmake(store, next, reopened);
+}
+
 /** Deletes one instance and returns the next one, if the to-do repeats. */
 export function deleteInstance(store: DocumentWriter, todo: Document): Document | undefined {
   // Deleting an old instance must not revive a series that has ended.
@@ -276,7 +282,7 @@ function followEdits(
 ): void {
   const next = nextOpenOf(store, done);
   if (!next || seriesIndexOf(next.data) <= seriesIndexOf(done.data)) return;
-  const isAsMade = seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1 && isUntouched(next);
+  const isAsMade = isAsMadeAfter(done, next);
   // Whoever edited the next one later may have known this repeat and chosen another.
   if (!hasSameRepeat(next, done) && (isAsMade || repeatChangedAt > next.createdAt)) {
     return renewNext(store, done, next, today);
@@ -301,6 +307,11 @@ function dropFollowers(store: DocumentWriter, last: DocumentData): void {
 
 function hasSameRepeat(one: Document, other: Document): boolean {
   return isDeepStrictEqual(one.data.recur, other.data.recur);
+}
+
+/** Whether completing `done` has created this instance, and nobody has edited it. */
+function isAsMadeAfter(done: Document, next: Document): boolean {
+  return seriesIndexOf(next.data) === seriesIndexOf(done.data) + 1 && isUntouched(next);
 }
 
 /** Whether the instance was created automatically and never edited. */

@@ -31,6 +31,15 @@ test("whoever adds what is to do already that day is told of it", async () => {
   expect([first, note, later]).toEqual([undefined, expect.stringContaining(id), undefined]);
 });
 
+test("a repeating to-do that was not done after all is there once, and can be done again", async () => {
+  const { call } = await openTools();
+  const { id } = await call("todo_add", { title: "Bins", due: "2098-01-06", repeat: everyMonday });
+  await call("todo_complete", { id });
+  await call("todo_update", { id, status: "open" });
+  expect((await call("todo_list")).todos).toMatchObject([{ id }]);
+  expect(await call("todo_complete", { id })).toMatchObject({ next_due: "2098-01-13" });
+});
+
 test("a repeating to-do starts on its rule's first day and comes back once", async () => {
   const { call, store } = await openTools();
   const stop = startRecurringTodos(store);

@@ -56,6 +56,7 @@ import {
   ensureNextInstance,
   nextOpenOf,
   setDone,
+  unmakeNext,
 } from "./todo-series.ts";
 
 const STATUSES = ["open", "done"] as const;
@@ -389,6 +390,7 @@ export const todosPlugin = definePlugin(
         const title = filledText(input.new_title);
         const updated = store.update(todo.id, { data, title });
         if (status === "done" && todo.data.status !== "done") ensureNextInstance(store, updated);
+        if (status === "open" && !isOpen(todo)) unmakeNext(store, updated);
         const isStillDone = !status && !isOpen(updated);
         return {
           ...todoSummary(updated),
