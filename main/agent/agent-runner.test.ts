@@ -190,7 +190,7 @@ test("a conversation with tool calls and a stumbling server runs to its answer",
     "depth is 42",
     '{"error":"tool failed (permanent): nothing to measure"}',
     "Not so fast",
-    '{"error":"unknown tool: missing tool?"}',
+    expect.stringContaining("unknown tool: missing tool?"),
     '{"error":"tool arguments are not valid JSON"}',
     "42",
   ]);

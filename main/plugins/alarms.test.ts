@@ -116,7 +116,7 @@ test("the answer says which days an alarm no longer rings on", async () => {
   const { id } = await call("alarm_create", { title: "School", hour: 7, days: [1, 2] });
   const fewer = await call("alarm_update", { id, days: [1] });
   expect(fewer.note).toMatch(/^It no longer rings every Tue\. If only one time/);
-  expect((await call("alarm_toggle", { id })).note).toContain("every Mon");
+  expect((await call("alarm_toggle", { id })).note).toMatch(/every Mon\. If it is to ring again/);
   expect(await call("alarm_delete", { id })).toMatchObject({ deleted: true });
 });
 

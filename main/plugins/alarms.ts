@@ -151,12 +151,14 @@ const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
 /** Models turn an alarm off for good when asked for "no alarm tomorrow". */
 const SKIP_ONE =
   "If only one time was to be skipped, keep the alarm with all its days, switched off by alarm_toggle, and job_schedule switching it on after that time.";
+const SWITCH_ON = "If it is to ring again later, job_schedule switching it on.";
 
 function silencedDays(before: Document, after: Document): { note?: string } {
   const stays = after.data.status === "disabled" ? [] : daysOf(after);
   const silent = daysOf(before).filter((day) => !stays.includes(day));
   if (before.data.status !== "enabled" || silent.length === 0) return {};
-  return { note: `It no longer rings ${formatDays(silent)}. ${SKIP_ONE}` };
+  const advice = stays.length ? SKIP_ONE : SWITCH_ON;
+  return { note: `It no longer rings ${formatDays(silent)}. ${advice}` };
 }
 
 /** Whoever wants to be woken at 7 must not be woken by their daily alarm at 6:45. */

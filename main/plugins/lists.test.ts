@@ -85,6 +85,8 @@ test("where there is only one list, it is meant", async () => {
   const { call, refusal } = await openTools();
   await call("list_create", { title: "Shopping", items: ["Milk"] });
   expect(await call("list_check", { item: "milk" })).toMatchObject({ title: "Shopping" });
+  const wrongKind = await refusal("note_delete", { title: "shopping" });
+  expect(wrongKind).toMatch(/of type list\. .* deleting .* the user can/);
   await call("list_create", { title: "Trip" });
   expect(await refusal("list_check", { item: "milk" })).toMatch("provide id or title");
 });

@@ -28,7 +28,7 @@ test("a memory is saved, sharpened, found and forgotten", async () => {
     "trueAsOf",
     "provenance",
   ]);
-  const updated = await call("memory_update", { id, claim: "Prefers coffee" });
+  const updated = await call("memory_update", { id, content: "Prefers coffee" });
   expect(updated).toMatchObject({ title: "Prefers coffee", trueAsOf: localDateKey() });
 
   const found = {

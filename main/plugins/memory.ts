@@ -217,6 +217,8 @@ export const memoryPlugin = definePlugin(
             maxLength: MEMORY_CLAIM_CAP,
             description: `The new full claim (replaces the old one). Max ${MEMORY_CLAIM_CAP} characters.`,
           },
+          // memory_save calls it so, and many models write that here too.
+          content: { type: "string", description: "The same as claim" },
           type: kindProp,
           trueAsOf: {
             type: "string",
@@ -227,7 +229,7 @@ export const memoryPlugin = definePlugin(
       },
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_update");
-        const claim = filledText(input.claim);
+        const claim = filledText(input.claim) ?? filledText(input.content);
         const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
         const data = validateMemoryData(
           {

@@ -8,7 +8,7 @@ import { toStoredTime, toUtcInstant, weekdayOf } from "../../shared/time.ts";
 import { isRecord } from "../../shared/json.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
-import type { ToolContext } from "./tool-registry.ts";
+import { BY_HAND, type ToolContext } from "./tool-registry.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
@@ -111,7 +111,11 @@ export function resolveDoc(
   // "The list" means no particular one, even if there is a "Packing list".
   const words = title.trim().toLowerCase() === label ? "" : title;
   const found = whole ?? (reference.part ? onlyWithWords(words, candidates()) : undefined);
-  if (!found) throw new PluginError(`no ${label} titled "${title}". ${choice(words)}`);
+  if (!found) {
+    const [other] = store.list({ title, limit: 1 });
+    const hint = other ? `There is one of type ${other.type}. ${BY_HAND}. ` : "";
+    throw new PluginError(`no ${label} titled "${title}". ${hint}${choice(words)}`);
+  }
   if (others.length) {
     const all = namedAll([found, ...others]);
     throw new PluginError(`multiple ${label}s titled "${title}" — use an id: ${all}`);

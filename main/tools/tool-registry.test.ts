@@ -51,7 +51,7 @@ describe("what the model reads of a call", () => {
     expect(await registry.executeCall(aCall("{}", "gone"), "t")).toEqual({
       callId: "c1",
       toolName: "gone",
-      content: '{"error":"unknown tool: gone"}',
+      content: expect.stringContaining("unknown tool: gone"),
       ok: false,
     });
     expect((await registry.executeCall(aCall(), "t")).content).toContain("cannot be written");

@@ -91,6 +91,10 @@ export interface CallCallbacks {
   onRetry?: (call: ToolCall, notice: RetryNotice) => void;
 }
 
+/** Models look for a tool that deletes or renames lists, and gave up without a word of advice. */
+export const BY_HAND =
+  "What no tool does, like deleting or renaming a list, the user can do on its screen: tell them";
+
 export class ToolRegistry {
   readonly #tools = new Map<string, ToolDefinition>();
 
@@ -133,7 +137,7 @@ export class ToolRegistry {
     signal?: AbortSignal,
   ): Promise<ToolOutcome> {
     const tool = this.get(call.function.name);
-    if (!tool) return failure(call, `unknown tool: ${call.function.name}`);
+    if (!tool) return failure(call, `unknown tool: ${call.function.name}. ${BY_HAND}`);
 
     const written = parseJson(call.function.arguments || "{}");
     if (written === undefined) return failure(call, "tool arguments are not valid JSON");

@@ -5,6 +5,7 @@
 import { excerpt } from "../../../shared/text.ts";
 import { textsOf } from "../../tools/arguments.ts";
 import {
+  BY_HAND,
   ToolRegistry,
   toChatTool,
   type ChatTool,
@@ -140,7 +141,9 @@ class DisclosureRegistry extends ToolRegistry {
     return {
       loaded,
       ...(unknown.length ? { unknown } : {}),
-      note: loaded.length ? "Now callable — invoke them on your next step." : "No tools loaded.",
+      note: loaded.length
+        ? "Now callable — invoke them on your next step."
+        : `No tools loaded. ${BY_HAND}`,
     };
   }
 }
