@@ -486,7 +486,8 @@ export class SharedWorkspaces {
     const isBehind =
       row.keyEpoch < (registry.get(id)?.shared?.epoch ?? 0) &&
       (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
-    const isNotOurs = (await this.#isUnderOtherKey(id)) && !(await this.#isKeyReplaced());
+    // Anybody could have made a key of an earlier version, so the newest one is replaced.
+    const isNotOurs = (await this.#isUnderOtherKey(id, 0)) && !(await this.#isKeyReplaced());
     const holdsKey = departed.some(
       ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
     );
@@ -664,13 +665,17 @@ export class SharedWorkspaces {
     return wrapWorkspaceKey(key, this.#deps.sharingPrivateKey, memberPublicKey, place);
   }
 
-  #open(id: string, keys: WorkspaceKeys["keys"]): Map<number, Uint8Array> {
+  #open(
+    id: string,
+    keys: WorkspaceKeys["keys"],
+    lastEarlierEpoch = this.#guests(id).lastEarlierEpoch(),
+  ): Map<number, Uint8Array> {
     const { sharingPrivateKey, sharingPublicKey } = this.#deps;
     return openWorkspaceKeys(keys, {
       workspace: id,
       memberPrivateKey: sharingPrivateKey,
       ownerPublicKey: sharingPublicKey,
-      lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
+      lastEarlierEpoch,
     });
   }
 
@@ -961,10 +966,11 @@ export class SharedWorkspaces {
   }
 
   /** Whether the newest workspace key was encrypted with a key other than this account's. */
-  async #isUnderOtherKey(id: string): Promise<boolean> {
+  async #isUnderOtherKey(id: string, lastEarlierEpoch?: number): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
-    return !this.#open(id, keys).has(Math.max(...keys.map(({ epoch }) => epoch)));
+    const opened = this.#open(id, keys, lastEarlierEpoch);
+    return !opened.has(Math.max(...keys.map(({ epoch }) => epoch)));
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {

@@ -3,8 +3,9 @@
 // backup in which people who were removed are still members.
 
 import { afterAll, afterEach, expect, test, vi } from "vitest";
-import { toHex } from "../../main/crypto/encodings.ts";
+import { fromHex, toHex, utf8Encode } from "../../main/crypto/encodings.ts";
 import { generateSharingKeyPair } from "../../main/crypto/keys.ts";
+import { wrapKeyForRecipient } from "../../main/crypto/sealed-box.ts";
 import { GuestList } from "../../main/sharing/guest-list.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 import {
@@ -181,9 +182,19 @@ test("somebody who can sign in as the owner gets no key by making themselves a m
   expect(left.map(({ email }) => email)).toEqual([ada.email]);
 });
 
-/** Earlier versions shared without notes of who was let in. */
-async function withoutNotes<T>(work: () => Promise<T>): Promise<T> {
+/** Earlier versions noted nobody whom they let in, and anybody could have made their keys. */
+async function asEarlier<T>(work: () => Promise<T>): Promise<T> {
+  const { shareWorkspace } = SyncTransport.prototype;
   const spies = [
+    vi.spyOn(SyncTransport.prototype, "shareWorkspace").mockImplementation(async function (
+      this: SyncTransport,
+      id,
+    ) {
+      const { publicKey } = await this.getSharingKey();
+      const label = utf8Encode("assistant/shared-workspace/key/v1");
+      const key = wrapKeyForRecipient(generateWorkspaceKey(), fromHex(publicKey!), label);
+      return shareWorkspace.call(this, id, key);
+    }),
     vi.spyOn(WorkspaceManager.prototype, "noteGuest").mockImplementation(() => {}),
     vi.spyOn(SyncEngine.prototype, "newCollectionId").mockImplementation((id) => `col-${id}`),
     vi.spyOn(GuestList.prototype, "has").mockReturnValue(true),
@@ -201,8 +212,13 @@ async function withoutNotes<T>(work: () => Promise<T>): Promise<T> {
 test("whoever was let in by an earlier version stays in, and nobody comes in that way later", async () => {
   const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
   const eve = await person("eve");
-  const { collectionId, trip, write } = await withoutNotes(() => shared(ada, [ben, cleo]));
-  await settle(ada, ben, cleo);
+  const { collectionId, trip, write } = await asEarlier(() => shared(ada, [ben, cleo]));
+  const { transport, session } = await server.signIn(ada.email);
+  await eventually(async () => {
+    await settle(ada, ben, cleo);
+    const { keyEpoch } = await transport.sharedWorkspaceKeys(session.accountId, trip);
+    expect(keyEpoch).toBe(2);
+  });
   await pushIn(eve, ada, trip);
   await ada.page.workspaceSwitch("default");
   await ada.page.shareRemovePerson(collectionId, ben.email);
