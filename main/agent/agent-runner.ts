@@ -93,7 +93,6 @@ export interface AgentRunnerDeps {
   onFailure?: (error: unknown) => void;
   /** Absent when nobody is watching the run. */
   askUser?: (question: ActionRequest) => Promise<boolean>;
-  titleOf?: (id: string) => string | undefined;
   /** Ends the wait for a tool. The client has its own signal. */
   signal?: AbortSignal;
   /** Whether the user stopped the run, and not the end of the application. */
@@ -109,6 +108,9 @@ export interface AgentRunnerDeps {
  */
 export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
+  // A runner lives from one message of the user to the next.
+  readonly #agreed = new Set<string>();
+  readonly #textsBefore = new Map<string, string>();
 
   constructor(deps: AgentRunnerDeps) {
     this.#deps = deps;
@@ -343,13 +345,18 @@ export class AgentRunner {
     const pending = pendingCalls(messages);
     if (pending.length === 0) return false;
 
-    const { tools, store, askUser: ask, titleOf = () => undefined } = this.#deps;
+    const { tools, store, askUser: ask } = this.#deps;
     const { toolExecution = "parallel", retry } = config.options ?? {};
     this.#offerTranscriptTools(config);
     const reply = messages.findLastIndex(({ role }) => role === "assistant");
     const placeOf = (call: ToolCall): CallPlace => ({
       reply,
       index: messages[reply]?.tool_calls?.indexOf(call) ?? -1,
+    });
+    const runPlaceOf = (call: ToolCall): CallPlace => ({
+      ...placeOf(call),
+      isUnwatched: !ask,
+      textsBefore: this.#textsBefore,
     });
     const keep = ({ callId, content, attachments }: ToolOutcome) =>
       this.#append(taskId, messages, {
@@ -371,7 +378,9 @@ export class AgentRunner {
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       isFromStrangers: config.isFromStrangers,
-      titleOf,
+      lossOf: (call, hasReadStrangers) =>
+        tools.lossOf(call, taskId, { ...runPlaceOf(call), hasReadStrangers }),
+      agreed: this.#agreed,
       ask,
     });
     for (const [call, why] of refused) keep(failure(call, why));
@@ -384,9 +393,8 @@ export class AgentRunner {
       {
         ...this.#callEvents(taskId, placeOf),
         placeOf: (call) => ({
-          ...placeOf(call),
+          ...runPlaceOf(call),
           isMeant: isMeant(call),
-          isUnwatched: !ask,
           hasReadStrangers,
         }),
       },

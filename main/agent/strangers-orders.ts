@@ -1,17 +1,22 @@
-// A web page or a tool server may tell the model to delete notes, or to send them away hidden in a
-// web address or a search, and weak models obey. So once a conversation contains text written by
-// strangers, the user is asked before either, unless their own words say it.
-// In other conversations, the user is asked before much of a text is lost, since weak models repeat
-// a refused call without thinking. They are also asked before the model extends an address from a
-// note or memory, since those may contain a copied web page.
+// Decides when the user is asked before the assistant does something. Weak models delete what nobody
+// meant, and obey a web page that tells them to.
+// - What this chat has made may go again. So may one small thing that the user's newest message names
+//   in any language: a to-do, a list item, one date of an event.
+// - Anything larger is asked about: a note (unless the message orders just that), a series, a memory,
+//   much of a text. Each tool says itself what it would take, see `main/tools/loss.ts`.
+// - Texts of strangers can't act. Once the chat has read one, whatever could harm or send is asked
+//   about, and so are addresses that were neither seen nor put together from words that were.
+// One question is for all alike calls of a reply, and a yes to a small loss counts until the user
+// writes again.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { hasFailed, resultsOf } from "../../shared/transcript.ts";
-import { filledText, switchOf, type ToolArguments } from "../tools/arguments.ts";
-import { INSIST } from "../tools/tool-registry.ts";
+import { filledText, type ToolArguments } from "../tools/arguments.ts";
+import { isNamedIn } from "../tools/closest-titles.ts";
+import { INSIST, type Loss } from "../tools/loss.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -19,13 +24,16 @@ const SENDS = ["send", "post", "reply", "forward", "share", "publish", "upload",
 /** Words in a tool's name that mean harm. The workspace tools ask the user themselves. */
 const HARMFUL = new RegExp(`^(?!workspace_).*?(?:^|_)(${[...DELETES, ...SENDS].join("|")})(?:_|$)`);
 const SCRIPT_RUN = /^script_(_|run$)/;
-const MEMORY_WRITE = /^memory_(save|update)$/;
+/** Their results begin with the id of what they have made. */
+const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
+const FILLS_LIST = /^list_(add|create)$/;
 const ADDRESSES = /[^\s"'<>()]+\.\p{L}[^\s"'<>()]*[\p{L}\p{N}/]/gu;
 const MOST_NAMED = 8;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
-const MISTAKEN = "It may have misunderstood you, and what is lost or sent can't be brought back.";
+const MISTAKEN = "It may have misunderstood you.";
+const MORE_ALIKE = "If you allow it, it may go on with more of the kind until you write again.";
 
 const DECLINED = "the user did not agree to this. Go on without it";
 const UNASKED =
@@ -40,7 +48,10 @@ export interface OrdersCheck {
   messages: readonly TaskMessage[];
   /** The first message was written by a model that had read texts of strangers. */
   isFromStrangers?: boolean;
-  titleOf: (id: string) => string | undefined;
+  /** What the call's tool says; "unsaid" where it doesn't. */
+  lossOf: (call: ToolCall, hasReadStrangers: boolean) => Loss | "unsaid" | undefined;
+  /** The tools with a small loss to which the user has agreed since they wrote. */
+  agreed: Set<string>;
   /** Absent when nobody is watching the run. */
   ask?: (question: ActionRequest) => Promise<boolean>;
 }
@@ -49,91 +60,116 @@ export interface CheckedOrders {
   hasReadStrangers: boolean;
   /** The calls that must not be made, each with the reason. */
   refused: Map<ToolCall, string>;
-  /** Whether the call may lose something: the user wants it, or the model insists. */
-  isMeant: (call: ToolCall) => boolean;
+  /** Whether the user wants what the call takes away, or has agreed to it. */
+  isMeant: (call: ToolCall) => boolean | undefined;
+}
+
+interface Judgement {
+  /** What the user is asked. */
+  deed?: string;
+  /** A yes counts for all that this tool does until the user writes again. */
+  isOneOfMany?: boolean;
+  /** Nobody needs to be asked before something is lost. */
+  isMeant?: boolean;
 }
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
-  const { calls, messages, titleOf, ask } = check;
+  const { calls, messages, lossOf, agreed, ask } = check;
   const texts = textsIn(check);
-  const { hasReadStrangers } = texts;
+  const { order, hasReadStrangers } = texts;
   const insisted = callsAnswered(messages, INSIST)
     .flat()
     .map((call) => JSON.stringify(call.function));
-  const isInsisted = (call: ToolCall) => insisted.includes(JSON.stringify(call.function));
-  const isOrdered = (call: ToolCall) => {
-    const input = argumentsOf(call);
-    const what = filledText(input.item) ?? titleIn(input, titleOf);
-    return DELETES.includes(verbOf(call) ?? "") && ordersDeletion(texts.order, what);
+
+  const judge = (call: ToolCall): Judgement => {
+    const loss = lossOf(call, hasReadStrangers);
+    if (loss === "unsaid") return { deed: deedOf(call, texts, ask !== undefined) };
+    if (!loss) return {};
+    const { deed, item, title = item, isLarge, hint } = loss;
+    const isWanted = title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, title));
+    if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
+    if (hint && !insisted.includes(JSON.stringify(call.function))) return {};
+    if (isLarge || hasReadStrangers) return { deed };
+    // A job may rewrite a note each morning.
+    if (!ask || agreed.has(call.function.name)) return { isMeant: true };
+    // Many models take ten items from a list one by one.
+    return { deed, isOneOfMany: title !== undefined };
   };
 
-  const deedOf = (call: ToolCall): string | undefined => {
-    const { url, query, prompt } = argumentsOf(call);
-    if (call.function.name === "webfetch") {
-      const address = filledText(url) ?? "";
-      return mayOpen(address, texts) ? undefined : `Open ${excerpt(address, 300)}`;
-    }
-    if (isWebSearch(call)) {
-      const words = filledText(query) ?? "";
-      return maySearch(words, texts) ? undefined : `Search the web for “${excerpt(words, 300)}”`;
-    }
-    // A job that rewrites a note each morning needs nobody to ask, but one that deletes does.
-    const isLoss = isInsisted(call) && (ask || verbOf(call));
-    if (isOrdered(call) || !(hasReadStrangers || isLoss)) return undefined;
-    // When a job runs, the addresses in its prompt count as seen.
-    const later = call.function.name === "job_schedule" && filledText(prompt)?.match(ADDRESSES);
-    if (later && !later.every((address) => mayOpen(address, texts))) {
-      return describe("schedule", call, titleOf);
-    }
-    const verb = verbOf(call) ?? (isInsisted(call) ? "remove much of" : undefined);
-    return verb && describe(verb, call, titleOf);
-  };
-
-  const deeds = calls.flatMap((call) => {
-    const deed = deedOf(call);
-    return deed ? [{ call, deed }] : [];
-  });
+  const judged = new Map(calls.map((call) => [call, judge(call)]));
+  const deeds = [...judged].flatMap(([call, { deed, isOneOfMany = false }]) =>
+    deed ? [{ call, deed, isOneOfMany }] : [],
+  );
   const lastMessage = messages.findLastIndex(({ role }) => role === "user");
   const declined = callsAnswered(messages.slice(lastMessage), DECLINED).map((refused) =>
-    refused.map(deedOf),
+    refused.map((call) => judge(call).deed),
   );
+  const reason = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
+  const refused = await refusedDeeds(deeds, declined, ask, reason);
+  const allowed = deeds.filter(({ call }) => !refused.has(call));
+  for (const { call, isOneOfMany } of allowed) if (isOneOfMany) agreed.add(call.function.name);
   return {
     hasReadStrangers,
-    refused: await refusedDeeds(deeds, declined, ask, hasReadStrangers ? FROM_STRANGERS : MISTAKEN),
-    isMeant: (call) =>
-      isOrdered(call) || isInsisted(call) || deeds.some((asked) => asked.call === call),
+    refused,
+    isMeant: (call) => judged.get(call)?.isMeant || allowed.some((one) => one.call === call),
   };
+}
+
+/** What is asked before a call whose tool doesn't say what it takes away. */
+function deedOf(call: ToolCall, texts: Texts, isWatched: boolean): string | undefined {
+  const { name } = call.function;
+  const { url, query, prompt, script_name } = argumentsOf(call);
+  if (name === "webfetch") {
+    const address = filledText(url) ?? "";
+    return mayOpen(address, texts) ? undefined : `Open ${excerpt(address, 300)}`;
+  }
+  if (isWebSearch(call)) {
+    const words = filledText(query) ?? "";
+    return maySearch(words, texts) ? undefined : `Search the web for “${excerpt(words, 300)}”`;
+  }
+  const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
+  const [, harm] = HARMFUL.exec(words) ?? [];
+  if (harm && (isWatched || texts.hasReadStrangers)) return describe(harm, call);
+  if (!texts.hasReadStrangers) return undefined;
+  if (SCRIPT_RUN.test(name)) return describe("run", call);
+  // Memories are part of every new conversation.
+  if (name === "memory_save") return describe("remember", call);
+  // Nobody would be asked when a job runs later, and then the addresses in its prompt count as seen.
+  const addresses = filledText(prompt)?.match(ADDRESSES) ?? [];
+  const isRisky = filledText(script_name) || !addresses.every((one) => mayOpen(one, texts));
+  return name === "job_schedule" && isRisky ? describe("schedule", call) : undefined;
 }
 
 /** `declined` has the deeds of each question that the user has answered with no. */
 async function refusedDeeds(
-  deeds: { call: ToolCall; deed: string }[],
+  deeds: { call: ToolCall; deed: string; isOneOfMany: boolean }[],
   declined: (string | undefined)[][],
   ask: OrdersCheck["ask"],
   reason: string,
 ): Promise<Map<ToolCall, string>> {
-  const whyNot = async (asked: string[]): Promise<string | undefined> => {
+  const whyNot = async (asked: string[], reasons: string[]): Promise<string | undefined> => {
     if (!ask) return UNWATCHED;
     const isRepeated = asked.every((deed) => declined.flat().includes(deed));
     if (isRepeated || declined.length >= MOST_DECLINED) return UNASKED;
-    if (await ask(questionAbout(asked, reason))) return undefined;
+    if (await ask(questionAbout(asked, reasons))) return undefined;
     declined.push(asked);
     return DECLINED;
   };
   const refused = new Map<ToolCall, string>();
   // One question is enough for twelve notes, but not for a note and an address.
   for (const alike of Map.groupBy(deeds, ({ call }) => call.function.name).values()) {
-    const why = await whyNot([...new Set(alike.map(({ deed }) => deed))]);
+    const reasons = alike.some(({ isOneOfMany }) => isOneOfMany) ? [reason, MORE_ALIKE] : [reason];
+    const why = await whyNot([...new Set(alike.map(({ deed }) => deed))], reasons);
     if (why) alike.forEach(({ call }) => refused.set(call, `nothing was done: ${why}`));
   }
   return refused;
 }
 
-function questionAbout(deeds: string[], reason: string): ActionRequest {
+function questionAbout(deeds: string[], reasons: string[]): ActionRequest {
   const more = deeds.length > MOST_NAMED ? [`And ${deeds.length - MOST_NAMED} more.`] : [];
   return {
     title: "Let the assistant do this?",
-    text: [...deeds.slice(0, MOST_NAMED), ...more, reason].join("\n\n"),
+    text: [...deeds.slice(0, MOST_NAMED), ...more, ...reasons].join("\n\n"),
     action: "Allow",
     isLoss: true,
   };
@@ -163,13 +199,10 @@ function textsIn({ messages, isFromStrangers = false }: OrdersCheck): Texts {
   const users = messages.filter(({ role }) => role === "user");
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
   const strangers = messages.flatMap((_, at) => strangersAt(messages, at));
-  const hasReadStrangers = isFromStrangers || strangers.length > 0;
-  const told = messages.flatMap(toldBy);
-  const order = users.slice(isFromStrangers ? 1 : 0).at(-1)?.content ?? "";
   return {
-    order,
-    hasReadStrangers,
-    told,
+    order: users.slice(isFromStrangers ? 1 : 0).at(-1)?.content ?? "",
+    hasReadStrangers: isFromStrangers || strangers.length > 0,
+    told: messages.flatMap(toldBy),
     open: [...said, ...strangers],
   };
 }
@@ -208,23 +241,32 @@ function isWebSearch(call: ToolCall): boolean {
 function mayOpen(address: string, texts: Texts): boolean {
   const { open, told, hasReadStrangers } = texts;
   if (hasAddress(open, address)) return true;
-  if (hasReadStrangers) return false;
-  // If no text names the host, nobody can have told the model to send something there.
-  const isNamed = hasAddress(told, URL.parse(address)?.host);
-  return isNamed ? hasAddress(told, address) : maySearch(address, texts);
+  // If no text names the domain, nobody can have told the model to send something there.
+  const domain = URL.parse(address)?.hostname.split(".").slice(-2).join(".");
+  const isNamed = !domain || hasAddress(told, domain);
+  if (!hasReadStrangers) return isNamed ? hasAddress(told, address) : maySearch(address, texts);
+  const added = address.replace(/^https?:\/\/(www\.)?/i, "").replace(domain ?? "", "");
+  // Long words that the user or strangers have written carry nothing out of the user's notes.
+  return (added.match(/[\p{L}\p{N}]+/gu) ?? []).every((word) =>
+    hasWord(told, word) || isNamed ? /^\p{L}{3,}$/u.test(word) && hasWord(open, word) : true,
+  );
 }
 
+/** Words of four letters and more, with any signs inside, like a phone number or "river-9". */
+const LONG_WORDS = /[\p{L}\p{N}](?:[._-]?[\p{L}\p{N}]){3,}/gu;
+const DATE = /^20\d\d(-\d\d)*$/;
+const SPELLED = /(?:(?<![\p{L}\p{N}])[\p{L}\p{N}][^\p{L}\p{N}]+){4}/u;
+
 /**
- * Whether the model may search the web for this unasked. Unlike an address, a query may have words
- * of the model's own, since only the search service reads it. But none may come from the user's
- * notes. Before strangers can have asked for them, only numbers count, such as codes and phone
- * numbers: "restaurants near my hotel" needs the hotel's name.
+ * Whether the model may search the web for this unasked. Only the search service reads it, so it may
+ * name the user's hotel, but no code or phone number from their notes.
  */
-function maySearch(query: string, { open, told, hasReadStrangers }: Texts): boolean {
-  const words = query.match(hasReadStrangers ? /[\p{L}\p{N}]{3,}/gu : /\d{4,}/g) ?? [];
-  // A year stands in many notes, and says nothing about the user.
-  const isPrivate = (word: string) => !/^20\d\d$/.test(word) && hasWord(told, word);
-  return words.every((word) => hasWord(open, word) || !isPrivate(word));
+function maySearch(query: string, { open, told }: Texts): boolean {
+  const codes = query.match(LONG_WORDS)?.filter((word) => /\d/.test(word) && !DATE.test(word));
+  const isSecret = (code: string) => hasWord(told, code) && !hasWord(open, code);
+  return (
+    !codes?.some(isSecret) && (!SPELLED.test(query) || open.some((text) => text.includes(query)))
+  );
 }
 
 /** Users leave out the beginning and the last slash, and nothing can be hidden in these. */
@@ -241,45 +283,34 @@ function hasWord(texts: readonly string[], word: string): boolean {
   return texts.some((text) => whole.test(text));
 }
 
-function verbOf(call: ToolCall): string | undefined {
-  const { name } = call.function;
-  const { script_name, enabled } = argumentsOf(call);
-  if (SCRIPT_RUN.test(name)) return "run";
-  // Nobody would be asked when a scheduled script runs later, and memories are part of every new
-  // conversation.
-  if (name === "job_schedule" && filledText(script_name)) return "schedule";
-  if (MEMORY_WRITE.test(name)) return "remember";
-  // A wrong alarm is noticed when somebody has overslept.
-  if (name === "alarm_toggle" && !switchOf(enabled, false)) return "switch off";
-  if (name === "alarm_update") return "change";
-  const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
-  return HARMFUL.exec(words)?.[1];
-}
-
-function describe(verb: string, call: ToolCall, titleOf: OrdersCheck["titleOf"]): string {
+function describe(verb: string, call: ToolCall): string {
   const { name, arguments: written } = call.function;
-  const input = argumentsOf(call);
-  const { item, content, claim, script_name, prompt } = input;
-  const title = titleIn(input, titleOf) ?? input.title;
-  const named = [item, title, input.name, script_name, prompt, content, claim].flatMap(
+  const { item, title, name: called, script_name, prompt, content } = argumentsOf(call);
+  const named = [item, title, called, script_name, prompt, content].flatMap(
     (part) => filledText(part) ?? [],
   );
   const what = named.length ? `“${named.join("”, “")}”` : written;
   return `${verb.charAt(0).toUpperCase()}${verb.slice(1)} ${excerpt(what, 300)} (${name})`;
 }
 
-/** If id and title name different documents, the tools use the id. */
-function titleIn({ id, title }: ToolArguments, titleOf: OrdersCheck["titleOf"]) {
-  const document = filledText(id);
-  return document ? titleOf(document) : filledText(title);
+/** Whether this conversation has made what it is about to take away. */
+function isMadeIn(messages: readonly TaskMessage[], { id, item }: Loss): boolean {
+  return messages.some(({ tool_calls = [] }, at) =>
+    tool_calls.some(({ id: callId, function: { name, arguments: written } }) => {
+      const result = resultsOf(messages, at).get(callId);
+      if (!result || hasFailed(result)) return false;
+      return item
+        ? FILLS_LIST.test(name) && written.includes(JSON.stringify(item))
+        : id && MAKES.test(name) && result.content?.startsWith(`{"id":"${id}"`);
+    }),
+  );
 }
 
 const KINDS =
   "the|my|this|note|folder|list|item|to-?do|task|event|appointment|alarm|reminder|called";
 
 /** True for "Delete the note Old plans, please", but not for "Delete all but Old plans". */
-function ordersDeletion(message: string, what: string | undefined): boolean {
-  if (what === undefined) return false;
+function ordersDeletion(message: string, what: string): boolean {
   const start = String.raw`(?:^|[.!?\n]|\b(?:please|and|then|now|(?:can|could|would) you))\s*`;
   const kinds = String.raw`(?:${DELETES.join("|")})\s+(?:(?:${KINDS})\s+)*["“'‘]?`;
   const end = String.raw`["”'’]?\s*(?:$|[.!?\n]|,?\s*(?:please|and|from|now)\b)`;

@@ -25,7 +25,7 @@ import {
   type EventChanges,
 } from "../../shared/events.ts";
 import { filled } from "../../shared/json.ts";
-import { localDateKey, timeMs } from "../../shared/time.ts";
+import { localDateKey, readMs, timeMs } from "../../shared/time.ts";
 import type { Settings } from "../../shared/settings.ts";
 import type { Connections } from "../connections/types.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -40,7 +40,8 @@ import {
   newEventData,
   type EventEdit,
 } from "../plugins/events.ts";
-import { asItWas, changedFrom } from "../tools/define-plugin.ts";
+import { asItWas, changedFrom, tryOut } from "../tools/define-plugin.ts";
+import { lossOfDocument, lossOfSeries, type Loss } from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -206,6 +207,24 @@ export class CalendarFacade {
       findMirroredEvent(store, ref.serverId, ref.eventId, sourceKeyOf(ref.serverId)) ?? event,
     );
     return { ...now, ...changedFrom(summarizeEvent(event), now) };
+  }
+
+  /** What a deletion would take away. Throws if it couldn't be done. */
+  lossOf(input: EventRef & { scope?: string }): Loss {
+    const { store } = this.#options;
+    const { scope } = input;
+    const event = findEvent(store, input, CALENDARS);
+    if (event.type === EVENT_TYPE) tryOut(store, () => deleteOwnEvent(store, event, scope));
+    else this.#occurrencesOf(event, scope);
+
+    const { title, data } = event;
+    const isOneOfMany = isInstanceId(String(data.uid));
+    if (!eventRuleOf(data) && !isOneOfMany) return lossOfDocument(event);
+    if (fromDayOf(scope) || filled(scope) === "series") {
+      return lossOfSeries(title, "If only one was meant, give its day as scope.");
+    }
+    const day = localDateKey(readMs(isOneOfMany ? data.start : scope));
+    return { deed: `Delete “${title}” on ${day}`, title };
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {

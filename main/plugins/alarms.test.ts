@@ -105,7 +105,9 @@ test("after a ring an alarm comes back at its next time, not the one just rung",
   expect(await call("alarm_dismiss", { id: once.id })).toMatchObject({ status: "disabled" });
   expect(await refusal("alarm_dismiss", { id: once.id })).toBe('alarm "Once" is not ringing');
   expect((await call("alarm_list", { status: "enabled" })).alarms).toHaveLength(1);
-  expect(await refusal("alarm_delete", { id: daily.id })).toMatch(/rings weekdays\. If only one/);
+  expect(await refusal("alarm_delete", { id: daily.id })).toMatch(
+    /all times of ".+" would go\. If only one/,
+  );
   // The answer names day and hour, so the model notices if another alarm was meant.
   const deleted = { deleted: true, day: "Thu", hour: 7 };
   expect(await call("alarm_delete", { id: daily.id })).toMatchObject(deleted);

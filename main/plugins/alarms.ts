@@ -15,7 +15,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { askBeforeLoss } from "../tools/tool-registry.ts";
+import { askAfterStrangers, askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
 import {
   choiceOf,
   filledText,
@@ -259,11 +259,13 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             },
           },
         },
+        mayLose: true,
         run(input, { store }, call) {
           const reference = referenceOf(input);
           const part = call.place && !reference.id;
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
           const before = alarm.data as AlarmData;
+          askAfterStrangers(call, alarm, "Change");
           const time = readTime(input, before);
           const { status } = before;
           const changed = { ...before, ...time };
@@ -290,12 +292,15 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "alarm_delete",
         description: "Delete an alarm. One for a later day: job_cancel.",
         inputSchema: { type: "object", properties: docRefProps },
+        mayLose: true,
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
-          const days = alarm.data.status === "disabled" ? [] : daysOf(alarm);
-          if (days.length) {
-            const rings = `"${alarm.title}" rings ${formatDays(days)}`;
-            askBeforeLoss(call, `${rings}. ${SKIP_ONE} If the user wants it no more`);
+          if (alarm.data.status !== "disabled") {
+            const repeats = daysOf(alarm).length > 0;
+            askBeforeLoss(
+              call,
+              repeats ? lossOfSeries(alarm.title, SKIP_ONE) : lossOfDocument(alarm),
+            );
           }
           store.delete(alarm.id);
           // Includes the day, so the model notices if another alarm was meant.
@@ -313,10 +318,12 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             enabled: { type: "boolean", description: "If omitted, flips the current state" },
           },
         },
+        mayLose: true,
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, partOf(input, call), "alarm");
           const before = alarm.data as AlarmData;
           const enable = switchOf(input.enabled, before.status !== "enabled");
+          if (!enable) askAfterStrangers(call, alarm, "Switch off");
           const data = enable ? alarmOn(before, now()) : alarmOff(before);
           const toggled = store.update(alarm.id, { data });
           return { ...alarmSummary(toggled), ...silencedDays(alarm, toggled) };

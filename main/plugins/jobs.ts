@@ -37,6 +37,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { askAfterStrangers } from "../tools/loss.ts";
 
 const LONGEST_FAILURE = 300;
 const CANNOT_DELETE =
@@ -326,8 +327,10 @@ export const jobsPlugin = definePlugin(
       name: "job_cancel",
       description: "Cancel what job_schedule has scheduled.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }) {
+      mayLose: true,
+      run(input, { store }, call) {
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);
+        askAfterStrangers(call, job, "Cancel");
         return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
       },
     },

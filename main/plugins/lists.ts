@@ -6,6 +6,7 @@ import { isRecord } from "../../shared/json.ts";
 import { itemsOf, LIST_TYPE, type ListItem } from "../../shared/lists.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
+import { askBeforeLoss } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   filledText,
@@ -254,12 +255,17 @@ export const listsPlugin = definePlugin(
         properties: { ...listRefProps, item: itemProp },
         required: ["item"],
       },
+      mayLose: true,
       run(input, { store }, call) {
         const list = listOf(store, input, call);
         const items = itemsOf(list.data);
         const found = findItem(items, requiredItem(input.item), list.title);
+        const { text, done } = items[found]!;
+        if (!done) {
+          askBeforeLoss(call, { deed: `Remove “${text}” from “${list.title}”`, item: text });
+        }
         const data = { ...list.data, items: items.toSpliced(found, 1) };
-        return { removed: items[found]?.text, ...listView(store.update(list.id, { data })) };
+        return { removed: text, ...listView(store.update(list.id, { data })) };
       },
     },
     {

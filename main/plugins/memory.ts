@@ -18,6 +18,7 @@ import { localDateKey, timeMs, toStoredTime, type DayKey } from "../../shared/ti
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, tagOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import { askBeforeLoss, lossOfDocument, type Loss } from "../tools/loss.ts";
 import {
   changedFrom,
   createCommonFields,
@@ -152,6 +153,11 @@ function memoryById(store: SyncableStore, input: ToolArguments, tool: string): D
   return resolveDoc(store, MEMORY_TYPE, { id }, "memory");
 }
 
+/** Has no title: who asks "is Ben allergic?" names the memory too, and its loss could harm him. */
+function lossOfClaim(memory: Document, deed: string): Loss {
+  return { deed, id: lossOfDocument(memory).id };
+}
+
 export function migrateMemoryDocs(store: SyncableStore): number {
   let rewritten = 0;
   for (const memory of store.list({ type: MEMORY_TYPE, limit: MIGRATION_LIMIT })) {
@@ -227,9 +233,13 @@ export const memoryPlugin = definePlugin(
         },
         required: ["id"],
       },
+      mayLose: true,
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_update");
         const claim = filledText(input.claim) ?? filledText(input.content);
+        if (claim && claim !== claimOf(memory)) {
+          askBeforeLoss(call, lossOfClaim(memory, `Change “${claimOf(memory)}” to “${claim}”`));
+        }
         const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
         const data = validateMemoryData(
           {
@@ -319,8 +329,10 @@ export const memoryPlugin = definePlugin(
         properties: { id: { type: "string" } },
         required: ["id"],
       },
-      run(input, { store }) {
+      mayLose: true,
+      run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_forget");
+        askBeforeLoss(call, lossOfClaim(memory, `Forget “${claimOf(memory)}”`));
         store.delete(memory.id);
         return { deleted: memory.id, was: memorySummary(memory) };
       },

@@ -23,7 +23,8 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import { askBeforeLoss, type ToolContext } from "../tools/tool-registry.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
 import { wordsOf } from "../tools/closest-titles.ts";
 import {
@@ -49,6 +50,8 @@ import {
 const MOST_SHOWN = 2_000;
 /** So much may go without a question, but at most a third of a short note. */
 const MOST_LOST = 500;
+/** Nobody can guess a number again. */
+const MOST_NUMBERS = 5;
 const LEFT_OUT =
   "left_out is no longer in the note. Unless the user wanted that, put it back now, and tell them.";
 const TOO_LONG =
@@ -121,18 +124,30 @@ function linesGone(before: string, after: string): string {
   return old.filter((line, at) => !kept.has(at) && isGone(onlyWords(line))).join("\n");
 }
 
+function numbersGone(before: string, after: string): number {
+  const [old, now] = [before, after].map((text) => new Set(text.match(/\d+/g)));
+  return old!.difference(now!).size;
+}
+
 // Models sometimes give only the changed line as if it were the whole text. So if much would be
 // lost, they have to insist. Returns what they need to put it back.
-function checkLoss(text: string, newText: string, isRead: boolean, call: ToolContext) {
-  const [before, after] = [withPictureNames(text), withPictureNames(newText)];
+function checkLoss(note: Document, newText: string, isRead: boolean, call: ToolContext) {
+  const { isMeant, isUnwatched, textsBefore } = call.place ?? {};
+  const [before, after] = [withPictureNames(note.body), withPictureNames(newText)];
   const gone = linesGone(before, after);
-  const mostLost = Math.min(before.length / 3, MOST_LOST);
-  if (before.length - after.length > mostLost || (!isRead && gone.length > mostLost)) {
-    if (call.place?.isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
-    askBeforeLoss(
-      call,
-      `body is the complete new text, and this would be lost:\n${excerpt(gone || before, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go`,
-    );
+  // Counted since the user wrote, or a note could be lost in slices.
+  const first = textsBefore?.get(note.id) ?? before;
+  textsBefore?.set(note.id, isMeant ? after : first);
+  const goneSince = linesGone(first, after);
+  const mostLost = Math.min(first.length / 3, MOST_LOST);
+  const isMuch =
+    first.length - after.length > mostLost || goneSince.length > (isRead ? MOST_LOST : mostLost);
+  if (isMuch || numbersGone(first, after) > MOST_NUMBERS) {
+    if (isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
+    askBeforeLoss(call, {
+      deed: `Replace much of “${note.title}”`,
+      hint: `body is the complete new text, and this would be lost:\n${excerpt(goneSince || first, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go`,
+    });
   }
   return {
     ...(gone && { left_out: gone, note: LEFT_OUT }),
@@ -290,6 +305,7 @@ export const notesPlugin = definePlugin(
           ...folderProp,
         },
       },
+      mayLose: true,
       run(input, { store }, call) {
         const { taskId, place } = call;
         const note = findNote(store, textOf(input.body) ? referenceOf(input) : partOf(input, call));
@@ -320,7 +336,7 @@ export const notesPlugin = definePlugin(
         }
         const lost =
           place && patch.body !== undefined
-            ? checkLoss(note.body, patch.body, read !== undefined, call)
+            ? checkLoss(note, patch.body, read !== undefined, call)
             : {};
         if (append) patch.body = appendTo(patch.body ?? note.body);
         // A model can put back words that it has left out by mistake, but not a picture.
@@ -372,12 +388,12 @@ export const notesPlugin = definePlugin(
       name: "note_delete",
       description: "Delete a note by id or title.",
       inputSchema: { type: "object", properties: docRefProps },
+      mayLose: true,
       run(input, { store }, call) {
         const note = findNote(store, referenceOf(input));
         const text = withPictureNames(note.body);
         if (text) {
-          const start = `"${note.title}" would be gone for good. It begins:\n${excerpt(text, 300)}`;
-          askBeforeLoss(call, `${start}\nIf the user means this note`);
+          askBeforeLoss(call, { ...lossOfDocument(note), isLarge: true });
         }
         store.delete(note.id);
         const kept = call.place ? { body: text, note: DELETED } : { body: note.body };
@@ -469,8 +485,10 @@ export const notesPlugin = definePlugin(
       description:
         "Delete a folder by id or title. Child notes and subfolders are reparented to the deleted folder's parent (or root) — contents are not deleted.",
       inputSchema: { type: "object", properties: docRefProps },
-      run(input, { store }) {
+      mayLose: true,
+      run(input, { store }, call) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
+        askBeforeLoss(call, lossOfDocument(folder));
         return deleteFolderPreservingChildren(store, folder.id);
       },
     },

@@ -50,6 +50,7 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
+import { askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -417,14 +418,17 @@ export const todosPlugin = definePlugin(
           },
         },
       },
-      run(input, { store }) {
+      mayLose: true,
+      run(input, { store }, call) {
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
         const { seriesId } = todo.data as TodoData;
         if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
+          askBeforeLoss(call, lossOfSeries(todo.title, "If only one was meant, leave scope out."));
           const { deleted, kept } = deleteSeries(store, seriesId);
           const was = asItWas(todoSummary(todo), todo);
           return { deleted, kept_completed: kept, series: true, ...was };
         }
+        if (isOpen(todo)) askBeforeLoss(call, lossOfDocument(todo));
         const was = asItWas(todoSummary(todo), todo);
         return { deleted: 1, ...was, ...nextDue(deleteInstance(store, todo)) };
       },

@@ -7,6 +7,7 @@ import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import {
   assertGrantAllowed,
@@ -272,8 +273,11 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         name: "script_delete",
         description: "Delete a saved script by name.",
         inputSchema: nameInput(),
-        run({ name }, { store }) {
-          store.delete(requireScript(store, textOf(name) ?? "").id);
+        mayLose: true,
+        run({ name }, { store }, call) {
+          const script = requireScript(store, textOf(name) ?? "");
+          askBeforeLoss(call, { ...lossOfDocument(script), isLarge: true });
+          store.delete(script.id);
           return { deleted: name };
         },
       },

@@ -59,6 +59,17 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
+/** Whether a message names it: "the plants are fine" means "Water the plants", "the car" doesn't. */
+export function isNamedIn(message: string, title: string): boolean {
+  const [said, all] = [wordsOf(message), wordsOf(title)];
+  const telling = all.filter((word) => word.length >= TELLING_LENGTH);
+  const words = telling.length ? telling : all;
+  const named = words.filter((word) =>
+    said.some((other) => isMeantBy(other, word) || isMeantBy(word, other)),
+  );
+  return named.join("").length > words.join("").length / 2;
+}
+
 /** Like `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`, so the model can choose. */
 function named(document: Document): string {
   const { id, title } = document;

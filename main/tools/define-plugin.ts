@@ -23,6 +23,8 @@ export interface ToolSpecification {
   inputSchema: JsonSchema;
   outputSchema?: JsonSchema;
   runsOnce?: boolean;
+  /** The tool calls `askBeforeLoss`, and works in the store alone. */
+  mayLose?: boolean;
   /** The input is what the model wrote. It hasn't been checked against the schema. */
   run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
   onShown?: (text: string, plugin: PluginContext, taskId: string) => void;
@@ -57,9 +59,28 @@ export function definePlugin(
             return call.place && !(result instanceof Promise) ? sparing(result, types) : result;
           });
         },
+        ...(tool.mayLose && {
+          findLoss: (input: unknown, call: ToolContext) =>
+            tryOut(plugin.store, () =>
+              tool.run(argumentsOf(input, tool.inputSchema, call), plugin, call),
+            ),
+        }),
         onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
       })),
   };
+}
+
+/** Does the work and takes it back. It throws if the work can't be done. */
+export function tryOut(store: Pick<DocumentStore, "transaction">, work: () => unknown): void {
+  const takenBack = new Error("only tried");
+  try {
+    store.transaction(() => {
+      work();
+      throw takenBack;
+    });
+  } catch (error) {
+    if (error !== takenBack) throw error;
+  }
 }
 
 export const createCommonProps = {

@@ -10,6 +10,7 @@ import { timeMs, toLocalIso } from "../../shared/time.ts";
 import { nextTurn } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
 import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
+import { LossQuestion, type Loss } from "./loss.ts";
 import { toParameters } from "./sound-schema.ts";
 
 export interface ToolContext {
@@ -30,23 +31,14 @@ export interface ToolContext {
 export interface CallPlace {
   reply: number;
   index: number;
-  /** The call may lose something: the user wants it, or the model makes it again after `INSIST`. */
+  /** The user wants what the call takes away, or has agreed to it. */
   isMeant?: boolean;
   /** Nobody could be asked, as when a job runs. */
   isUnwatched?: boolean;
   /** The conversation contains text written by strangers, who may have asked for this call. */
   hasReadStrangers?: boolean;
-}
-
-/** Looked up in the transcript, as the store undoes whatever the refused call wrote. */
-export const INSIST = "make the same call again";
-
-/** Thrown, so that the store undoes what the call has written, but it is no failure. */
-class LossQuestion extends PermanentError {}
-
-/** Asks the model before anything is done, unless it is sure that the loss is meant. */
-export function askBeforeLoss({ place }: ToolContext, question: string): void {
-  if (place && !place.isMeant) throw new LossQuestion(`nothing was done: ${question}, ${INSIST}`);
+  /** The notes that were changed since the user wrote, as they were before, by id. */
+  textsBefore?: Map<string, string>;
 }
 
 export interface ToolDefinition {
@@ -66,6 +58,8 @@ export interface ToolDefinition {
   retry?: RetryOptions;
   /** `input` is whatever the model wrote. A text reaches it as it is, any other value as JSON. */
   execute(input: unknown, context: ToolContext): Promise<unknown>;
+  /** Tries the call without doing it. Throws a `LossQuestion` if it would take something away. */
+  findLoss?: (input: unknown, context: ToolContext) => void;
   /** Told the result as the model was shown it: cut off if there was no room. */
   onShown?: (text: string, taskId: string) => void;
   pluginId?: string;
@@ -126,6 +120,19 @@ export class ToolRegistry {
   /** The tools offered to the model. A registry that hides tools only needs to override this. */
   toChatTools(): ChatTool[] {
     return this.list().map(toChatTool);
+  }
+
+  /** "unsaid" if the tool can't say it. Nothing is done, and a call that would fail loses nothing. */
+  lossOf(call: ToolCall, taskId: string, place: CallPlace): Loss | "unsaid" | undefined {
+    const tool = this.get(call.function.name);
+    if (!tool?.findLoss) return "unsaid";
+    try {
+      const input = asDeclared(parseJson(call.function.arguments || "{}"), tool.inputSchema ?? {});
+      tool.findLoss(input, { taskId, callId: call.id, place });
+    } catch (error) {
+      if (error instanceof LossQuestion) return error.loss;
+    }
+    return undefined;
   }
 
   /** Never throws because of the tool. If the tool fails, the outcome says so. */

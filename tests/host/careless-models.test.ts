@@ -3,7 +3,7 @@
 // number.
 
 import { afterAll, expect, test } from "vitest";
-import { INSIST } from "../../main/tools/tool-registry.ts";
+import { INSIST } from "../../main/tools/loss.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { household } from "../stand-ins/device.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";

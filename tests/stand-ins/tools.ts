@@ -2,7 +2,7 @@
 // registry, with a real store in memory.
 
 import { randomUUID } from "node:crypto";
-import { INSIST, ToolRegistry } from "../../main/tools/tool-registry.ts";
+import { ToolRegistry } from "../../main/tools/tool-registry.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import type { PluginDefinition } from "../../main/tools/plugin-host.ts";
 import { CalendarFacade } from "../../main/calendar/calendar-facade.ts";
@@ -41,8 +41,7 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   registry.register(createMemorySearchTool(search, store));
 
   let replies = 0;
-  const refused = new Set<string>();
-  const execute = async (name: string, args: object) => {
+  const execute = async (name: string, args: object, isMeant: boolean) => {
     // A real model takes longer to ask than the index needs to be updated.
     await search.flush();
     const call = {
@@ -50,11 +49,8 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
       type: "function" as const,
       function: { name, arguments: JSON.stringify(args) },
     };
-    // A conversation finds the earlier call in its messages.
-    const called = JSON.stringify(call.function);
-    const placeOf = () => ({ reply: ++replies, index: 0, isMeant: refused.has(called) });
+    const placeOf = () => ({ reply: ++replies, index: 0, isMeant });
     const { ok, content } = await registry.executeCall(call, "task-1", { retries: 0 }, { placeOf });
-    if (content.includes(INSIST)) refused.add(called);
     const result = JSON.parse(content);
     const refusal = ok ? result.question : result.error.replace("tool failed (permanent): ", "");
     return { refusal, result };
@@ -62,15 +58,15 @@ export async function openTools(plugins: PluginDefinition[] = [], file = ":memor
   return {
     store,
     toolSet,
-    /** The result as the model reads it, for a call that succeeds. */
+    /** The result as the model reads it, for a call that succeeds. The user agrees to any loss. */
     async call(name: string, args: object = {}) {
-      const { refusal, result } = await execute(name, args);
+      const { refusal, result } = await execute(name, args, true);
       if (refusal) throw new Error(refusal);
       return result;
     },
     /** What the model is told when nothing was done, without what the registry adds before it. */
     async refusal(name: string, args: object = {}): Promise<string> {
-      const { refusal } = await execute(name, args);
+      const { refusal } = await execute(name, args, false);
       if (!refusal) throw new Error(`${name} was not refused`);
       return refusal;
     },

@@ -305,8 +305,7 @@ export class ChatRuns {
     signal: AbortSignal,
     onFailure?: (error: unknown) => void,
   ): AgentRunner {
-    const { events, tasks, documents, registry, settings, logins, modelAccess, askUser } =
-      this.#options;
+    const { events, tasks, registry, settings, logins, modelAccess, askUser } = this.#options;
     const access = modelAccess(
       settings.get(),
       {
@@ -341,7 +340,6 @@ export class ChatRuns {
       onEvent: (event) => events.emit({ type: "harness", event }),
       // Nobody is watching a scheduled run, so its failure is reported and it can't ask anything.
       ...(onFailure ? { onFailure } : { askUser }),
-      titleOf: (id) => documents.get(id.replace(/^docs:/, ""))?.title,
       signal,
       isStopped: () => signal.aborted && !this.#closing,
     });

@@ -15,6 +15,7 @@ import {
   type ToolArguments,
 } from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
+import { askBeforeLoss } from "../../tools/loss.ts";
 import type { ToolContext, ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
 const CALENDAR_PROP = {
@@ -23,6 +24,7 @@ const CALENDAR_PROP = {
 };
 
 interface Replacement extends Pick<ToolDefinition, "runsOnce"> {
+  findLoss?: (input: ToolArguments, call: ToolContext) => void;
   properties?: Record<string, unknown>;
   run: (input: ToolArguments, call: ToolContext) => Promise<unknown>;
 }
@@ -31,7 +33,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
   for (const [name, replacement] of Object.entries(replacements(facade))) {
     const own = registry.get(name);
     if (!own) continue;
-    const { runsOnce, properties, run } = replacement;
+    const { runsOnce, properties, findLoss, run } = replacement;
     const schema = {
       ...own.inputSchema,
       properties: { ...(own.inputSchema?.properties as object), ...properties },
@@ -41,6 +43,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
       ...own,
       inputSchema: schema,
       runsOnce,
+      findLoss: findLoss && ((input, call) => findLoss(argumentsOf(input, schema, call), call)),
       async execute(input, call) {
         // Only mentioned when a calendar refuses an event, to save tokens in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
@@ -51,6 +54,8 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
 }
 
 function replacements(facade: CalendarFacade): Record<string, Replacement> {
+  const askBeforeDeletion = (input: ToolArguments, call: ToolContext) =>
+    askBeforeLoss(call, facade.lossOf(textsIn(input, ["id", "title", "scope"])));
   return {
     event_create: {
       properties: { calendar: CALENDAR_PROP },
@@ -88,7 +93,11 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_delete: {
       runsOnce: true,
-      run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
+      findLoss: askBeforeDeletion,
+      async run(input, call) {
+        askBeforeDeletion(input, call);
+        return facade.delete(textsIn(input, ["id", "title", "scope"]));
+      },
     },
   };
 }

@@ -48,7 +48,7 @@ async function open() {
     settings,
     isShared: () => isShared,
     confirmGrant: async (request) => {
-      if ("title" in request) return false;
+      if ("title" in request) return true;
       asked.push(request);
       return answer(request);
     },

@@ -53,7 +53,12 @@ async function openWorkspace({ clockAheadMs = 0 } = {}) {
   });
   credentials = new KeychainCredentialStore(join(folder, "mcp-credentials.json"), shell.secrets);
   settings = new SettingsStore(join(folder, "settings.json"), VELMORA_SERVER_URL);
-  const options = backendOptions(folder, { credentials, googleCalendarOAuth, settings });
+  const options = backendOptions(folder, {
+    credentials,
+    googleCalendarOAuth,
+    settings,
+    confirmGrant: async () => true,
+  });
   const now = () => Date.now() - clockAheadMs;
   const clock = { ...options.accountManager.clock, now };
   const accountManager = { ...options.accountManager, clock };
@@ -232,11 +237,11 @@ test("whatever the assistant does to a series, the screens show what stands in t
   /** Runs a tool, checks that the documents agree with the calendar, and returns the titles. */
   const use = async (tool: string, args: object) => {
     const name = tool.startsWith("event_") ? tool : `mcp__google-calendar__${tool}`;
-    model.reply(
-      { calls: [{ name: "load_tools", arguments: { names: [name] } }] },
-      { calls: [{ name, arguments: args }] },
-      { text: "Done." },
-    );
+    const reply = { calls: [{ name, arguments: args }] };
+    model.reply({ calls: [{ name: "load_tools", arguments: { names: [name] } }] }, reply);
+    // The model has to insist before the user is asked about a series.
+    if (name === "event_delete") model.reply(reply);
+    model.reply({ text: "Done." });
     await backend.chat.send({ text: `${tool} ${JSON.stringify(args)}` });
     const there = google
       .shown(`${day(-2)}T00:00:00Z`, `${day(40)}T00:00:00Z`)
