@@ -109,6 +109,7 @@ test("an event is changed and deleted where it lives", async () => {
   });
   server.calls.length = 0;
   await facade.update({ title: "dentist", new_title: "Doctor" });
+  await expect(facade.update({ title: "Doctor", notes: "Card" })).rejects.toThrow("only the user");
   expect(server.calls[0]?.args).toEqual({
     calendarId: "mine",
     eventId: "e1",

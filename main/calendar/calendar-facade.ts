@@ -184,6 +184,11 @@ export class CalendarFacade {
       const was = changedFrom(summarizeEvent(event), now);
       return { ...now, ...was, ...(changed.note && { note: changed.note }) };
     }
+    if (input.notes) {
+      throw new PluginError(
+        `Nothing was changed: only the user can change the notes of "${event.title}", in its own calendar`,
+      );
+    }
 
     const { row, ref } = this.#occurrencesOf(event, input.scope);
     const data = editedEventData(row.data, input);

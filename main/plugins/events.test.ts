@@ -396,3 +396,14 @@ test.each([
   const { events } = await call("event_list", { from: "2090-12-01", to: "2091-01-31" });
   expect(events.map(({ start }: { start: string }) => start)).toEqual(days);
 });
+
+test("notes are added to those that an event has, unless they contain them", async () => {
+  const { call, store } = await openTools();
+  const event = { title: "Dentist", start: "2091-01-04T10:00", notes: "Bring the card" };
+  const { id } = await call("event_create", event);
+  await call("event_update", { id, notes: "Ask about Ben" });
+  expect(store.get(id)?.body).toBe("Bring the card\n\nAsk about Ben");
+  const whole = "Bring the card\n\nAsk about Ben and Lea";
+  await call("event_update", { id, notes: whole });
+  expect(store.get(id)?.body).toBe(whole);
+});

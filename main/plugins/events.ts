@@ -393,6 +393,8 @@ function singleMeant(event: Document, scope: unknown): Document | undefined {
 
 export interface EventEdit extends EventChanges {
   new_title?: string;
+  /** Added to the event's notes, which the model may not have read. */
+  notes?: string;
   /** For a repeating event: the day of one occurrence, "from" and a day, or "series". */
   scope?: string;
 }
@@ -403,6 +405,10 @@ export function changeOwnEvent(
   edit: EventEdit,
 ): { event: Document; note?: string } {
   const title = edit.new_title || event.title;
+  const { notes } = edit;
+  const body = notes?.includes(event.body)
+    ? notes
+    : [event.body, notes].filter(Boolean).join("\n\n");
   const isSeries = filledText(edit.scope) === "series";
   const fromDay = eventRuleOf(event.data)
     ? (fromDayOf(edit.scope) ?? (isSeries ? changesFrom(event.data, edit.start) : undefined))
@@ -411,7 +417,7 @@ export function changeOwnEvent(
     const { first } = restFrom(event, fromDay);
     const { changed, members } = changeFrom(store, event, fromDay, (rest) => {
       const data = editedEventData(rest, edit);
-      if (timeMs(data.start) >= timeMs(fromDay)) return { title, data };
+      if (timeMs(data.start) >= timeMs(fromDay)) return { title, body, data };
       throw new PluginError(`start must be the first new time, on ${fromDay} or later`);
     });
     if (changed.id === event.id) return { event: changed };
@@ -429,7 +435,9 @@ export function changeOwnEvent(
   const isWhole = !edit.start && !edit.end && !filledText(edit.scope);
   const single = isWhole ? undefined : singleMeant(event, edit.scope);
   const meant = single ? partOccurrence(store, single) : event;
-  return { event: store.update(meant.id, { title, data: editedEventData(meant.data, edit) }) };
+  return {
+    event: store.update(meant.id, { title, body, data: editedEventData(meant.data, edit) }),
+  };
 }
 
 export function deleteOwnEvent(store: DocumentWriter, event: Document, scope: unknown) {
@@ -536,6 +544,7 @@ export const eventsPlugin = definePlugin(
         properties: {
           ...docRefProps,
           new_title: { type: "string" },
+          notes: { type: "string", description: "Added to its notes" },
           start: {
             type: "string",
             description:
@@ -554,6 +563,7 @@ export const eventsPlugin = definePlugin(
         const { event: changed, ...rest } = changeOwnEvent(store, event, {
           ...entriesArg(input),
           new_title: filledText(input.new_title),
+          notes: filledText(input.notes),
           scope: textOf(input.scope),
         });
         return { ...eventSummary(changed), ...rest };

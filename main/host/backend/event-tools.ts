@@ -85,7 +85,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_update: {
       runsOnce: true,
       async run(input, { place }) {
-        const texts = textsIn(input, ["id", "title", "new_title", "scope"]);
+        const texts = textsIn(input, ["id", "title", "new_title", "notes", "scope"]);
         const part = place !== undefined;
         const event = await facade.update({ ...texts, part, ...entriesArg(input) });
         return { ...event, ...(input.start ? toldIfOver(event) : {}) };
