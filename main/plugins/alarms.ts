@@ -217,7 +217,10 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             hour: { type: "number", description: "0–23" },
             minute: { type: "number" },
             second: { type: "number" },
-            date: { type: "string", description: "Its day, if the user names one" },
+            date: {
+              type: "string",
+              description: "Its day. After tomorrow it needs a job: see the answer",
+            },
             days: {
               type: "array",
               items: { type: "number" },
@@ -346,7 +349,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "alarm_list",
-        description: "List alarms and when they ring next.",
+        description: "List alarms.",
         inputSchema: {
           type: "object",
           properties: {

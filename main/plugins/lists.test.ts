@@ -86,7 +86,7 @@ test("where there is only one list, it is meant", async () => {
   await call("list_create", { title: "Shopping", items: ["Milk"] });
   expect(await call("list_check", { item: "milk" })).toMatchObject({ title: "Shopping" });
   const wrongKind = await refusal("note_delete", { title: "shopping" });
-  expect(wrongKind).toMatch(/of type list\. .* deleting .* the user can/);
+  expect(wrongKind).toMatch(/of type list .* deleting .* the user can/);
   await call("list_create", { title: "Trip" });
   expect(await refusal("list_check", { item: "milk" })).toMatch("provide id or title");
 });

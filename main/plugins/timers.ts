@@ -111,7 +111,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         inputSchema: {
           type: "object",
           properties: {
-            label: { type: "string", description: "What the timer is for" },
+            label: { type: "string" },
             hours: { type: "number" },
             minutes: { type: "number" },
             seconds: { type: "number" },
@@ -169,7 +169,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "timer_list",
-        description: "List timers and when they ring.",
+        description: "List timers.",
         inputSchema: {
           type: "object",
           properties: {

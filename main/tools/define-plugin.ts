@@ -134,8 +134,8 @@ export function resolveDoc(
   const found = whole ?? (reference.part ? onlyWithWords(words, candidates()) : undefined);
   if (!found) {
     const [other] = store.list({ title, limit: 1 });
-    const hint = other ? `There is one of type ${other.type}. ${BY_HAND}. ` : "";
-    throw new PluginError(`no ${label} titled "${title}". ${hint}${choice(words)}`);
+    const hint = other ? ` But one of type ${other.type} has this title. ${BY_HAND}.` : "";
+    throw new PluginError(`no ${label} titled "${title}". ${choice(words)}${hint}`);
   }
   if (others.length) {
     const all = namedAll([found, ...others]);
