@@ -203,9 +203,9 @@ export interface BridgeCalls {
   docsDelete(id: string): boolean;
   /**
    * Undoes the steps that one of the requests below answered, and keeps what others have changed
-   * since.
+   * since. Answers whether anything was left to undo.
    */
-  docsTakeBack(steps: readonly DocumentStep[]): void;
+  docsTakeBack(steps: readonly DocumentStep[]): boolean;
   todoSetDone(id: string, isDone: boolean): DocumentStep[];
   todoDelete(id: string, scope: RepeatScope): DocumentStep[];
   /**

@@ -52,3 +52,15 @@ test("the message names what was done last, and then what was taken back", async
   await undo(["todo"]);
   expect(undoNews.getSnapshot()).toMatchObject({ text: "Taken back: Created “Blood test”" });
 });
+
+test("where nothing was left to take back, the message says so, and older deeds can follow", async () => {
+  done("older");
+  push({ label: "Completed “Milk”", revert: () => Promise.resolve(false) });
+  await undo(["todo"]);
+  expect(undoNews.getSnapshot()).toMatchObject({
+    text: "Not taken back: Completed “Milk” (changed or deleted since)",
+    canUndo: false,
+  });
+  await undo(["todo"]);
+  expect(reverted).toEqual(["older"]);
+});

@@ -13,6 +13,7 @@ interface Deed {
   kind: DeedKind;
   /** Describes the action: "Deleted “Milk”". */
   label: string;
+  /** Answers false if nothing is left to take back, for example because somebody has deleted it. */
   revert: () => Promise<unknown>;
 }
 
@@ -93,9 +94,12 @@ async function takeBack(deed: Deed | undefined): Promise<void> {
   if (!deed) return;
   const { kind, label } = deed;
   try {
-    await deed.revert();
+    const isDone = (await deed.revert()) !== false;
     deeds.set((all) => all.filter((one) => one !== deed));
-    news.set({ kind, text: `Taken back: ${label}`, canUndo: false });
+    const text = isDone
+      ? `Taken back: ${label}`
+      : `Not taken back: ${label} (changed or deleted since)`;
+    news.set({ kind, text, canUndo: false });
   } catch (failure) {
     news.set({ kind, text: `Not taken back: ${errorText(failure)}`, canUndo: true });
   } finally {

@@ -54,6 +54,18 @@ test("taking a deed back spares what others have done since", () => {
   ]);
 });
 
+test("what a deed has made stays if the document it followed from was deleted since", () => {
+  const { store, contents } = aStore();
+  const steps = stepsOf(store, (writer) => {
+    writer.update("a", { data: { status: "done" } });
+    writer.create({ id: "next", type: "todo", title: "A" });
+  });
+  store.delete("a");
+  const before = contents();
+  expect(stepsOf(store, (writer) => takeBack(writer, steps))).toEqual([]);
+  expect(contents()).toEqual(before);
+});
+
 test("a time that somebody has changed since stays whole", () => {
   const { store } = aStore();
   const change = (data: Record<string, string>) => store.update("a", { data });

@@ -49,27 +49,27 @@ export function stepsOf(
 }
 
 export function takeBack(
-  store: DeedStore,
+  store: DocumentWriter,
   steps: readonly DocumentStep[],
   unmake = (made: Document): void => void store.delete(made.id),
 ): void {
-  store.transaction(() => {
-    for (const { before, after } of steps.toReversed()) {
-      const now = store.get((before ?? after)?.id ?? "");
-      if (!after) {
-        // Somebody else may have restored it already.
-        if (before && !now) store.create(before);
-      } else if (now && before) {
-        const patch = patchBack(before, after, now);
-        if (Object.keys(patch).length) store.update(now.id, patch);
-      } else if (now && isAsMade(now, after)) {
-        unmake(now);
-      } else if (now?.type === EVENT_TYPE) {
-        // Others have changed the event, so it stays. With the old one, there would be two.
-        return;
-      }
+  // If a repeating to-do is deleted after it was completed, only the next one is left of the series.
+  const isGone = steps.some(({ before, after }) => before && after && !store.get(before.id));
+  for (const { before, after } of steps.toReversed()) {
+    const now = store.get((before ?? after)?.id ?? "");
+    if (!after) {
+      // Somebody else may have restored it already.
+      if (before && !now) store.create(before);
+    } else if (now && before) {
+      const patch = patchBack(before, after, now);
+      if (Object.keys(patch).length) store.update(now.id, patch);
+    } else if (now && !isGone && isAsMade(now, after)) {
+      unmake(now);
+    } else if (now?.type === EVENT_TYPE) {
+      // Others have changed the event, so it stays. With the old one, there would be two.
+      return;
     }
-  });
+  }
 }
 
 /** Applies a change to an earlier version of the document, and keeps what has changed since. */

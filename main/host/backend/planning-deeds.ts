@@ -45,8 +45,10 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
   return {
     docsTakeBack(steps) {
       const before = steps.find((step) => step.before)?.before;
-      takeBack(store, steps, (made) => unmake(store, made, before));
-      onChanged();
+      const changes = done((writer) =>
+        takeBack(writer, steps, (made) => unmake(writer, made, before)),
+      );
+      return changes.length > 0;
     },
     // Only does what the checkbox has shown, so a second click before the answer changes nothing.
     todoSetDone(id, isDone) {

@@ -84,7 +84,7 @@ function created(doc: object, deed: string, title: string): ListDoc {
       const made = new Set(itemsOf(list.data).map(({ text }) => text));
       // Items that the assistant or somebody else has added would be lost for good.
       const isFilled = now && itemsOf(now.data).some(({ text }) => !made.has(text));
-      if (!isFilled) await assistant.docsDelete(list.id);
+      return !isFilled && assistant.docsDelete(list.id);
     },
   });
   return list;
@@ -122,27 +122,19 @@ export const reorderLists = listsUndo.action(
     const moved = ordered[from];
     if (!moved || !ordered[to] || from === to) return;
     const next = ordered.toSpliced(from, 1).toSpliced(to, 0, moved);
-    const place = (lists: readonly ListDoc[], needed: (list: ListDoc, order: number) => boolean) =>
-      Promise.allSettled(
-        lists.flatMap((list, order) =>
-          isReadOnly(list) || !needed(list, order)
-            ? []
-            : changeData<Data>(list.id, (data) => ({ ...data, order })),
-        ),
-      );
-    const results = await place(next, (list, order) => orderOf(list) !== order);
+    const results = await Promise.allSettled(
+      next.flatMap((list, order) =>
+        isReadOnly(list) || orderOf(list) === order
+          ? []
+          : changeData<Data>(list.id, (data) => ({ ...data, order })),
+      ),
+    );
     // If only a part of the changes failed, the others can be taken back.
-    if (results.some(({ status }) => status === "fulfilled")) {
-      listsUndo.push({
-        label: `Reordered ${named(moved.title)}`,
-        revert: async () => throwFailure(await place(ordered, () => true)),
-      });
-    }
-    throwFailure(results);
+    const steps = results.flatMap(
+      (result) => (result.status === "fulfilled" && result.value?.step) || [],
+    );
+    listsUndo.pushSteps(`Reordered ${named(moved.title)}`, steps);
+    const failed = results.find((result) => result.status === "rejected");
+    if (failed) throw failed.reason;
   },
 );
-
-function throwFailure(results: readonly PromiseSettledResult<unknown>[]): void {
-  const failed = results.find((result) => result.status === "rejected");
-  if (failed) throw failed.reason;
-}

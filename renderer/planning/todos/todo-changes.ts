@@ -63,9 +63,12 @@ export const reorderTodo = todosUndo.action(
           ? `Moved “${moved.title}” to ${PRIO[key].label}`
           : `Reordered “${moved.title}”`,
         async revert() {
+          let isChanged = false;
           for (let from = 0; from < steps.length; from += AT_A_TIME) {
-            await assistant.docsTakeBack(steps.slice(from, from + AT_A_TIME));
+            const some = steps.slice(from, from + AT_A_TIME);
+            isChanged = (await assistant.docsTakeBack(some)) || isChanged;
           }
+          return isChanged;
         },
       });
     }
