@@ -2,6 +2,7 @@
 // never becomes a document by itself; the form only offers it again.
 
 import { useRef, useState, useSyncExternalStore } from "react";
+import { flushSync } from "react-dom";
 import { onLeaving } from "./leaving.ts";
 import { createStore } from "./store.ts";
 
@@ -113,56 +114,75 @@ export function useFormDraft<Draft extends object>(
     ...initial,
     ...(draftOf(name) as Draft | undefined),
   }));
-  const latest = useRef(draft);
-  const earlier = useRef<Draft[]>([]);
+  /** All versions of the draft with their times, the present one last. */
+  const versions = useRef([{ draft, at: 0 }]);
+  const latest = () => versions.current.at(-1)!.draft;
   // Saving may fail after another workspace has opened, and the draft must not be stored there.
   const [opened] = useState(workspace);
   const put = (typed: object | undefined) => {
     if (opened === workspace) putDraft(name, typed);
   };
-  const show = (next: Draft) => {
-    latest.current = next;
+  const show = (next: Draft, at = performance.now()) => {
+    versions.current.push({ draft: next, at });
     setDraft(next);
   };
-  const keep = () => put(typedInto(initial, latest.current, beside));
+  const keep = () => put(typedInto(initial, latest(), beside));
   return {
     initial,
     draft,
     /** The latest values, even if not drawn yet; undefined if the user has typed nothing. */
-    typed: () => (draftOf(name) === undefined ? undefined : latest.current),
+    typed: () => (draftOf(name) === undefined ? undefined : latest()),
     /** Whether the draft is from an earlier time and the form only shows it again. */
     wasBegun,
     change: (next: Draft | ((now: Draft) => Draft)) => {
-      const changed = typeof next === "function" ? next(latest.current) : next;
-      if (changed !== latest.current) earlier.current.push(latest.current);
-      show(changed);
+      const now = latest();
+      const changed = typeof next === "function" ? next(now) : next;
+      const fields = Object.keys(changed) as (keyof Draft)[];
+      // A second click on the same choice changes nothing, and undo would seem to do nothing.
+      if (fields.some((field) => changed[field] !== now[field])) show(changed);
       keep();
     },
-    /** Starts with other values, and undo doesn't go back behind them. */
-    begin: (next: Draft) => {
-      earlier.current = [];
-      show(next);
+    /** Starts with other values. Undo doesn't go back behind them, nor to actions before `at`. */
+    begin: (next: Draft, at?: number) => {
+      versions.current = [];
+      show(next, at);
       keep();
     },
+    changedAt: () => versions.current.at(-1)!.at,
     /** Undoes the last change. Returns the draft from before it, or undefined if there was none. */
     undo: (): Draft | undefined => {
-      const before = earlier.current.pop();
-      if (before) {
-        show(before);
-        keep();
-      }
-      return before;
+      if (versions.current.length === 1) return undefined;
+      versions.current.pop();
+      keepCaret(() => setDraft(latest()));
+      keep();
+      return latest();
     },
     /** Keeps the draft after all, because saving has failed. */
     keep,
     /** Deletes the draft after it was saved or given up. The form still shows it. */
     forget: () => put(undefined),
     /** Deletes the draft and empties the form, unless the user has typed more since `saved`. */
-    clear: (saved: Draft = latest.current) => {
-      if (latest.current !== saved) return;
+    clear: (saved: Draft = latest()) => {
+      if (latest() !== saved) return;
       put(undefined);
       setBegun(false);
       show(initial);
     },
   };
+}
+
+/** Puts the caret where the change was. Otherwise the browser moves it to the end of the text. */
+function keepCaret(change: () => void): void {
+  const field = document.activeElement as HTMLInputElement;
+  const before = field.value;
+  flushSync(change);
+  const after = field.value;
+  // Date and number fields have no caret.
+  if (after === before || typeof field.selectionStart !== "number") return;
+  let start = 0;
+  while (after[start] === before[start]) start++;
+  const most = Math.min(after.length, before.length) - start;
+  let rest = 0;
+  while (rest < most && after.at(-1 - rest) === before.at(-1 - rest)) rest++;
+  field.setSelectionRange(after.length - rest, after.length - rest);
 }

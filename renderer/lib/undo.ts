@@ -13,8 +13,15 @@ interface Deed {
   kind: DeedKind;
   /** Describes the action: "Deleted “Milk”". */
   label: string;
+  at: number;
   /** Answers false if nothing is left to take back, for example because somebody has deleted it. */
   revert: () => Promise<unknown>;
+}
+
+/** A form that is a part of the screen, so that its changes are taken back in turn with actions. */
+export interface FormChanges {
+  changedAt: () => number;
+  undo: () => unknown;
 }
 
 interface News extends Pick<Deed, "kind"> {
@@ -38,8 +45,9 @@ let last: Promise<unknown> = Promise.resolve();
 /** Records the actions for one kind of thing. */
 export function undoFor(kind: DeedKind) {
   /** Call this when everything that belongs to the action has been saved. */
-  const push = ({ label, revert }: Omit<Deed, "kind">): void => {
-    deeds.set((all) => [...all, { kind, label, revert }].slice(-MOST_DEEDS));
+  const push = ({ label, revert }: Omit<Deed, "kind" | "at">): void => {
+    const deed = { kind, label, revert, at: performance.now() };
+    deeds.set((all) => [...all, deed].slice(-MOST_DEEDS));
     news.set({ kind, text: label, canUndo: true });
   };
   return {
@@ -90,6 +98,23 @@ export function undo(kinds: readonly DeedKind[]): Promise<unknown> {
   return last;
 }
 
+/** If the key is held down in a text field, it must stop when everything typed is taken back. */
+let formUndoneAt = 0;
+
+/** Takes back what was done last, in the form or outside it. */
+export function undoInTurn(kinds: readonly DeedKind[], form: FormChanges): void {
+  const changedAt = form.changedAt();
+  const since = isWriting(document.activeElement)
+    ? Math.max(changedAt || Infinity, formUndoneAt)
+    : changedAt;
+  const isLater = (deed: Deed) =>
+    kinds.includes(deed.kind) && !reverting.has(deed) && deed.at > since;
+  const isActing = [...underWay.values()].some((kind) => kinds.includes(kind));
+  if (isActing || deeds.getSnapshot().some(isLater)) return void undo(kinds);
+  formUndoneAt = performance.now();
+  form.undo();
+}
+
 async function takeBack(deed: Deed | undefined): Promise<void> {
   if (!deed) return;
   const { kind, label } = deed;
@@ -126,9 +151,11 @@ const emptied = new WeakSet<EventTarget>();
 
 const NOT_WRITTEN = ["checkbox", "radio", "date", "time", "range", "color"];
 
+/** These undo typing together with their other changes, also while they slide out after saving. */
+const FORMS = ".side-panel, .ring-composer";
+
 function isWriting(field: Element | null): boolean {
-  // A form undoes typing together with its other changes, also while it slides out after saving.
-  if (!(field instanceof HTMLElement) || field.closest(".side-panel")) return false;
+  if (!(field instanceof HTMLElement)) return false;
   if (!field.matches("input, textarea")) return field.isContentEditable;
   const { type, value } = field as HTMLInputElement;
   return !NOT_WRITTEN.includes(type) && (value !== "" || emptied.has(field));
@@ -153,7 +180,9 @@ function onBeforeInput(event: InputEvent): void {
 
 function onKeyDown(event: KeyboardEvent): void {
   if (event.key.toLowerCase() !== "z" || !(event.metaKey || event.ctrlKey)) return;
-  if (event.shiftKey || event.altKey || isWriting(document.activeElement)) return;
+  const { activeElement } = document;
+  if (event.shiftKey || event.altKey) return;
+  if (isWriting(activeElement) && !activeElement?.closest(FORMS)) return;
   const top = layers.at(-1);
   if (!top) return;
   event.preventDefault();

@@ -7,7 +7,6 @@ import {
   type MouseEvent,
   type ReactNode,
 } from "react";
-import { flushSync } from "react-dom";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { useUndoKey } from "../lib/undo.ts";
 
@@ -31,7 +30,7 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
   const panel = useRef<HTMLDivElement>(null);
   const onGone = useEffectEvent(onClose);
   const close = () => setClosing(true);
-  useUndoKey(() => keepCaret(onUndo), !closing);
+  useUndoKey(onUndo, !closing);
 
   // The dark layer only keeps the pointer away from what is below, and not the keyboard.
   useEffect(() => {
@@ -94,20 +93,4 @@ export function SidePanel({ label, onClose, onUndo, children }: SidePanelProps) 
       </div>
     </div>
   );
-}
-
-/** Puts the caret where the change was. Otherwise the browser moves it to the end of the text. */
-function keepCaret(change: () => void): void {
-  const field = document.activeElement as HTMLInputElement;
-  const before = field.value;
-  flushSync(change);
-  const after = field.value;
-  // Date and number fields have no caret.
-  if (after === before || typeof field.selectionStart !== "number") return;
-  let start = 0;
-  while (after[start] === before[start]) start++;
-  const most = Math.min(after.length, before.length) - start;
-  let rest = 0;
-  while (rest < most && after.at(-1 - rest) === before.at(-1 - rest)) rest++;
-  field.setSelectionRange(after.length - rest, after.length - rest);
 }

@@ -1,17 +1,31 @@
 import { useEffect, useRef, useState } from "react";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { useStore } from "../lib/store.ts";
-import { undo, undoNews, useUndoKey, type DeedKind } from "../lib/undo.ts";
+import {
+  undo,
+  undoInTurn,
+  undoNews,
+  useUndoKey,
+  type DeedKind,
+  type FormChanges,
+} from "../lib/undo.ts";
 import { Button } from "./Button.tsx";
 
 const SHOWN_MS = 8_000;
 
-/** Shows what was last done or taken back. The undo key applies to the kinds in `of`. */
-export function UndoMessage({ of }: { of: readonly DeedKind[] }) {
+interface UndoMessageProps {
+  /** The kinds of things that the undo key applies to. */
+  of: readonly DeedKind[];
+  /** The form that the screen shows at the moment. */
+  form?: FormChanges | undefined;
+}
+
+/** Shows what was last done or taken back. */
+export function UndoMessage({ of, form }: UndoMessageProps) {
   const news = useStore(undoNews);
   // Actions from before this screen was opened aren't shown.
   const [read, setRead] = useState(news);
-  useUndoKey(() => void undo(of));
+  useUndoKey(() => void (form ? undoInTurn(of, form) : undo(of)));
 
   const restoreFocus = useRef(() => {});
   useEffect(() => {

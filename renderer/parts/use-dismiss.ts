@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, type RefObject } from "react";
+import { useUndoKey } from "../lib/undo.ts";
 
 /** A click outside the element or Escape closes it. After Escape, the focus goes back. */
 export function useDismiss(
@@ -7,6 +8,8 @@ export function useDismiss(
   close: () => void,
 ): void {
   const onClose = useEffectEvent(close);
+  // While it is open, the undo key must not change anything behind it.
+  useUndoKey(() => {}, open);
   useEffect(() => {
     if (!open) return;
     const onMouseDown = (event: MouseEvent) => {

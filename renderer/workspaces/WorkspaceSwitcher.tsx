@@ -7,6 +7,7 @@ import {
 } from "../../shared/workspaces.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { useLatestOnly } from "../lib/latest-only.ts";
+import { useUndoKey } from "../lib/undo.ts";
 import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { keepFocusInside } from "../parts/Dialog.tsx";
 import { Sign, Waiting } from "../parts/Glyph.tsx";
@@ -45,6 +46,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
     if (document.activeElement !== document.body) return;
     layer.current?.querySelector("button")?.focus();
   }, [invites, workspaces]);
+  useUndoKey(() => {}, place !== null);
   const active = workspaces.find(({ id }) => id === activeId) ?? workspaces[0];
 
   const open = () => {

@@ -72,7 +72,8 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
     expect(await titles(type)).toEqual(["Birthday"]);
   }
 
-  // What was typed elsewhere stays, also where a menu or a form that nobody has typed in yet lies on top.
+  // Under a menu or a form that nobody has typed in yet nothing is taken back, and what was typed
+  // elsewhere stays.
   await go("To-dos");
   const message = page.getByLabel("Message the assistant");
   await message.click();
@@ -81,8 +82,9 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   await page.getByTitle("Family", { exact: true }).click();
   await page.getByRole("dialog", { name: "Workspaces" }).waitFor();
   await undo();
-  await says("Taken back: Completed “Birthday”");
   await keyboard.press("Escape");
+  await undo();
+  await says("Taken back: Completed “Birthday”");
   await page.locator("[data-flip]", { hasText: "Birthday" }).getByText("Birthday").click();
   await title.waitFor();
   await undo();
@@ -128,6 +130,35 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   await undo();
   expect(await page.getByRole("radio", { name: "PM" }).getAttribute("aria-checked")).toBe("true");
   expect(await titles("alarm")).toEqual(["Wake up"]);
+  // What is deleted meanwhile comes back, and then the edit goes on.
+  const nap = page.getByRole("button", { name: "Nap" }).first();
+  await page.evaluate(() =>
+    assistant.docsCreate({
+      type: "alarm",
+      title: "Nap",
+      data: { hour: 14, minute: 0, second: 0, days: [], status: "disabled" },
+    }),
+  );
+  await page.getByRole("radio", { name: "AM" }).click();
+  await nap.click();
+  await button("Delete").click();
+  await nap.waitFor({ state: "detached" });
+  await undo();
+  await says("Taken back: Deleted “Nap”");
+  await undo();
+  expect(await page.getByRole("radio", { name: "PM" }).getAttribute("aria-checked")).toBe("true");
+
+  // In a new timer, a choice and typing are taken back in turn, and nothing in the list.
+  await page.getByRole("radio", { name: "Timer", exact: true }).click();
+  await page.getByLabel("Label (optional)").fill("Eggs");
+  await button("5 min").click();
+  await button("10 min").click();
+  await undo();
+  await page.getByText("Duration 0:05:00").waitFor();
+  await undo();
+  await undo();
+  expect(await page.getByLabel("Label (optional)").inputValue()).toBe("Timer");
+  expect(await titles("alarm")).toHaveLength(2);
 
   await go("Notes");
   await button("+ New note").click();

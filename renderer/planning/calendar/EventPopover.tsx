@@ -6,7 +6,6 @@ import { EVENT_TYPE } from "../../../shared/events.ts";
 import { textOf } from "../../../shared/json.ts";
 import { localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { shortDay, timeOfDay } from "../../lib/time-labels.ts";
-import { useUndoKey } from "../../lib/undo.ts";
 import { Button } from "../../parts/Button.tsx";
 import { useDismiss } from "../../parts/use-dismiss.ts";
 import { plural, RECUR_UNIT } from "./EventFormPanel.tsx";
@@ -34,8 +33,6 @@ export function EventPopover(props: EventPopoverProps) {
   const [before] = useState(() => document.activeElement);
   const box = useRef<HTMLDivElement>(null);
   useDismiss(true, box, onClose);
-  // While it is open, the undo key must not change anything behind it.
-  useUndoKey(() => {});
 
   useEffect(() => {
     return () => {

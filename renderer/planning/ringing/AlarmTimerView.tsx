@@ -16,7 +16,6 @@ import {
 } from "../../../shared/timers.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
-import { useUndoKey } from "../../lib/undo.ts";
 import { useAccountId } from "../../lib/use-account-id.ts";
 import { useCountdownTick } from "../../lib/use-countdown-tick.ts";
 import { checkedAlarm, useAlarms, useTimers } from "../../lib/use-rings.ts";
@@ -54,9 +53,9 @@ export function AlarmTimerView() {
   const timers = useTimers();
   const alarms = useAlarms();
   const me = useAccountId();
-  const chimes = useChimes();
   const draft = useFormDraft("ring", NEW_COMPOSER);
   const { draft: composer, change: setComposer } = draft;
+  const chimes = useChimes(composer.sounds);
   const [selection, setSelection] = useState<Selection | null>(null);
   /** The timer or alarm that was just created and isn't in the list yet. */
   const [made, setMade] = useState<Document | null>(null);
@@ -116,6 +115,9 @@ export function AlarmTimerView() {
     setSetting(true);
     void attempt(work).then(() => setSetting(false));
   };
+  const endEdit = () => {
+    if (composer.editingAlarmId) draft.begin({ ...composer, editingAlarmId: null }, 0);
+  };
   const showSet = (kind: Mode, id: string) => {
     draft.forget();
     setEntering(true);
@@ -143,7 +145,7 @@ export function AlarmTimerView() {
       const [edited] = ids.length ? await assistant.docsList({ ids, withoutBody: true }) : [];
       if (edited) await resetRing(edited.id, title, data);
       const id = edited?.id ?? (await create("alarm", title, data));
-      if (ids.length) setComposer((now) => ({ ...now, editingAlarmId: null }));
+      endEdit();
       showSet("alarm", id);
     });
   };
@@ -196,8 +198,9 @@ export function AlarmTimerView() {
         }))
       }
       onEdit={() => {
-        draft.begin(withAlarm(composer, shown));
-        chimes.choose("alarm", isChimeId(shown.data.sound) ? shown.data.sound : chimes.last.alarm);
+        const alarm = isChimeId(shown.data.sound) ? shown.data.sound : chimes.last.alarm;
+        const sounds = { ...composer.sounds, alarm };
+        draft.begin({ ...withAlarm(composer, shown), sounds });
         setSelection(null);
       }}
       onDelete={() => void remove(shown.id)}
@@ -207,10 +210,9 @@ export function AlarmTimerView() {
 
   const { mode } = composer;
   const hero = timer ?? alarm;
-  useUndoKey(() => void draft.undo(), !hero && composer.editingAlarmId !== null);
   return (
     <div className="ring-room" onClickCapture={keepToFirstButton}>
-      <UndoMessage of={["ring"]} />
+      <UndoMessage of={["ring"]} form={hero ? undefined : draft} />
       <div className="ring-screen" data-kind={alarm || mode === "alarm" ? "alarm" : "timer"}>
         <RingList
           active={active}
@@ -227,7 +229,7 @@ export function AlarmTimerView() {
           onDelete={(id) => void remove(id)}
           onNew={() => {
             setSelection(null);
-            setComposer({ ...composer, editingAlarmId: null });
+            endEdit();
           }}
         />
         <div className="ring-stage">
@@ -258,7 +260,9 @@ export function AlarmTimerView() {
                   kind={mode}
                   value={chimes.chosen[mode]}
                   lastUsed={chimes.last[mode]}
-                  onChange={(id) => chimes.choose(mode, id)}
+                  onChange={(id) =>
+                    setComposer({ ...composer, sounds: { ...composer.sounds, [mode]: id } })
+                  }
                 />
               }
             />
@@ -284,12 +288,9 @@ function withMinute(data: TimerData): TimerData | undefined {
   return { ...data, durationMs, endsAt };
 }
 
-const NOTHING_CHOSEN: Partial<Record<Mode, string>> = {};
-
 /** The sounds used last, until the user chooses others. */
-function useChimes() {
+function useChimes(chosen: Partial<Record<Mode, string>>) {
   const [last, setLast] = useState<LastChimes>({});
-  const { draft: chosen, change: setChosen } = useFormDraft("ring sound", NOTHING_CHOSEN);
 
   useEffect(() => {
     assistant.settingsGet().then(
@@ -305,7 +306,6 @@ function useChimes() {
   return {
     last: { timer: lastOf("timer"), alarm: lastOf("alarm") },
     chosen: now,
-    choose: (kind: Mode, id: string) => setChosen((all) => ({ ...all, [kind]: id })),
     remember(kind: Mode) {
       const lastChimes = { ...last, [kind]: now[kind] };
       setLast(lastChimes);

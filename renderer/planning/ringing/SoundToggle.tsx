@@ -1,14 +1,15 @@
-import type { Document } from "../../../shared/documents.ts";
+import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { ringsFor, withRingFor } from "../../../shared/ring.ts";
-import { changeData } from "../../lib/document-changes.ts";
 import { Sign } from "../../parts/Glyph.tsx";
+import { changeRing } from "../ring-changes.ts";
 
 export function SoundToggle({ doc, me }: { doc: Document; me: string | null }) {
   if (!me) return null;
   const rings = ringsFor(doc.data, me);
   const toggle = () => {
     // The switch shows what is stored, so if this fails, it simply stays as it was.
-    changeData(doc.id, (data) => withRingFor(data, me, !rings)).catch(() => {});
+    const deed = rings ? "Sound off for" : "Sound on for";
+    changeRing<DocumentData>(doc, deed, (data) => withRingFor(data, me, !rings)).catch(() => {});
   };
   return (
     <button

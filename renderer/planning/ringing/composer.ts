@@ -16,6 +16,8 @@ export interface Composer {
   silent: boolean;
   days: number[];
   use24h: boolean;
+  /** The sounds that the user has chosen. The others are those used last. */
+  sounds: Partial<Record<Mode, string>>;
   editingAlarmId: string | null;
 }
 
@@ -55,6 +57,7 @@ export const NEW_COMPOSER: Composer = {
   silent: false,
   days: WEEKDAY_NUMBERS,
   use24h: false,
+  sounds: {},
   editingAlarmId: null,
 };
 
