@@ -1,5 +1,6 @@
 import { ringDismissal } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
+import { withRingFor } from "../../shared/ring.ts";
 import { changeData, changeDocument } from "../lib/document-changes.ts";
 import { forEveryone } from "../lib/for-everyone.ts";
 import { undoFor } from "../lib/undo.ts";
@@ -15,6 +16,17 @@ export const changeRing = ringUndo.action(
   ): Promise<void> => {
     const made = await changeData<Data>(id, change);
     ringUndo.pushSteps(`${deed} “${title}”`, made ? [made.step] : []);
+  },
+);
+
+export const setSoundFor = ringUndo.action(
+  async ({ id, title }: Document, me: string, isOn: boolean): Promise<void> => {
+    const change = await changeData(id, (data) => withRingFor(data, me, isOn));
+    if (!change?.step.before) return;
+    // The host never forgets somebody's choice, so undo has to make the opposite one.
+    const data = withRingFor(change.step.before.data, me, !isOn);
+    const step = { ...change.step, before: { ...change.step.before, data } };
+    ringUndo.pushSteps(`Sound ${isOn ? "on" : "off"} for “${title}”`, [step]);
   },
 );
 

@@ -10,6 +10,7 @@ import type {
   SyncableStore,
 } from "../../../shared/documents.ts";
 import { EVENT_TYPE } from "../../../shared/events.ts";
+import { isAudienceKey } from "../../../shared/ring.ts";
 import { toSnapshot } from "../../sync/merging/crdt-shape.ts";
 import { mergeVersions } from "../../sync/merging/merged-versions.ts";
 
@@ -79,8 +80,12 @@ export function withChange(now: Document, { before, after }: Required<DocumentSt
 
 const shapeOf = (document: Document) => ({ ...toSnapshot(document), deleted: false });
 
+/** Somebody who has only silenced a new timer for themselves has not changed it. */
 function isAsMade(now: Document, made: Document): boolean {
-  const contentOf = ({ title, body, tags, data }: Document) => [title, body, tags, data];
+  const contentOf = ({ title, body, tags, data }: Document) => {
+    const entries = Object.entries(data).filter(([key]) => !isAudienceKey(key));
+    return [title, body, tags, Object.fromEntries(entries)];
+  };
   return isDeepStrictEqual(contentOf(now), contentOf(made));
 }
 

@@ -1,15 +1,14 @@
-import type { Document, DocumentData } from "../../../shared/documents.ts";
-import { ringsFor, withRingFor } from "../../../shared/ring.ts";
+import type { Document } from "../../../shared/documents.ts";
+import { ringsFor } from "../../../shared/ring.ts";
 import { Sign } from "../../parts/Glyph.tsx";
-import { changeRing } from "../ring-changes.ts";
+import { setSoundFor } from "../ring-changes.ts";
 
 export function SoundToggle({ doc, me }: { doc: Document; me: string | null }) {
   if (!me) return null;
   const rings = ringsFor(doc.data, me);
   const toggle = () => {
     // The switch shows what is stored, so if this fails, it simply stays as it was.
-    const deed = rings ? "Sound off for" : "Sound on for";
-    changeRing<DocumentData>(doc, deed, (data) => withRingFor(data, me, !rings)).catch(() => {});
+    setSoundFor(doc, me, !rings).catch(() => {});
   };
   return (
     <button
