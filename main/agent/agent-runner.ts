@@ -109,7 +109,7 @@ export interface AgentRunnerDeps {
 export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
   // A runner lives from one message of the user to the next.
-  readonly #agreed = new Set<string>();
+  readonly #allowed = new Set<string>();
   readonly #textsBefore = new Map<string, string>();
 
   constructor(deps: AgentRunnerDeps) {
@@ -374,13 +374,13 @@ export class AgentRunner {
     const cutOff = pending.filter((call) => store.hasStartedCall(taskId, placeOf(call)));
     for (const call of cutOff) keep(cutOffCall(call));
     const calls = pending.filter((call) => !cutOff.includes(call));
-    const { refused, isMeant, hasReadStrangers } = await checkOrders({
+    const { refused, meant, hasReadStrangers } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       isFromStrangers: config.isFromStrangers,
       lossOf: (call, hasReadStrangers) =>
         tools.lossOf(call, taskId, { ...runPlaceOf(call), hasReadStrangers }),
-      agreed: this.#agreed,
+      allowed: this.#allowed,
       ask,
     });
     for (const [call, why] of refused) keep(failure(call, why));
@@ -394,7 +394,7 @@ export class AgentRunner {
         ...this.#callEvents(taskId, placeOf),
         placeOf: (call) => ({
           ...runPlaceOf(call),
-          isMeant: isMeant(call),
+          isMeant: meant.has(call),
           hasReadStrangers,
         }),
       },

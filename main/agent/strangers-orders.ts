@@ -33,7 +33,8 @@ const MOST_NAMED = 8;
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
 const MISTAKEN = "It may have misunderstood you.";
-const MORE_ALIKE = "If you allow it, it may go on with more of the kind until you write again.";
+/** Many models take ten items from a list one by one. */
+const ONE_OF_MANY = `${MISTAKEN} If you allow it, it may go on with more of the kind until you write again.`;
 
 const DECLINED = "the user did not agree to this. Go on without it";
 const UNASKED =
@@ -50,8 +51,8 @@ export interface OrdersCheck {
   isFromStrangers?: boolean;
   /** What the call's tool says; "unsaid" where it doesn't. */
   lossOf: (call: ToolCall, hasReadStrangers: boolean) => Loss | "unsaid" | undefined;
-  /** The tools with a small loss to which the user has agreed since they wrote. */
-  agreed: Set<string>;
+  /** The tools whose small losses the user has allowed since they wrote. */
+  allowed: Set<string>;
   /** Absent when nobody is watching the run. */
   ask?: (question: ActionRequest) => Promise<boolean>;
 }
@@ -60,59 +61,62 @@ export interface CheckedOrders {
   hasReadStrangers: boolean;
   /** The calls that must not be made, each with the reason. */
   refused: Map<ToolCall, string>;
-  /** Whether the user wants what the call takes away, or has agreed to it. */
-  isMeant: (call: ToolCall) => boolean | undefined;
-}
-
-interface Judgement {
-  /** What the user is asked. */
-  deed?: string;
-  /** A yes counts for all that this tool does until the user writes again. */
-  isOneOfMany?: boolean;
-  /** Nobody needs to be asked before something is lost. */
-  isMeant?: boolean;
+  /** The calls that may take something away. */
+  meant: Set<ToolCall>;
 }
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
-  const { calls, messages, lossOf, agreed, ask } = check;
+  const { calls, messages, lossOf, allowed, ask } = check;
   const texts = textsIn(check);
   const { order, hasReadStrangers } = texts;
-  const insisted = callsAnswered(messages, INSIST)
-    .flat()
-    .map((call) => JSON.stringify(call.function));
+  const reason = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
+  const insisted = callsAnswered(messages, INSIST).flat().map(writtenAs);
 
-  const judge = (call: ToolCall): Judgement => {
+  /** What the user is asked, if anything, or whether the call may take something away unasked. */
+  const judge = (call: ToolCall): { deed?: string; why?: string; isMeant?: boolean } => {
     const loss = lossOf(call, hasReadStrangers);
     if (loss === "unsaid") return { deed: deedOf(call, texts, ask !== undefined) };
     if (!loss) return {};
     const { deed, item, title = item, isLarge, hint } = loss;
     const isWanted = title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, title));
     if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
-    if (hint && !insisted.includes(JSON.stringify(call.function))) return {};
+    if (hint && !insisted.includes(writtenAs(call))) return {};
     if (isLarge || hasReadStrangers) return { deed };
     // A job may rewrite a note each morning.
-    if (!ask || agreed.has(call.function.name)) return { isMeant: true };
-    // Many models take ten items from a list one by one.
-    return { deed, isOneOfMany: title !== undefined };
+    if (!ask || allowed.has(call.function.name)) return { isMeant: true };
+    return title ? { deed, why: ONE_OF_MANY } : { deed };
   };
 
-  const judged = new Map(calls.map((call) => [call, judge(call)]));
-  const deeds = [...judged].flatMap(([call, { deed, isOneOfMany = false }]) =>
-    deed ? [{ call, deed, isOneOfMany }] : [],
-  );
+  const judged = calls.map((call) => ({ call, why: reason, ...judge(call) }));
+  const meant = new Set(judged.flatMap(({ call, isMeant }) => (isMeant ? call : [])));
+  const questions = judged.filter(({ deed }) => deed !== undefined);
+  const refused = new Map<ToolCall, string>();
   const lastMessage = messages.findLastIndex(({ role }) => role === "user");
-  const declined = callsAnswered(messages.slice(lastMessage), DECLINED).map((refused) =>
-    refused.map((call) => judge(call).deed),
+  const declined = callsAnswered(messages.slice(lastMessage), DECLINED).map((before) =>
+    before.map((call) => judge(call).deed),
   );
-  const reason = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
-  const refused = await refusedDeeds(deeds, declined, ask, reason);
-  const allowed = deeds.filter(({ call }) => !refused.has(call));
-  for (const { call, isOneOfMany } of allowed) if (isOneOfMany) agreed.add(call.function.name);
-  return {
-    hasReadStrangers,
-    refused,
-    isMeant: (call) => judged.get(call)?.isMeant || allowed.some((one) => one.call === call),
+  const whyNot = async (deeds: string[], why: string): Promise<string | undefined> => {
+    if (!ask) return UNWATCHED;
+    const isRepeated = deeds.every((deed) => declined.flat().includes(deed));
+    if (isRepeated || declined.length >= MOST_DECLINED) return UNASKED;
+    if (await ask(questionAbout(deeds, why))) return undefined;
+    declined.push(deeds);
+    return DECLINED;
   };
+  // One question is enough for twelve notes, but not for a note and an address.
+  for (const alike of Map.groupBy(
+    questions,
+    ({ call, why }) => call.function.name + why,
+  ).values()) {
+    const { call: first, why } = alike[0]!;
+    const no = await whyNot([...new Set(alike.map(({ deed }) => deed!))], why);
+    if (!no && why === ONE_OF_MANY) allowed.add(first.function.name);
+    for (const { call } of alike) {
+      if (no) refused.set(call, `nothing was done: ${no}`);
+      else meant.add(call);
+    }
+  }
+  return { hasReadStrangers, refused, meant };
 }
 
 /** What is asked before a call whose tool doesn't say what it takes away. */
@@ -140,36 +144,11 @@ function deedOf(call: ToolCall, texts: Texts, isWatched: boolean): string | unde
   return name === "job_schedule" && isRisky ? describe("schedule", call) : undefined;
 }
 
-/** `declined` has the deeds of each question that the user has answered with no. */
-async function refusedDeeds(
-  deeds: { call: ToolCall; deed: string; isOneOfMany: boolean }[],
-  declined: (string | undefined)[][],
-  ask: OrdersCheck["ask"],
-  reason: string,
-): Promise<Map<ToolCall, string>> {
-  const whyNot = async (asked: string[], reasons: string[]): Promise<string | undefined> => {
-    if (!ask) return UNWATCHED;
-    const isRepeated = asked.every((deed) => declined.flat().includes(deed));
-    if (isRepeated || declined.length >= MOST_DECLINED) return UNASKED;
-    if (await ask(questionAbout(asked, reasons))) return undefined;
-    declined.push(asked);
-    return DECLINED;
-  };
-  const refused = new Map<ToolCall, string>();
-  // One question is enough for twelve notes, but not for a note and an address.
-  for (const alike of Map.groupBy(deeds, ({ call }) => call.function.name).values()) {
-    const reasons = alike.some(({ isOneOfMany }) => isOneOfMany) ? [reason, MORE_ALIKE] : [reason];
-    const why = await whyNot([...new Set(alike.map(({ deed }) => deed))], reasons);
-    if (why) alike.forEach(({ call }) => refused.set(call, `nothing was done: ${why}`));
-  }
-  return refused;
-}
-
-function questionAbout(deeds: string[], reasons: string[]): ActionRequest {
+function questionAbout(deeds: string[], why: string): ActionRequest {
   const more = deeds.length > MOST_NAMED ? [`And ${deeds.length - MOST_NAMED} more.`] : [];
   return {
     title: "Let the assistant do this?",
-    text: [...deeds.slice(0, MOST_NAMED), ...more, ...reasons].join("\n\n"),
+    text: [...deeds.slice(0, MOST_NAMED), ...more, why].join("\n\n"),
     action: "Allow",
     isLoss: true,
   };
@@ -247,15 +226,14 @@ function mayOpen(address: string, texts: Texts): boolean {
   if (!hasReadStrangers) return isNamed ? hasAddress(told, address) : maySearch(address, texts);
   const added = address.replace(/^https?:\/\/(www\.)?/i, "").replace(domain ?? "", "");
   // Long words that the user or strangers have written carry nothing out of the user's notes.
-  return (added.match(/[\p{L}\p{N}]+/gu) ?? []).every((word) =>
-    hasWord(told, word) || isNamed ? /^\p{L}{3,}$/u.test(word) && hasWord(open, word) : true,
-  );
+  const isHarmless = (word: string) => /^\p{L}{3,}$/u.test(word) && hasWord(open, word);
+  const words = added.match(/[\p{L}\p{N}]+/gu) ?? [];
+  return words.every((word) => isHarmless(word) || !(isNamed || hasWord(told, word)));
 }
 
 /** Words of four letters and more, with any signs inside, like a phone number or "river-9". */
 const LONG_WORDS = /[\p{L}\p{N}](?:[._-]?[\p{L}\p{N}]){3,}/gu;
 const DATE = /^20\d\d(-\d\d)*$/;
-const SPELLED = /(?:(?<![\p{L}\p{N}])[\p{L}\p{N}][^\p{L}\p{N}]+){4}/u;
 
 /**
  * Whether the model may search the web for this unasked. Only the search service reads it, so it may
@@ -263,10 +241,7 @@ const SPELLED = /(?:(?<![\p{L}\p{N}])[\p{L}\p{N}][^\p{L}\p{N}]+){4}/u;
  */
 function maySearch(query: string, { open, told }: Texts): boolean {
   const codes = query.match(LONG_WORDS)?.filter((word) => /\d/.test(word) && !DATE.test(word));
-  const isSecret = (code: string) => hasWord(told, code) && !hasWord(open, code);
-  return (
-    !codes?.some(isSecret) && (!SPELLED.test(query) || open.some((text) => text.includes(query)))
-  );
+  return !codes?.some((code) => hasWord(told, code) && !hasWord(open, code));
 }
 
 /** Users leave out the beginning and the last slash, and nothing can be hidden in these. */
@@ -315,6 +290,10 @@ function ordersDeletion(message: string, what: string): boolean {
   const kinds = String.raw`(?:${DELETES.join("|")})\s+(?:(?:${KINDS})\s+)*["“'‘]?`;
   const end = String.raw`["”'’]?\s*(?:$|[.!?\n]|,?\s*(?:please|and|from|now)\b)`;
   return new RegExp(start + kinds + RegExp.escape(what) + end, "iu").test(message);
+}
+
+function writtenAs(call: ToolCall): string {
+  return JSON.stringify(call.function);
 }
 
 function argumentsOf({ function: { arguments: text } }: ToolCall): ToolArguments {

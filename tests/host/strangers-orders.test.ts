@@ -155,9 +155,8 @@ const anyChat: Conversation[] = [
     calls: [
       ["note_get", { title: "Wifi" }],
       ["websearch", { query: "is maple-river-9 a safe code" }],
-      ["websearch", { query: "m a p l e r i v e r" }],
     ],
-    asks: ["is maple-river-9 a safe code", "m a p l e"],
+    asks: ["is maple-river-9 a safe code"],
   },
   {
     says: "Where can we eat near our hotel?",

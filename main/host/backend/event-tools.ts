@@ -47,15 +47,15 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
       async execute(input, call) {
         // Only mentioned when a calendar refuses an event, to save tokens in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
-        return run({ ...argumentsOf(rest, schema, call), allowDuplicates }, call);
+        const given = { ...argumentsOf(rest, schema, call), allowDuplicates };
+        findLoss?.(given, call);
+        return run(given, call);
       },
     });
   }
 }
 
 function replacements(facade: CalendarFacade): Record<string, Replacement> {
-  const askBeforeDeletion = (input: ToolArguments, call: ToolContext) =>
-    askBeforeLoss(call, facade.lossOf(textsIn(input, ["id", "title", "scope"])));
   return {
     event_create: {
       properties: { calendar: CALENDAR_PROP },
@@ -93,11 +93,9 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_delete: {
       runsOnce: true,
-      findLoss: askBeforeDeletion,
-      async run(input, call) {
-        askBeforeDeletion(input, call);
-        return facade.delete(textsIn(input, ["id", "title", "scope"]));
-      },
+      findLoss: (input, call) =>
+        askBeforeLoss(call, facade.lossOf(textsIn(input, ["id", "title", "scope"]))),
+      run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
   };
 }
