@@ -10,13 +10,29 @@ export const CALENDAR_TYPE = "calendar-event";
 export const EVENT_RECURS = ["daily", "weekly", "monthly", "yearly"] as const;
 export type EventRecur = (typeof EVENT_RECURS)[number];
 
-export type EventData = {
+/**
+ * The texts that people enter about an event besides its title and notes. The form, the popover,
+ * the assistant's tools and scripts have whatever is listed here.
+ */
+export const EVENT_ENTRIES = [{ field: "location", label: "Location", sign: "📍" }] as const;
+type EventEntry = (typeof EVENT_ENTRIES)[number]["field"];
+export type EachEntry<Value> = Record<EventEntry, Value>;
+
+/** A record of all entries. Code that passes them on makes one, and so forgets none. */
+export function eachEntry<Value>(valueOf: (field: EventEntry) => Value): EachEntry<Value> {
+  const values = EVENT_ENTRIES.map(({ field }) => [field, valueOf(field)]);
+  return Object.fromEntries(values) as EachEntry<Value>;
+}
+
+/** An empty text clears its field. */
+export type EventChanges = Partial<EachEntry<string>> & { start?: string; end?: string };
+
+export type EventData = Partial<EachEntry<string>> & {
   /** A day for an all-day entry, else an instant. */
   start: string;
   /** All-day: the day after the last one. */
   end?: string;
   allDay?: boolean;
-  location?: string;
   /** The event repeats from its start; event-rules.ts reads these. */
   recur?: EventRecur;
   recurInterval?: number;
@@ -32,42 +48,26 @@ export type EventData = {
   repeat?: EventRecur;
 };
 
-/**
- * What each field belongs to. Merging takes all times, and all of a repeat's rule, from one
- * version. Entries also have to be in forms, in tools and on connected calendars.
- */
-const PART_OF = {
+/** Merging takes all times, and all of a repeat's rule, from one version. Others are merged alone. */
+const PART_OF: Record<Exclude<keyof EventData, EventEntry>, "times" | "rule" | "alone"> = {
   start: "times",
   end: "times",
   allDay: "times",
-  location: "entry",
   recur: "rule",
   recurInterval: "rule",
   recurUntil: "rule",
   recurZone: "rule",
-  recurSkip: "series",
-  seriesOf: "series",
-  repeat: "series",
-} as const satisfies Record<keyof EventData, "times" | "entry" | "rule" | "series">;
-
-type EventField = keyof typeof PART_OF;
-
-type EventEntry = {
-  [Field in EventField]: (typeof PART_OF)[Field] extends "entry" ? Field : never;
-}[EventField];
+  recurSkip: "alone",
+  seriesOf: "alone",
+  repeat: "alone",
+};
 
 const fieldsOf = (part: string) =>
-  (Object.keys(PART_OF) as EventField[]).filter((field) => PART_OF[field] === part);
+  Object.entries(PART_OF).flatMap(([field, its]) => (its === part ? [field] : []));
 
 export const EVENT_WHOLES = [fieldsOf("times"), fieldsOf("rule")];
-export const EVENT_ENTRIES = fieldsOf("entry") as EventEntry[];
 
-/** What people enter besides title and notes. An empty text clears its field. */
-export type EventChanges = Partial<Record<"start" | "end" | EventEntry, string>>;
-/** Names every field, even if it is undefined, so that code passing them on forgets none. */
-export type EachEntry<Value> = Record<keyof EventChanges, Value | undefined>;
-
-export type MirrorEventData = {
+export type MirrorEventData = Partial<EachEntry<string>> & {
   /** The event's id on its server. */
   uid: string;
   /** The connection it came from. */
@@ -76,7 +76,6 @@ export type MirrorEventData = {
   sourceKey?: string;
   start: string;
   end?: string;
-  location?: string;
   calendarId?: string;
   calendarName?: string;
   color?: string;

@@ -122,7 +122,7 @@ test("an event is changed and deleted where it lives", async () => {
     location: "",
   });
   expect(Date.parse(moved.end!) - Date.parse(moved.start)).toBe(45 * 60_000);
-  expect(moved).not.toHaveProperty("location");
+  expect(moved.location).toBeUndefined();
   const { start, end } = await facade.update({ title: "Doctor", start: "2026-05-07" });
   expect([start, end].map((time) => Date.parse(time!))).toEqual(
     [moved.start, moved.end!].map((time) => Date.parse(time) + 2 * 86_400_000),

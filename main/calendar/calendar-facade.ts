@@ -17,13 +17,7 @@ import {
   eventTimesSummary,
   type EventRule,
 } from "../../shared/event-rules.ts";
-import {
-  CALENDAR_TYPE,
-  EVENT_ENTRIES,
-  EVENT_TYPE,
-  type EachEntry,
-  type EventChanges,
-} from "../../shared/events.ts";
+import { CALENDAR_TYPE, eachEntry, EVENT_TYPE, type EventChanges } from "../../shared/events.ts";
 import { filled } from "../../shared/json.ts";
 import { localDateKey, readMs, timeMs } from "../../shared/time.ts";
 import type { Settings } from "../../shared/settings.ts";
@@ -101,7 +95,6 @@ export type EventSummary = {
   start: string;
   source: "local" | "mcp";
   end?: string;
-  location?: string;
   serverId?: string;
   calendarId?: string;
   uid?: string;
@@ -193,12 +186,12 @@ export class CalendarFacade {
     const { row, ref } = this.#occurrencesOf(event, input.scope);
     const data = editedEventData(row.data, input);
     // The server doesn't keep the length of the event, so the end has to be moved too.
-    const entries: EachEntry<string> = {
+    const changes = {
+      title: title || undefined,
       start: start && filled(data.start),
       end: start || end ? filled(data.end) : undefined,
-      location: input.location,
+      ...eachEntry((field) => input[field]),
     };
-    const changes = { ...entries, title: title || undefined };
     const changedId = await updateRemoteEvent(host, { ...ref, ...changes });
     if (ref.reach) {
       await this.#follow(ref.serverId);
@@ -379,7 +372,7 @@ function summarizeEvent(
     start: filled(times.start) ?? "",
     source: isMirrored ? "mcp" : "local",
     ...(!isMirrored && eventRuleSummary(eventRuleOf(data))),
-    ...texts(EVENT_ENTRIES),
+    ...eachEntry((field) => filled(data[field])),
     ...(isMirrored && texts(["serverId", "calendarId", "uid", "iCalUID"])),
     ...(aliases?.length && { aliases }),
   };

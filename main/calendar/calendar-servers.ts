@@ -1,7 +1,8 @@
 // Any server that lists and creates events with one of the usual tool names counts as a calendar.
 
 import type { RemoteCalendar } from "../../shared/calendar.ts";
-import { parseJson, recordOf } from "../../shared/json.ts";
+import type { EachEntry } from "../../shared/events.ts";
+import { filled, parseJson, recordOf } from "../../shared/json.ts";
 import { hasZone } from "../../shared/time.ts";
 import type { McpConnectionLike } from "../connections/types.ts";
 import { decodeEntities, removeTags } from "../lib/html.ts";
@@ -104,17 +105,18 @@ function notesText(description: string): string {
 
 function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
   const entry = recordOf(raw);
-  const { id, title, summary, location, calendarId, uid, description } = entry;
+  const { id, title, summary, calendarId, uid, description } = entry;
   const start = timeOf(entry.start);
   const end = timeOf(entry.end);
   if (typeof id !== "string" || start === undefined) return undefined;
   const iCalUID = firstText([entry.iCalUID, entry.icalUID, uid === id ? undefined : uid]);
+  const entries: EachEntry<string | undefined> = { location: filled(entry.location) };
   return {
     id,
     title: firstText([title, summary]) ?? "(untitled)",
     start,
     ...(end !== undefined && { end }),
-    ...(typeof location === "string" && { location }),
+    ...entries,
     ...(typeof description === "string" && { notes: notesText(description) }),
     ...(typeof calendarId === "string" && { calendarId }),
     ...(iCalUID !== undefined && { iCalUID }),

@@ -1,17 +1,21 @@
 // All devices that are connected to a calendar account write the same documents for its events.
 
 import type { Document, DocumentData, SyncableStore } from "../../shared/documents.ts";
-import { CALENDAR_TYPE, type MirrorEventData } from "../../shared/events.ts";
+import {
+  CALENDAR_TYPE,
+  eachEntry,
+  type EachEntry,
+  type MirrorEventData,
+} from "../../shared/events.ts";
 import { toStoredTime } from "../../shared/time.ts";
 import { stableDocId } from "./mirror-ids.ts";
 
 /** An event as its server lists it. Each occurrence of a repeating event is listed separately. */
-export interface NormalizedEvent {
+export interface NormalizedEvent extends Partial<EachEntry<string>> {
   id: string;
   title: string;
   start: string;
   end?: string;
-  location?: string;
   notes?: string;
   calendarId?: string;
   iCalUID?: string;
@@ -180,26 +184,26 @@ export function isFrom(eventKey: unknown, sourceKey: string | undefined): boolea
 export function changeCopy(
   store: SyncableStore,
   copy: Document,
-  { title = copy.title, start, end, location }: Partial<NormalizedEvent>,
+  { title = copy.title, start, end, ...changed }: Partial<NormalizedEvent>,
 ): void {
   const data = {
     ...copy.data,
     ...(start !== undefined && { start: toStoredTime(start) ?? start }),
     ...(end !== undefined && { end: toStoredTime(end) ?? end }),
-    ...(location !== undefined && { location }),
+    ...eachEntry((field) => changed[field] ?? copy.data[field]),
   };
   store.update(copy.id, { title, data });
 }
 
 function toData(event: NormalizedEvent, serverId: string, sourceKey: string): MirrorEventData {
-  const { id: uid, start, end, location, calendarId, calendarName, color, iCalUID } = event;
+  const { id: uid, start, end, calendarId, calendarName, color, iCalUID } = event;
   return {
     uid,
     serverId,
     sourceKey,
     start: toStoredTime(start) ?? start,
     ...(end !== undefined && { end: toStoredTime(end) ?? end }),
-    ...(location !== undefined && { location }),
+    ...eachEntry((field) => event[field]),
     ...(calendarId !== undefined && { calendarId }),
     ...(calendarName !== undefined && { calendarName }),
     ...(color !== undefined && { color }),

@@ -1,7 +1,6 @@
 // The assistant's tools for the user's own events. If calendars are connected, the application
 // replaces what the tools do, but keeps their names and schemas.
 
-import type { JsonSchema } from "../../shared/agent.ts";
 import { addDaysKey, rangeEndMs } from "../../shared/day-keys.ts";
 import type {
   Document,
@@ -31,13 +30,14 @@ import {
 } from "../../shared/event-rules.ts";
 import {
   CALENDAR_TYPE,
+  eachEntry,
   EVENT_ENTRIES,
   EVENT_RECURS,
   EVENT_TYPE,
-  type EachEntry,
   type EventChanges,
   type EventData,
 } from "../../shared/events.ts";
+import { filled } from "../../shared/json.ts";
 import { RecurInputError } from "../../shared/repeat-input.ts";
 import {
   DAY_MS,
@@ -83,12 +83,14 @@ import {
   skipOccurrence,
 } from "./event-series.ts";
 
+const entryProps = eachEntry(() => ({ type: "string" }));
+
 const eventDataSchema = {
   type: "object",
   properties: {
     start: { type: "string", description: "ISO-8601" },
     end: { type: "string", description: "ISO-8601" },
-    location: { type: "string" },
+    ...entryProps,
     recur: { type: "string", enum: EVENT_RECURS, description: "Repeats from start" },
     recurInterval: {
       type: "number",
@@ -118,7 +120,7 @@ const mirrorEventDataSchema = {
     serverId: { type: "string", description: "MCP connection id it came from" },
     start: { type: "string", description: "ISO-8601" },
     end: { type: "string", description: "ISO-8601" },
-    location: { type: "string" },
+    ...entryProps,
     calendarId: { type: "string", description: "Source calendar id (e.g. Google calendar)" },
     calendarName: { type: "string", description: "Source calendar display name" },
     color: { type: "string", description: "Source calendar colour (hex)" },
@@ -147,7 +149,6 @@ const EVENT_RULE_TOOL_PROPS = {
   recur_until: { type: "string", description: "Its last day, if it has one" },
 };
 
-type EntryProps = EachEntry<JsonSchema> & JsonSchema;
 const isoDateTimeProp = { type: "string", description: isoDateTimeDesc };
 const LAST_DAY = "of whole days the last one";
 
@@ -196,7 +197,9 @@ const eventsView: UiView = {
       { key: "title", label: "Event", input: "text", target: "title", required: true },
       { key: "start", label: "Start", input: "datetime", target: "data", required: true },
       { key: "end", label: "End", input: "datetime", target: "data" },
-      { key: "location", label: "Location", input: "text", target: "data" },
+      ...EVENT_ENTRIES.map(
+        ({ field: key, label }) => ({ key, label, input: "text", target: "data" }) as const,
+      ),
     ],
   },
 };
@@ -204,14 +207,14 @@ const eventsView: UiView = {
 function eventSummary(event: Document) {
   return summarize(event, {
     ...eventTimesSummary(event.data),
-    ...entriesIn(event.data),
+    ...eachEntry((field) => filled(event.data[field])),
     ...eventRuleSummary(eventRuleOf(event.data)),
   });
 }
 
 export function entriesArg(input: ToolArguments): EventChanges {
-  const fields = ["start", "end", ...EVENT_ENTRIES];
-  return Object.fromEntries(fields.map((field) => [field, textOf(input[field])]));
+  const { start, end } = input;
+  return { start: textOf(start), end: textOf(end), ...eachEntry((field) => textOf(input[field])) };
 }
 
 export function eventRuleArg(input: ToolArguments, start = ""): EventRule | undefined {
@@ -224,17 +227,12 @@ export function eventRuleArg(input: ToolArguments, start = ""): EventRule | unde
   }
 }
 
-export function entriesIn(data: Partial<Record<keyof EventData, unknown>>): Partial<EventData> {
-  const given = EVENT_ENTRIES.filter((field) => typeof data[field] === "string" && data[field]);
-  return Object.fromEntries(given.map((field) => [field, data[field]]));
-}
-
 export function newEventData(entered: EventChanges, rule?: EventRule) {
   const { start = "", end } = entered;
   const times: EventData = { start: parseIsoDate(start, "start") };
   if (end) times.end = storedEnd(enteredEnd(end, start), times.start);
   if (isDateOnly(times.start)) times.allDay = true;
-  const data = withEventRule({ ...times, ...entriesIn(entered) }, rule);
+  const data = withEventRule({ ...times, ...eachEntry((field) => filled(entered[field])) }, rule);
   assertTimes(data);
   return data as EventData;
 }
@@ -261,7 +259,7 @@ export function editedEventData(stored: DocumentData, changes: EventChanges): Do
       ? withDueDay(data.end as string, end)
       : storedEnd(end, String(data.start));
   }
-  for (const field of EVENT_ENTRIES) {
+  for (const { field } of EVENT_ENTRIES) {
     if (changes[field] !== undefined) data[field] = changes[field];
     if (changes[field] === "") delete data[field];
   }
@@ -494,11 +492,11 @@ export const eventsPlugin = definePlugin(
           title: { type: "string" },
           start: { type: "string", description: `${isoDateTimeDesc}; a date alone is all day` },
           end: { type: "string", description: `The same; ${LAST_DAY}` },
-          location: { type: "string" },
+          ...entryProps,
           notes: { type: "string" },
           ...EVENT_RULE_TOOL_PROPS,
           ...createCommonProps,
-        } satisfies EntryProps,
+        },
         required: ["title", "start"],
       },
       run(input, { store }) {
@@ -554,9 +552,9 @@ export const eventsPlugin = definePlugin(
             type: "string",
             description: `Omit to keep the length; ${LAST_DAY}`,
           },
-          location: { type: "string" },
+          ...entryProps,
           scope: scopeProp,
-        } satisfies EntryProps,
+        },
       },
       run(input, { store }, call) {
         const event = findEvent(store, { ...partOf(input, call), scope: input.scope });

@@ -1,6 +1,7 @@
 // The assistant's tools for its own scripts, which are confirmed once and can then run again.
 
 import type { JsonSchema } from "../../shared/agent.ts";
+import { EVENT_ENTRIES } from "../../shared/events.ts";
 import { PRIORITIES } from "../../shared/todos.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
@@ -86,7 +87,8 @@ const scriptDataSchema = {
 };
 
 const PRIORITY = PRIORITIES.map((priority) => `"${priority}"`).join("|");
-const DATA_OF_TYPES = `Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: ${PRIORITY}}; event {start, end?, location?}; list {items: [{text, done}]}; note {parentId?: its folder}. store_update replaces all of data: pass {...doc.data, status: "done"}. Alarms and timers only by their tools.`;
+const ENTRIES = EVENT_ENTRIES.map(({ field }) => `${field}?`).join(", ");
+const DATA_OF_TYPES = `Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: ${PRIORITY}}; event {start, end?, ${ENTRIES}}; list {items: [{text, done}]}; note {parentId?: its folder}. store_update replaces all of data: pass {...doc.data, status: "done"}. Alarms and timers only by their tools.`;
 
 export const grantSchema = {
   type: "object",

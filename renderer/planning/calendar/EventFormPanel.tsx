@@ -3,7 +3,7 @@ import { FormPanel } from "../FormPanel.tsx";
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, MAX_EVENT_INTERVAL } from "../../../shared/event-rules.ts";
-import { EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
+import { EVENT_ENTRIES, EVENT_TYPE, type EventRecur } from "../../../shared/events.ts";
 import { mergeKeepingAll } from "../../../shared/text-merge.ts";
 import type { DayKey } from "../../../shared/time.ts";
 import { useFormDraft } from "../../lib/form-drafts.ts";
@@ -190,12 +190,15 @@ export function EventFormPanel(props: EventFormPanelProps) {
         </p>
       )}
       {canRepeat && <RepeatFields state={state} set={set} />}
-      <TextField
-        label="Location"
-        placeholder="Add location"
-        value={state.location}
-        onChange={(event) => set({ location: event.target.value })}
-      />
+      {EVENT_ENTRIES.map(({ field, label }) => (
+        <TextField
+          key={field}
+          label={label}
+          placeholder={`Add ${label.toLowerCase()}`}
+          value={state[field]}
+          onChange={(event) => set({ [field]: event.target.value })}
+        />
+      ))}
       <Field label="Notes" hint={isConnected && "Notes can't be changed on this calendar."}>
         {(control) => (
           <textarea

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { fromKey } from "../../../shared/day-keys.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { eventRuleOf, type EventRule } from "../../../shared/event-rules.ts";
-import { EVENT_TYPE } from "../../../shared/events.ts";
+import { EVENT_ENTRIES, EVENT_TYPE } from "../../../shared/events.ts";
 import { textOf } from "../../../shared/json.ts";
 import { localDateKey, timeMs, type DayKey } from "../../../shared/time.ts";
 import { shortDay, timeOfDay } from "../../lib/time-labels.ts";
@@ -69,7 +69,6 @@ export function EventPopover(props: EventPopoverProps) {
   const act = (deed: "Edit" | "Delete", scope: EditScope) =>
     deed === "Edit" ? props.onEdit(scope) : props.onDelete(scope);
   const start = (deed: "Edit" | "Delete") => (rule ? setAsking(deed) : act(deed, "series"));
-  const { location, calendarName } = doc.data;
   return (
     <div ref={box} className="popover event-popover" role="dialog" aria-label={doc.title}>
       <h3>
@@ -82,12 +81,15 @@ export function EventPopover(props: EventPopoverProps) {
           <Sign text="🔁" size={14} /> {describeEventRule(rule)}
         </p>
       )}
-      {textOf(location) && (
-        <p>
-          <Sign text="📍" size={14} /> {textOf(location)}
-        </p>
+      {EVENT_ENTRIES.map(
+        ({ field, sign }) =>
+          textOf(doc.data[field]) && (
+            <p key={field}>
+              <Sign text={sign} size={14} /> {textOf(doc.data[field])}
+            </p>
+          ),
       )}
-      {!isLocal && <p>{textOf(calendarName) || "Synced calendar"}</p>}
+      {!isLocal && <p>{textOf(doc.data.calendarName) || "Synced calendar"}</p>}
       {props.isElsewhere && !editable && (
         <p>
           Its calendar is connected on your other device. To change it here, connect the calendar

@@ -4,8 +4,8 @@ import type { RemoteEventRef } from "../../../shared/calendar.ts";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
 import { masterEventId, withEventRule } from "../../../shared/event-rules.ts";
 import {
+  eachEntry,
   EVENT_TYPE,
-  type EachEntry,
   type EventChanges,
   type MirrorEventData,
 } from "../../../shared/events.ts";
@@ -63,8 +63,9 @@ async function deleteConnected(event: Document): Promise<void> {
   const ref = connectedRef(event);
   const whole = await wholeEvent(event.id);
   await assistant.calendarDelete(ref);
-  const { start, end, location } = event.data as MirrorEventData;
-  const fields = { title: event.title, start, end, location, notes: whole?.body };
+  const { start, end, ...data } = event.data as MirrorEventData;
+  const entries = eachEntry((field) => data[field]);
+  const fields = { title: event.title, start, end, ...entries, notes: whole?.body };
   const deleted = { serverId: ref.serverId, calendarId: ref.calendarId, ...fields };
   calendarUndo.push({
     label: `Deleted “${event.title}”`,
@@ -122,12 +123,10 @@ async function changeConnected(payload: EventPayload, editing: Document): Promis
   const changed = changedFields(payload, editing);
   if (changed.length === 0) return;
   const ref = connectedRef(editing);
-  const write = (title: string, { start, end, location = "" }: EventChanges) => {
-    // An empty location is sent too, so that it is deleted on the server.
-    const fields: EachEntry<string> = { start, end, location };
-    const toSend = Object.entries({ title, ...fields }).filter(([field]) =>
-      changed.includes(field),
-    );
+  const write = (title: string, { start, end, ...entries }: EventChanges) => {
+    // Empty entries are sent too, so that they are deleted on the server.
+    const fields = { title, start, end, ...eachEntry((field) => entries[field] ?? "") };
+    const toSend = Object.entries(fields).filter(([field]) => changed.includes(field));
     return assistant.calendarUpdate({ ...currentRef(ref), ...Object.fromEntries(toSend) });
   };
   await write(payload.title, payload);

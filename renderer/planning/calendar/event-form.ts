@@ -14,7 +14,7 @@ import {
   withEventRule,
   type EventRule,
 } from "../../../shared/event-rules.ts";
-import { EVENT_TYPE, type EachEntry, type EventRecur } from "../../../shared/events.ts";
+import { eachEntry, EVENT_TYPE, type EachEntry, type EventRecur } from "../../../shared/events.ts";
 import { textOf } from "../../../shared/json.ts";
 import {
   DAY_MS,
@@ -35,7 +35,7 @@ interface EventTimes {
   endTime: string;
 }
 
-export interface EventFormState extends EventTimes {
+export interface EventFormState extends EventTimes, EachEntry<string> {
   title: string;
   target: string;
   allDay: boolean;
@@ -48,7 +48,6 @@ export interface EventFormState extends EventTimes {
   stored?: { start: string; end: string };
   /** Becoming an all-day event took a day from its end. Switching back adds it again. */
   endedAtMidnight: boolean;
-  location: string;
   notes: string;
   /** The notes when the user began to type. Others may change them while the draft is waiting. */
   baseNotes?: string;
@@ -60,9 +59,10 @@ export interface EventFormState extends EventTimes {
   until: DayKey;
 }
 
-export interface EventPayload extends EachEntry<string> {
+export interface EventPayload extends EachEntry<string | undefined> {
   title: string;
   start: string;
+  end: string | undefined;
   notes?: string;
   rule?: EventRule;
 }
@@ -86,7 +86,7 @@ export function eventFormInit(
     isEndTimeTyped: false,
     wasOneDay: false,
     endedAtMidnight: false,
-    location: "",
+    ...eachEntry((field) => textOf(editing?.data[field])),
     notes: "",
     recur: "",
     every: "1",
@@ -101,7 +101,6 @@ export function eventFormInit(
   const texts: EventFormState = {
     ...fresh,
     title: editing.title,
-    location: textOf(data.location),
     notes: editing.body,
     ...(rule && {
       recur: rule.recur,
@@ -228,8 +227,8 @@ export function eventPayload(
       return "A repeating event can't last longer than the gap between its repeats.";
     }
   }
-  const location = state.location.trim() || undefined;
-  return { title, ...times, location, notes: state.notes.trim() || undefined, rule };
+  const entries = eachEntry((field) => state[field].trim() || undefined);
+  return { title, ...times, ...entries, notes: state.notes.trim() || undefined, rule };
 }
 
 /** What the form would save if nothing were changed. */
