@@ -45,14 +45,14 @@ const BY_DEFAULT = {
 /** Not kept: an old alarm would ring again, and connected calendars bring their own events. */
 const BY_ITSELF = { ...BY_DEFAULT, comesByItself: true, isKept: false } as const;
 
-const DOCUMENT_TYPES = {
+/** Each of these needs a plugin with its tools in main/plugins/tool-set.ts. */
+const CORE_TYPES = {
   note: {
     ...BY_DEFAULT,
     isSharedSingly: true,
     holdsWords: true,
     searchScope: "notes+calendar",
   },
-  folder: { ...BY_DEFAULT, isSharedSingly: true },
   list: { ...BY_DEFAULT, isSharedSingly: true, holdsWords: true },
   todo: {
     ...BY_DEFAULT,
@@ -61,13 +61,23 @@ const DOCUMENT_TYPES = {
     hasJoinedData: true,
     together: [["status", "completedAt"]],
   },
-  tagShare: BY_ITSELF,
   event: {
     ...BY_DEFAULT,
     hasJoinedData: true,
     together: EVENT_WHOLES,
     searchScope: "notes+calendar",
   },
+  memory: { ...BY_DEFAULT, searchScope: "memory" },
+  job: { ...BY_DEFAULT, isKept: false, syncs: false, runs: true },
+} as const satisfies Record<string, DocumentTypeRules>;
+
+export type CoreType = keyof typeof CORE_TYPES;
+
+const DOCUMENT_TYPES = {
+  ...CORE_TYPES,
+  // The host makes the plugins for these, or they need no tools of their own.
+  folder: { ...BY_DEFAULT, isSharedSingly: true },
+  tagShare: BY_ITSELF,
   "calendar-event": { ...BY_ITSELF, together: EVENT_WHOLES, searchScope: "notes+calendar" },
   "calendar-source": BY_ITSELF,
   "mirror-lease": BY_ITSELF,
@@ -78,10 +88,8 @@ const DOCUMENT_TYPES = {
     hasJoinedData: true,
     rings: true,
   },
-  memory: { ...BY_DEFAULT, searchScope: "memory" },
   spotlight: BY_ITSELF,
   bookmark: BY_DEFAULT,
-  job: { ...BY_DEFAULT, isKept: false, syncs: false, runs: true },
   script: { ...BY_DEFAULT, runs: true },
   plugin: { ...BY_DEFAULT, isKept: false, runs: true },
   workspace: {

@@ -1,5 +1,6 @@
 // All tools that a workspace gets from plugins, and the store that they use.
 
+import type { CoreType } from "../../shared/document-types.ts";
 import type { HostedUiView } from "../../shared/ui-views.ts";
 import { DocumentStore } from "../documents/document-store.ts";
 import {
@@ -33,9 +34,14 @@ export interface ToolSetOptions extends PluginHostOptions {
   log?: (message: string) => void;
 }
 
-function corePlugins(): PluginDefinition[] {
-  return [notesPlugin, todosPlugin, listsPlugin, eventsPlugin, memoryPlugin, jobsPlugin];
-}
+const CORE_PLUGINS: Record<CoreType, PluginDefinition> = {
+  note: notesPlugin,
+  todo: todosPlugin,
+  list: listsPlugin,
+  event: eventsPlugin,
+  memory: memoryPlugin,
+  job: jobsPlugin,
+};
 
 export async function createToolSet(options: ToolSetOptions): Promise<ToolSet> {
   const { dbPath, plugins = [], log, builtinSearchTool } = options;
@@ -43,7 +49,8 @@ export async function createToolSet(options: ToolSetOptions): Promise<ToolSet> {
     throw new Error("createToolSet needs a dbPath or a store");
   }
   const store = options.store ?? new DocumentStore(dbPath as string);
-  const host = new PluginHost(store, [...corePlugins(), ...plugins], log, { builtinSearchTool });
+  const all = [...Object.values(CORE_PLUGINS), ...plugins];
+  const host = new PluginHost(store, all, log, { builtinSearchTool });
   try {
     await host.activate();
   } catch (error) {
