@@ -22,8 +22,9 @@ export function recordLimit(asked: number): number {
 }
 
 /**
- * `head` names the newest record by number and content. A reader gives back the last name it was
- * told: once this server was put back from a backup, another record may have that number.
+ * `head` names the newest record by its number and content. A reader sends back the last name that
+ * it got. If this server was restored from a backup, another record may have that number since, and
+ * `isOther` says so.
  */
 export function identityOf(
   { latest, floor = 0 }: { latest: number; floor?: number },

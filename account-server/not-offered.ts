@@ -1,5 +1,5 @@
 // Requests of the application that only a large server has a use for: phones, reports, web search.
-// They are accepted or refused, but never an unknown address.
+// Each gets an answer here, because the application would take an unknown address for a fault.
 
 import { randomUUID } from "node:crypto";
 import {

@@ -27,7 +27,9 @@ export type BackendEvent =
   | { type: "pair-link"; url: string }
   | { type: "workspace-switched"; activeId: string }
   | { type: "workspace-locked"; id: string }
+  /** The user comes back after a long absence. */
   | { type: "new-chat-suggested" }
+  /** 0 brings back the default size. */
   | { type: "text-size-step"; delta: 1 | -1 | 0 };
 
 export type BackendEventType = BackendEvent["type"];

@@ -1,8 +1,8 @@
 // A note with a picture crosses the bridge with every typed word, but the picture's millions of
 // letters cross only once. Then both ends store them, and messages only contain a name. The letters
 // cross in parts, with other messages in between.
-// Only the page decides when a picture is forgotten. The page keeps it until the host has confirmed
-// that, because messages with the picture's name may be on their way.
+// Only the page decides when a picture is forgotten. It tells the host, and keeps the picture until
+// the host answers: before that, messages with the picture's name may still arrive.
 
 import { partsOfText } from "../shared/long-addresses.ts";
 
@@ -13,13 +13,16 @@ export interface DataPart {
   isLast: boolean;
 }
 
-/** Half the size of the parts in which long texts are kept. */
+/**
+ * Exactly half of each part in which `long-addresses.ts` keeps a long text. So no `DataPart` ends
+ * early at the end of such a part, and `partsOf` can count in steps of this size.
+ */
 const PART = 125_000;
 
 export class LongData {
   /**
-   * The pictures in the order of their last use. This is no map with the letters as keys, because
-   * that would have to read all of them.
+   * The pictures in the order of their last use. A map with the letters as keys would have to read
+   * all letters of a picture for each look.
    */
   #named: { name: string; data: string }[] = [];
   readonly #data = new Map<string, string>();

@@ -150,7 +150,10 @@ export interface AccountDevices {
   readonly own: string | undefined;
   /** The device's name; undefined when the account's list doesn't have it, or not yet. */
   nameOf(deviceId: string): string | undefined;
-  /** Which of the given devices have left the account; none while the server can't be asked. */
+  /**
+   * Which of the given devices have left the account; none while the server can't be asked. With
+   * `withEarlierSelf`, also the ids that this device had before its present one.
+   */
   gone(
     deviceIds: readonly string[],
     options?: { withEarlierSelf?: boolean },

@@ -25,7 +25,7 @@ export function fromKey(key: DayKey): Date {
   return new Date(year, month - 1, day);
 }
 
-/** `month` counts from 1. A missing part counts as the first of its kind. */
+/** `month` counts from 1. Missing parts are those of the first day of 1970. */
 export function dayParts(key: DayKey): { year: number; month: number; day: number } {
   const [year, month, day] = key.split("-").map(Number);
   return { year: year || 1970, month: month || 1, day: day || 1 };
@@ -35,7 +35,7 @@ export function addDaysKey(key: DayKey, days: number): DayKey {
   return keyOfDayNumber(dayNumber(key) + days);
 }
 
-/** The end of a range, which includes its last day. NaN for a text that names no time. */
+/** The end of a range. If the text names a day, that whole day is included. NaN without a time. */
 export function rangeEndMs(text: string): number {
   const end = text.trim();
   const ms = timeMs(end);

@@ -10,7 +10,6 @@ export function isRetiredServerUrl(url: string): boolean {
   return RETIRED_SERVER_URLS.has(withoutTrailingSlash(url).toLowerCase());
 }
 
-/** The server's present address, for one that may be outdated. */
 function currentServerUrl(url: string): string {
   return isRetiredServerUrl(url) ? VELMORA_SERVER_URL : withoutTrailingSlash(url);
 }

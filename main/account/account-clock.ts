@@ -2,7 +2,7 @@
 
 import type { AccountContext } from "./context.ts";
 
-/** Smaller differences come from the time that an answer takes, and from its whole seconds. */
+/** Smaller differences prove nothing: an answer takes time, and names only whole seconds. */
 const NOTICED_MS = 5_000;
 /** An answer that took longer says too little about the time. */
 const LONGEST_ANSWER_MS = 4_000;

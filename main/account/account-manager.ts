@@ -191,7 +191,10 @@ export class AccountManager {
     return hasVaultElsewhere(this.#account);
   }
 
-  /** `opensWorkspace` needs no key first: no other device can have locked a workspace yet. */
+  /**
+   * With `opensWorkspace`, a workspace opens before the key is made. Under a new key none of them
+   * can have a password yet.
+   */
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);

@@ -1,4 +1,5 @@
-// Puts the account's parts together. No two of them need each other.
+// Puts the account's parts together. Each lists in its `AccountParts` which others it uses, and no
+// two use each other.
 
 import type { AccountSyncStatus } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
@@ -18,7 +19,10 @@ import { TimerRelay } from "./timer-relay.ts";
 import type { AccountSession, WorkspaceBinding } from "./types.ts";
 import { isKeyNew } from "./vault.ts";
 
-/** The device that has sent the key waits a little longer than this for the request for a copy. */
+/**
+ * How long a new device waits for the list of workspaces before it asks for a copy. The device that
+ * has sent the key waits a little longer for that request.
+ */
 const LIST_BEFORE_COPY_MS = 20_000;
 
 export class Account extends AccountContext {
@@ -37,29 +41,36 @@ export class Account extends AccountContext {
   readonly rounds = new SyncRounds(this);
   readonly otherKeys = new OtherKeys(this);
   readonly notices = new Notices(this);
-  #wantsFirst = false;
+  /** A workspace may open before this device has the account's key. */
+  #opensWithoutKey = false;
 
   /** The workspace that the host opens after a sign-in; null if that needs a password first. */
   async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
     if (this.binding) return this.binding;
-    this.#wantsFirst = true;
+    this.#opensWithoutKey = true;
     await settledWithin(Promise.resolve(this.options.onEvent?.()), limitMs);
-    this.#wantsFirst = false;
+    this.#opensWithoutKey = false;
     return this.binding;
   }
 
-  /** Without the account's key nobody knows which of its workspaces has a password. */
+  /**
+   * Whether the first workspace of the account may open on this device. Without the account's key
+   * it isn't known which have a password, so it waits, unless a new key is about to be made.
+   */
   get mayOpenFirst(): boolean {
-    return this.session?.vaultKeyHex !== undefined || this.#wantsFirst;
+    return this.session?.vaultKeyHex !== undefined || this.#opensWithoutKey;
   }
 
-  /** Whether it is known which workspaces have a password. A new key has no list on the server. */
+  /**
+   * Whether the list of workspaces has been read, which says which of them have a password. With a
+   * new key there is nothing to read, because the server has no list under that key.
+   */
   get knowsList(): boolean {
-    if (this.session?.vaultKeyHex === undefined) return this.#wantsFirst;
+    if (this.session?.vaultKeyHex === undefined) return this.#opensWithoutKey;
     return isKeyNew(this) || this.engines.registry?.engine.hasReadToEnd() === true;
   }
 
-  /** Waits for the list of workspaces, because without it a copy could not be stored. */
+  /** Like `boundWorkspace`, but first waits for the list: a copy is only stored for listed ones. */
   async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
     const { session, now, timers } = this;
     if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;

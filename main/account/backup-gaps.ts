@@ -26,8 +26,8 @@ export async function gapsIn(
     const document = loadCrdtDoc(fromBase64(state));
     const backup = fromCrdtDoc(document);
     release(document);
-    const isOurs = !backup.deleted && rulesOf(backup.type).isKept;
-    if (isOurs && (!here || !isEmpty(backup))) gaps.push({ id, backup });
+    const isWanted = !backup.deleted && rulesOf(backup.type).isKept;
+    if (isWanted && (!here || !isEmpty(backup))) gaps.push({ id, backup });
     await nextTurn();
   }
   return gaps;

@@ -5,6 +5,7 @@ import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { readKeptVaultKeys } from "./kept-keys.ts";
 
+/** The server removes a device that hasn't connected for this long. */
 const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
 
 export async function listDevices(account: Account): Promise<DeviceInfo[]> {
@@ -58,18 +59,19 @@ export async function refreshAccount(account: Account): Promise<void> {
   const { session, transport } = account;
   if (!session || !transport) return;
   const { email = session.email, deletionScheduledAt = null } = await transport.me();
-  const hasMoved = email !== session.email;
-  const isRebooked = deletionScheduledAt !== (session.deletionScheduledAt ?? null);
-  if (account.session !== session || (!hasMoved && !isRebooked)) return;
-  if (hasMoved) delete session.emailDoor;
+  const isNewEmail = email !== session.email;
+  const isNewDeletion = deletionScheduledAt !== (session.deletionScheduledAt ?? null);
+  if (account.session !== session || (!isNewEmail && !isNewDeletion)) return;
+  if (isNewEmail) delete session.emailDoor;
   Object.assign(session, { email, deletionScheduledAt });
   await account.persistSession();
   account.changed();
 }
 
 /**
- * Other accounts that had this one's address when they were left on this device. Those of this
- * server were erased, as an address belongs to one account only. Other servers keep theirs.
+ * Earlier accounts of the same person, whose workspaces on this device go to the present one. On
+ * one server an address belongs to one account, so another account with this address was erased. An
+ * account with it on another server may still exist, and keeps its workspaces.
  */
 export async function earlierAccounts(account: Account): Promise<string[]> {
   const { session, options } = account;
@@ -78,7 +80,7 @@ export async function earlierAccounts(account: Account): Promise<string[]> {
     ([id]) => id !== session.accountId,
   );
   if (kept.length === 0) return [];
-  // A device that joined by another one's link has yet to learn the account's address.
+  // A device that joined through another one's link doesn't know the account's address yet.
   if (session.email === null) await refreshAccount(account);
   const here = account.serverUrl();
   return kept.flatMap(([id, { label, server = here }]) =>

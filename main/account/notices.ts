@@ -48,7 +48,8 @@ export class Notices {
         account.rounds.lineChanged(connected);
         options.onRealtimeChange?.(connected);
       },
-      // This also renews a token that ran out while the computer was idle, a possible reason.
+      // Changes still arrive this way. It also renews the access token: the attempt may have failed
+      // because that ran out while the computer slept.
       onFailedAttempt: () => void account.rounds.syncAll(),
       connect: options.connectSocket,
       timers,
@@ -80,7 +81,8 @@ export class Notices {
       void this.#account.devices.refresh();
       void this.#account.otherKeys.refresh();
     }
-    // The account's key may have been replaced on another device, or be this device's key again.
+    // A share also ends when another device gives the account a new key. This finds that out, and
+    // whether this device's key counts again.
     const hasEnded = "change" in notice && ENDS.includes(notice.change);
     if (hasEnded || this.#account.isKeyReplaced) void backfillSharingKey(this.#account);
     this.#account.options.onNotice?.(notice);

@@ -85,7 +85,7 @@ export class PartitionPlans {
       const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
       keyring = new ServerWorkspaceKeyring(
         {
-          // Looked up at each call, because the session may have changed.
+          // The transport is looked up at each call, because each sign-in makes a new one.
           sharedWorkspaceKeys: async (...of) =>
             this.#account.requireTransport().sharedWorkspaceKeys(...of),
           ownerKey: async (...of) =>
@@ -115,7 +115,8 @@ export class PartitionPlans {
     try {
       await keyring.refresh();
     } catch (error) {
-      // The workspace is still shared, with a key that was sealed under another key of the account.
+      // The server still has the workspace as shared, only under another key of the account. So the
+      // epoch isn't lost: the device with that key may still have it.
       if (error instanceof WorkspaceKeyError) return false;
       throw error;
     }

@@ -37,12 +37,12 @@ async function signIn(
   account: Account,
   emailDoor: "google" | "apple",
   deviceName: string,
-  knock: (client: AccountClient, device: DeviceIntroduction) => Promise<SignInResult>,
+  request: (client: AccountClient, device: DeviceIntroduction) => Promise<SignInResult>,
 ): Promise<SignInOutcome> {
   const { privateKeyPem, publicKey } = generateDeviceKeyPair();
   const installId = await account.installId();
   const client = new AccountClient(account.serverUrl());
-  const result = await knock(client, { deviceName, devicePublicKey: publicKey, installId });
+  const result = await request(client, { deviceName, devicePublicKey: publicKey, installId });
   await account.adoptSession(result, {
     phone: null,
     email: result.email ?? null,

@@ -15,7 +15,7 @@ export interface SignOutOptions {
   force?: boolean;
   /** Deletes everything that the account has on this device, for a computer that is given away. */
   forgetKey?: boolean;
-  /** Forgets the key even if a backup of it can still be read. */
+  /** Forgets the key even if the server can't be asked to make its backup unreadable. */
   forgetBackupAnyway?: boolean;
   /** For a deleted account: forgets its key, and how far the open workspace was synced. */
   eraseLocalData?: boolean;
@@ -57,7 +57,7 @@ export async function signOut(
   const { session, transport, binding } = account;
   const { credentials } = account.options;
 
-  // At the next sign-in, the kept key is compared with the published one.
+  // The next sign-in uses the kept key again only if it belongs to the published one.
   const published = forgetKey || force ? Promise.resolve() : backfillSharingKey(account);
   await settledWithin(published, PATIENCE_MS);
   if (forgetKey) {
@@ -170,7 +170,7 @@ async function listKeyHolders(account: Account, nowMs: number): Promise<string[]
   );
 }
 
-/** The server confirms the deletion before the sign-out, because that ends the session it needs. */
+/** Signs out only after the server has answered, because the deletion needs the session. */
 export async function deleteAccount(account: Account): Promise<DeletionOutcome> {
   const { session } = account;
   const outcome = await account.requireTransport().deleteAccount();

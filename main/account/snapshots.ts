@@ -310,7 +310,8 @@ export class Snapshots {
       const target = into ?? account.binding?.workspaceId;
       if (!target) throw new Error(NOT_READY_TO_IMPORT);
       if (!fill(target)) return { docs: 0, upToSeq: 0, filled: [] };
-      // The position may be that of another log. Everything up to there would never be read here.
+      // A file doesn't say to which log its position belongs. With that of another log, everything
+      // up to there would never be read here.
       const isFromThisPartition = into !== undefined;
       const installed = await this.#fill(target, single, { ...options, isFromThisPartition });
       if (!installed) {

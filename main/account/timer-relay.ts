@@ -1,6 +1,6 @@
 // Tells the server about timers that were started or changed here, so that phones can show them on
-// their lock screens. Only this content leaves the device unencrypted. So it contains no more than
-// what is shown there, and is sent only if that has changed.
+// their lock screens. These reports aren't encrypted, so they contain no more than what is shown
+// there, and are sent only if that has changed.
 
 import type { Document, DocumentChange, SyncableStore } from "../../shared/documents.ts";
 import { RING_FOR_KEY, RING_FOR_PERSON_PREFIX } from "../../shared/ring.ts";

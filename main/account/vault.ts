@@ -93,7 +93,7 @@ export async function storeReceivedKey(
   const key = vaultKeyHex.toLowerCase();
   const before = session.vaultKeyHex;
   const isOther = before !== undefined && before !== key;
-  // The account's logs and backups still contain data that was encrypted with this key.
+  // The account's logs and backups still contain data that was encrypted with the old key.
   if (isOther) await keepVaultKey(account.options.credentials, session, before);
   delete session.isKeyNew;
   delete session.replacesKey;
@@ -190,7 +190,7 @@ async function publishSharingKey(account: AccountContext): Promise<void> {
   }
 }
 
-/** Ends everything that was shared under another key. */
+/** Makes this device's key the account's. Everything that was shared under another key ends. */
 export async function makeKeyTheAccounts(account: AccountContext): Promise<void> {
   if (!account.session?.vaultKeyHex) return;
   account.session.replacesKey = true;

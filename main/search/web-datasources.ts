@@ -11,7 +11,6 @@ import {
   WEB_PAGE_TYPE,
 } from "./types.ts";
 
-/** Short, as the user is waiting for the answer. */
 const WEB_TIMEOUT_MS = 45_000;
 const PAGE_TIMEOUT_MS = 20_000;
 const MAX_FETCH_CHARS = 16_000;
@@ -20,7 +19,7 @@ const MAX_FETCH_CHARS = 16_000;
 const HTML_ENDPOINT = "https://html.duckduckgo.com/html/";
 const SEARCH_SITE = "duckduckgo.com";
 
-/** Says what the user can do, since the page itself may be fine. */
+/** Names what helps, because every other page would fail in the same way. */
 const NO_PAGES =
   "Web pages can't be read by way of this model server. The user can choose DuckDuckGo under Settings → Harness → Web search, which reads them without one.";
 

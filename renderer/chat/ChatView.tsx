@@ -26,7 +26,7 @@ import { useNewestFirst } from "./use-newest-first.ts";
 import { endsWithoutAnswer } from "./work-steps.ts";
 import "./chat.css";
 
-// Loaded later, because it isn't needed beside other panels, as on the first screen.
+// Loaded only when it is needed: the narrow chat, which is on the first screen, doesn't have it.
 const ConversationList = later(
   async () => (await import("./ConversationList.tsx")).ConversationList,
 );
@@ -171,7 +171,7 @@ function Conversation({ session, state, compact }: ConversationProps) {
 
 interface MessageListProps {
   messages: readonly TaskMessage[];
-  /** Absent while the assistant is working. */
+  /** Absent while the assistant works, and if an error message already has the button. */
   onRetry: (() => Promise<void>) | undefined;
 }
 
@@ -191,7 +191,7 @@ const MessageList = memo(function MessageList({ messages, onRetry }: MessageList
 
 interface MessageBubbleProps {
   message: TaskMessage;
-  /** This ends the assistant's turn, and it has written no answer. */
+  /** The assistant's turn has ended with this message, and without an answer. */
   unanswered: boolean;
   onRetry: (() => Promise<void>) | undefined;
 }

@@ -74,7 +74,7 @@ export function durationLabel(ms: number): string {
   return parts.join(" ") || "0 s";
 }
 
-/** A time such as "3:07 PM". */
+/** A time such as "3:07 PM", also where `timeOfDay` follows another custom. */
 export function clockLabel(hour: number, minute: number): string {
   return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "AM" : "PM"}`;
 }

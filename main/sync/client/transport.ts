@@ -202,7 +202,7 @@ export class SyncTransport extends SharingCalls {
     return this.read(vaultRequestPath(requestId), (body) => hasTexts(body, "status"));
   }
 
-  /** After this, the server deletes the encrypted key. */
+  /** Says that the key has arrived. The server then deletes its encrypted copy. */
   async completeVaultKeyRequest(requestId: string): Promise<void> {
     await this.request(vaultRequestPath(requestId, "complete"), { method: "POST" });
   }
@@ -287,11 +287,12 @@ export class SyncTransport extends SharingCalls {
     await this.request("/v1/live-activities/forget", jsonPost({ timerId }));
   }
 
-  /** The label and the end of the timer are the only content that is sent unencrypted. */
+  /** The timer's label and end are sent unencrypted, because phones show them when locked. */
   async relayTimer(input: object): Promise<void> {
     await this.request("/v1/live-activities/timer", jsonPost(input));
   }
 
+  /** `r` is the key that encrypts this installation's backup of the vault keys. */
   async putBackupShare(shareId: string, r: string): Promise<void> {
     const init = { method: "PUT", body: JSON.stringify({ r }) };
     await this.request(backupSharePath(shareId), init);

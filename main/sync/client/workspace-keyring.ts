@@ -19,7 +19,7 @@ const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2
 /** Earlier versions encrypted keys with this label, which anybody could have done. */
 const EARLIER_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
-/** The workspace and epoch for which a key is meant. It can't be opened for others. */
+/** A key is encrypted for one workspace and epoch, and can't be opened as the key of another. */
 export interface KeyPlace {
   workspace: string;
   epoch: number;
@@ -44,8 +44,8 @@ export interface KeyOpener {
   memberPrivateKey: Uint8Array;
   ownerPublicKey: Uint8Array;
   /**
-   * Keys from earlier versions are accepted up to this epoch, unless the owner has already proven
-   * an earlier one.
+   * Earlier versions made keys without proof that they come from the owner. Such keys are accepted
+   * up to this epoch, but not after the first key that has the proof.
    */
   lastEarlierEpoch: number;
 }
@@ -80,7 +80,7 @@ function labelOf(secret: Uint8Array, { workspace, epoch }: KeyPlace): Uint8Array
   return joinBytes(SHARED_WORKSPACE_KEY_LABEL, secret, utf8Encode(`${epoch}|${workspace}`));
 }
 
-/** The same on all devices of a member. If they are invited again later, it is another one. */
+/** The workspace's id on all devices of a member. A later invite leads to another id. */
 export function memberWorkspaceId(owner: string, workspace: string, inviteId: string): string {
   const hash = createHash("sha256").update(`${owner}|${workspace}|${inviteId}`).digest("hex");
   return `s-${hash.slice(0, 40)}`;

@@ -58,7 +58,10 @@ export class EngineContext {
   isLogRead = false;
   /** Whether everything from the log has been written into the store. */
   isLogInStore = false;
-  /** May already be in the log. If captured before it is read, each would get a second history. */
+  /**
+   * Documents without a history here. The log may have one, so they are captured after it was read:
+   * otherwise each would get a second one.
+   */
   readonly unknown = new Set<string>();
   /** Waiting changes that could not be decrypted, each with the document key that was tried. */
   readonly unopenedChanges = new Map<number, Uint8Array>();

@@ -15,7 +15,7 @@ export class LogReading {
   floor = 0;
   /** Up to here, this device's own records were either read or sent by this engine. */
   #ownUntil: number | undefined;
-  /** How many records this engine has sent since then that haven't been passed by the reading. */
+  /** How many records this engine has sent since then, less those that the reading has passed. */
   #sentSince = 0;
   #ahead: number | undefined;
   #lateFailure: Error | undefined;

@@ -14,7 +14,8 @@ export async function pull(engine: EngineContext): Promise<void> {
   let hasSkipped = false;
   while (!engine.isClosed) {
     const cursor = reading.begin();
-    // A new database, or one from a backup, also lacks earlier changes of this device itself.
+    // The server leaves out what this device has written itself. A new database, or one from a
+    // backup, lacks that too, so it is included up to `ownUntil`.
     const { ownUntil } = reading;
     const withoutOwn = ownUntil !== undefined && cursor >= ownUntil;
     const page = await transport.listChanges(cursor, withoutOwn, undefined, workspaceId, {
@@ -60,7 +61,8 @@ export async function pull(engine: EngineContext): Promise<void> {
     const keys = await epochKeys(engine, page.changes);
     await ingestChanges(engine, page.changes, keys, (documents) => takeOutLate(engine, documents));
     if (engine.isClosed) return;
-    // Stored changes of the closed workspace may have moved the position in the meantime.
+    // Meanwhile, the changes that were kept while the workspace was closed may have been merged and
+    // have moved the position.
     const reached = Math.max(last.seq, database.getCursor("changeCursor"));
     reading.moveTo(reached);
     if (reached >= page.latest) return;

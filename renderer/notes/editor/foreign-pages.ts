@@ -6,7 +6,8 @@ import { BOX, tidyLists } from "./foreign-lists.ts";
 
 /** Converts the HTML of a page to the forms that the note's schema understands. */
 export function tidyPastedHtml(html: string): string {
-  // Content from a note already has these forms, but would lose a paragraph's last line break.
+  // Content from a note already has these forms. But the editor drops the last line break of a
+  // paragraph, so that one is doubled.
   if (html.includes("data-pm-slice")) return html.replace(/<br>(?=<\/[ph])/g, "$&$&");
   const page = new DOMParser().parseFromString(html, "text/html");
   tidyCode(page);
@@ -22,7 +23,10 @@ export function tidyPastedHtml(html: string): string {
   return page.body.innerHTML;
 }
 
-/** In mails, empty lines are blocks without content, and line breaks may be there twice. */
+/**
+ * Removes line breaks where a block ends the line anyway, and the blocks that mails use for empty
+ * lines.
+ */
 function tidyLineEnds(page: Document): void {
   for (const end of [...page.querySelectorAll("br")].reverse()) {
     let place: Element = end;
@@ -44,7 +48,10 @@ function nextOf(element: Element): ChildNode | null {
 const isBlock = (node: ChildNode): boolean =>
   node instanceof Element && node.matches(`${BLOCKS}, ul, ol, table, td, th, body`);
 
-/** A single cell becomes its text. Nested tables, which mails use for their layout, are removed. */
+/**
+ * Replaces a table by its content if it is only layout, as in mails: with a single cell, or with
+ * other tables inside.
+ */
 function unpackTable(table: HTMLTableElement): void {
   const cells = [...table.rows].flatMap((row) => [...row.cells]);
   if (cells.length !== 1 && !table.querySelector("table")) return;
@@ -121,7 +128,7 @@ function tidyTask(item: HTMLLIElement): void {
       part.style.textDecoration = "none";
     }
   }
-  // This may be the picture of a checkbox.
+  // The note draws its own checkbox. Some pages put the task's text into theirs, which then stays.
   if (isOwn && !box.textContent) box.remove();
 
   const letters = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT);

@@ -62,7 +62,7 @@ const hue = (color: string) => ({ "--hue": color }) as CSSProperties;
 function opener(entry: Document, onOpen: OpenEntry) {
   return (event: MouseEvent<HTMLElement>) => {
     event.stopPropagation();
-    // After a key press there is no pointer position, so the event's own place is used.
+    // A click by key has no pointer position, so that of the entry is used.
     const box = event.currentTarget.getBoundingClientRect();
     onOpen(entry, event.detail ? event : { clientX: box.left, clientY: box.bottom - 8 });
   };
@@ -96,7 +96,7 @@ interface SpanBarProps {
   color: string;
   baseTop: number;
   onOpen: OpenEntry;
-  /** Absent if each event can be reached with the Tab key. */
+  /** Whether the Tab key reaches this bar. In the month it stops at one bar, not at all of them. */
   isStop?: boolean;
   onFocus?: () => void;
 }
@@ -105,7 +105,13 @@ function SpanBar(props: SpanBarProps) {
   const { segment, color, baseTop, onOpen, isStop = true, onFocus } = props;
   const { doc, startCol, endCol, isStart, isEnd, multiDay, lane } = segment;
   const isLight = !multiDay && !isAllDay(doc) && !isConfirmed(doc);
-  const classes = ["span-bar", lookOf(doc), isLight && "light", !isStart && "from", !isEnd && "on"];
+  const classes = [
+    "span-bar",
+    lookOf(doc),
+    isLight && "light",
+    !isStart && "continued",
+    !isEnd && "continues",
+  ];
   return (
     <button
       type="button"
@@ -383,7 +389,8 @@ function AgendaLabel({ day }: { day: DayKey }) {
   );
 }
 
-// Creating it is slow. It uses UTC, so it stays right when the user changes the time zone.
+// Made once, because making one is slow. `new Date(day)` below is midnight in UTC, and in the time
+// zone of a user in America that would be the day before.
 const dayFormat = new Intl.DateTimeFormat(undefined, {
   weekday: "long",
   month: "long",
@@ -395,7 +402,7 @@ function spokenDay(day: DayKey): string {
   return dayFormat.format(new Date(day));
 }
 
-/** The event's day for screen readers, since they don't see the column. */
+/** The event's day for screen readers. Others see it from the column. */
 function DayAloud({ of }: { of: Document }) {
   const [day] = eventDayKeys(of);
   return day && <span className="sr-only">, {spokenDay(day)}</span>;
