@@ -201,7 +201,7 @@ export function senseless({ status }: Response): SyncApiError {
   return new SyncApiError(status, message);
 }
 
-/** With any other page, the device would read for ever or skip records. */
+/** Whether a page continues the log. With any other, reading would skip records or never end. */
 export function leadsOn(body: Record<string, unknown>, since: number): boolean {
   const { changes, latest, floor = 0 } = body;
   if (!isCount(latest) || !isCount(floor) || floor > latest || !Array.isArray(changes))

@@ -51,7 +51,7 @@ function captureLocalChange(
   else captureDocument(engine, document);
 }
 
-/** Whether the document's history may only be in the log, which then has to be read first. */
+/** Whether only the log may have the document's history. Then it is captured after reading that. */
 export function isUnknown(engine: EngineContext, docId: string): boolean {
   if (engine.isLogRead || engine.database.storedState(docId)) return false;
   engine.unknown.add(docId);
@@ -125,7 +125,7 @@ function isLongEdit({ database }: EngineContext, docId: string, body = ""): bool
   return isLong(database.stateSize(docId), body);
 }
 
-/** If the application ends before the thread has captured the edit, the next start finds it. */
+/** Captures an edit in the thread. If the application ends first, the next start finds the edit. */
 function takeOnThread(engine: EngineContext, docId: string): void {
   const { underWay } = engine;
   const known = underWay.get(docId);
@@ -180,7 +180,7 @@ export function sameBytes(one: StoredBytes | undefined, other: StoredBytes | und
   return areBytes ? Buffer.compare(one, other) === 0 : one === other;
 }
 
-/** An older version, for example from a backup, isn't an edit. The newest one replaces it. */
+/** Captures a changed document, unless it is an older version: then the newest one replaces it. */
 export function captureFound(
   engine: EngineContext,
   document: Document,
@@ -238,7 +238,7 @@ export function isOlderVersion(
   const { updatedAt, createdAt } = document;
   const newest = fromCrdtDoc(state);
   if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
-  // Without a time for each edit, content that the document had before counts as old.
+  // Some stores set no time with an edit. There, content that the document had before is old.
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
     return newest.deleted || hasHeld(state, toSnapshot(document));
   }
@@ -261,6 +261,7 @@ function isNewest(
   if (behind.length === 0) return true;
   const mark = database.announcedWrite(docId);
   if (mark === undefined) return false;
-  // If the store has no marks, an unchanged document shows that nothing was written.
+  // A store without marks can't say whether a write has reached it. If the document is as it was
+  // before that write, it hasn't.
   return store.hasMark?.(mark) ?? !database.readDigest(docId)?.endsWith(digest);
 }

@@ -175,6 +175,7 @@ export function renewDocKey(engine: EngineContext, collectionId: string, docId: 
   emitAllDkwraps(engine, collectionId, docId);
 }
 
+/** The condition for waiting records that contain a document's key. */
 export const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 
 export interface CollectionRecord {
@@ -326,8 +327,9 @@ export function ingestCkRecord(
 }
 
 /**
- * The device that has made the new key has encrypted all document keys that it knew with it. This
- * device may have made others, and does the same with them.
+ * Uses a collection key that another device of the owner has made. That device has encrypted the
+ * document keys that it knew with the new key. This device may have made others, and does the same
+ * with them.
  */
 export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;

@@ -70,7 +70,7 @@ function documentsSentTo({ database }: EngineContext, collectionId: string): str
   return database.column("SELECT doc_id FROM doc_cols WHERE collection_id = ?", collectionId);
 }
 
-/** Makes new keys for the collection and all of its documents. */
+/** Makes new keys for the collection and all of its documents, after somebody was removed. */
 export function stopSharing(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
   const rule = ruleOf(ownedRow(engine, collectionId));

@@ -55,6 +55,7 @@ export class EngineContext {
   readonly refilled = new Map<string, Set<string>>();
   /** Document keys that could not be decrypted, each with the collection key that was tried. */
   readonly unopenedKeys = new Map<number, Uint8Array>();
+  /** Whether this engine has read the log to its end. */
   isLogRead = false;
   /** Whether everything from the log has been written into the store. */
   isLogInStore = false;
@@ -120,13 +121,13 @@ export function failureText(error: unknown): string {
   return `${isOwn ? error.name : "Error"}: ${error.message}`;
 }
 
-/** If the device itself has failed, for example with a full disk, trying again may help. */
+/** A full disk and the like, where trying again may help. Wrong content would fail each time. */
 export function isDeviceFailure(error: unknown): boolean {
   const code = (error as { code?: unknown } | undefined)?.code;
   return typeof code === "string" && !/^(ERR_|SQLITE_(CONSTRAINT|MISMATCH|TOOBIG))/.test(code);
 }
 
-/** If a listener edits a document during the engine's write, that edit is captured afterwards. */
+/** Knows what the engine is writing. A listener's edit of that is captured after the write. */
 class EchoGuard {
   readonly #isEdited = new Map<string, boolean>();
 

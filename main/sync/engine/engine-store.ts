@@ -13,6 +13,8 @@ import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqli
 import type { Heads } from "../merging/crdt-shape.ts";
 import { MARKS, type Lifetime, type Mark } from "./marks.ts";
 
+// Two tables say to which collections a document belongs: `doc_membership` from which ones it was
+// received, and `doc_cols` to which ones this engine sends its changes.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
     doc_id TEXT PRIMARY KEY,
@@ -144,7 +146,7 @@ export class EngineStore {
     return this.#database.transaction(work);
   }
 
-  /** A power cut may undo it. Waiting for the disk would take longer than most writes. */
+  /** For writes that a power cut may undo. Waiting for the disk would take longer than most. */
   quickTransaction<T>(work: () => T): T {
     if (this.#database.inTransaction) return this.transaction(work);
     this.#database.exec("PRAGMA synchronous = NORMAL;");
@@ -202,7 +204,7 @@ export class EngineStore {
     });
   }
 
-  /** Data under an earlier key is unreadable. It goes, and all documents are sent again. */
+  /** Deletes what only an earlier vault key can open, and has all documents sent again. */
   enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
     const stamp = createHash("sha256").update("sync key").update(vaultKey).digest("hex");
     const stamped = this.getMeta("keyStamp");

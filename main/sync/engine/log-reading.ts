@@ -89,7 +89,7 @@ export function keepHead(database: EngineStore, mark: Mark, { head }: LogIdentit
   else if (database.getMeta(mark) !== head) database.setMeta(mark, head);
 }
 
-/** If another log has answered, the old value stays, so that the next reading notices it. */
+/** Notes the newest record after sending. If another log has answered, reading must notice that. */
 export function keepPushed(database: EngineStore, mark: Mark, answer: LogIdentity): void {
   if (!answer.isOther) keepHead(database, mark, answer);
 }

@@ -18,8 +18,8 @@ export function emitPersonal(
 }
 
 /**
- * After the account got another key, documents that others had shared became the account's own
- * copies. Devices that don't know their collection refuse them if they are shared again.
+ * The collection from which a document came, if it became the account's own copy when the account
+ * got another key. Devices that don't know this would refuse it if it is shared again.
  */
 function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
   const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";

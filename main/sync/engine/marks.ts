@@ -58,7 +58,7 @@ export const MARKS = {
   "ckmade:": "account",
   /** Its log is being emptied and filled again (collections.ts). */
   "reencrypt:": "key",
-  /** What the emptied log lacks is sent again: "1" for all, else the ids (collection-log.ts). */
+  /** What its log still lacks after it was emptied: "1" for all, else ids (collection-log.ts). */
   "refill:": "account",
   /** The user leaves the share, but the server may not know yet (received-collections.ts). */
   "leaving:": "account",
@@ -80,7 +80,7 @@ export type Mark = Listed<keyof typeof MARKS>;
 /** Notes that sharing keeps across a crash, through an engine's `keepMemo`. */
 export type Memo =
   // In a workspace's database, by collection. All belong to sharing-manager.ts.
-  /** No longer shared: "1" until the user has read so, then "read". The engine sets it as well. */
+  /** The share has ended: "1" until the user has read that, then "read". The engine sets it too. */
   | `ended:${string}`
   /** The address of the person who shared it. */
   | `from:${string}`
@@ -100,7 +100,7 @@ export type Memo =
   | `refuse:${string}`
   /** By invite. */
   | `join:${string}`
-  /** It came back from a backup or an old device, and may have been shared meanwhile. */
+  /** The workspace came back from a backup or an old device, and may have been shared meanwhile. */
   | `returned:${string}`;
 
 /** Marks of the file beside a locked workspace (pending-changes.ts). */

@@ -52,7 +52,7 @@ export function snapshotPayload(
   };
 }
 
-/** While a device waits for a copy, its documents aren't captured, but a backup must have them. */
+/** Documents that aren't captured while this device waits for a copy, but belong in a backup. */
 function* uncapturedStates(engine: EngineContext): Generator<{ docId: string; state: Uint8Array }> {
   const { database, store, actor } = engine;
   if (database.getCursor("strandedFloor") <= database.getCursor("changeCursor")) return;

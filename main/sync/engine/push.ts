@@ -41,7 +41,7 @@ function upTo(most: number, waiting: WaitingRecord[]): WaitingRecord[] {
   return end < 0 ? waiting : waiting.slice(0, end);
 }
 
-/** A refused record stays in the queue, and the others are sent. Returns the first refusal. */
+/** Sends a queue. Single records that the server refuses stay in it. Returns the first refusal. */
 export async function pushOutbox(
   engine: EngineContext,
   { collectionId, send, afterBatch }: Push,

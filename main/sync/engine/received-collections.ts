@@ -137,9 +137,9 @@ export function isOfAnotherOwner(
 }
 
 /**
- * Notes from which share a document came. Only the account's own log can tell whose document it is.
- * Otherwise somebody could share a document with the id of one that belongs to this account, and
- * would get everything that is written in it here.
+ * The account's own log says whose document this is: `broughtBy` names the share from which it
+ * came, and without that it is the account's own. What a share has brought under the same id is
+ * then removed. Somebody could have chosen that id to get everything that is written here.
  */
 export function followOrigin(
   engine: EngineContext,
@@ -197,7 +197,7 @@ function forgetLeft(engine: EngineContext, id: string): void {
   forgetSharedCollection(engine, id);
 }
 
-/** Edits that can't be sent become a new document. With the old id, it could be shared again. */
+/** Edits that can't be sent become a document of the user's own. Its new id keeps it private. */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
   const waiting = engine.database.all<{ doc_id: string; last: number }>(
     `SELECT json_extract(CAST(data AS TEXT), '$.docId') AS doc_id, max(id) AS last
@@ -254,7 +254,7 @@ function idOfOwnDocument(name: string): string {
   return createHash("sha256").update(name).digest("hex");
 }
 
-/** If its folder has also left the share, it goes into the user's own copy of that folder. */
+/** If the folder was removed from the share too, the document goes into the user's copy of it. */
 function dataOfOwnDocument(engine: EngineContext, { data: original }: Document): DocumentData {
   const { store } = engine;
   const { parentId, share: _share, ...data } = original;
@@ -342,6 +342,7 @@ export function lookAtGrantsAgain(engine: EngineContext): void {
   engine.isScoped = false;
 }
 
+/** Checks once for each engine whether all received shares still belong to this workspace. */
 export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
   if (engine.isScoped) return;
   if (collectionRows(engine).some((row) => row.own === 0)) {
@@ -378,7 +379,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
   });
 }
 
-/** Deletes their sync state first, or the missing documents would be deleted everywhere. */
+/** On this device only. Their sync state goes first, or they would be deleted everywhere. */
 export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   const { database, store, echoes } = engine;
   if (ids.length === 0) return;

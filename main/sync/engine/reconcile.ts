@@ -28,8 +28,8 @@ export async function sweep(engine: EngineContext): Promise<void> {
 
 export async function reconcile(engine: EngineContext): Promise<void> {
   const { database, store } = engine;
-  // If the store is up to date, there must be no pause here. An edit during a pause would count as
-  // one of the newest state.
+  // No pause without need: an edit during it would count as one of the newest state, before the
+  // search below has found out whether the store has an older one.
   if (database.behindIds({ unknown: false }).length > 0) {
     await updateStore(engine, { isLogRead: false });
   }
@@ -70,7 +70,7 @@ function captureAgain(engine: EngineContext, waiting: Set<string>): Promise<void
   });
 }
 
-/** In several steps, as there may be years of notes. The next sync tries failed ones again. */
+/** In steps, because there may be years of notes. The next sync tries those that fail again. */
 function captureEach(
   engine: EngineContext,
   ids: Iterable<string>,

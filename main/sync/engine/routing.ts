@@ -53,7 +53,7 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
   }
 }
 
-/** An edit may depend on changes from only one share, so the others get the whole history. */
+/** The edit may depend on changes that came through one share only. The others get the history. */
 function routeReceived(
   engine: EngineContext,
   docId: string,
@@ -75,10 +75,14 @@ export interface Arrival {
   before: Heads;
   isChanged: boolean;
   changes: Uint8Array[];
+  /** The logs from which it came. */
   sources: readonly string[];
 }
 
-/** The writer may not have known that the document had moved, or may lack access to some logs. */
+/**
+ * Sends changes from one log to the others that should contain them. Their writer may not have
+ * known that the document had moved, or may lack access to some logs.
+ */
 export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
   const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
@@ -170,6 +174,7 @@ function sendMissing(
   if (rows.some(canPush)) routeGrantee(engine, docId, missingFrom(arrival), rows);
 }
 
+/** The changes that this device knows, without those that have just arrived. */
 function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
   return changesOf(saved, new Set(changes.map(hashOf)));
 }
@@ -330,7 +335,7 @@ function isShared({ shared }: EngineContext): boolean {
   return shared !== undefined && shared.isPrivate !== true;
 }
 
-/** If the next to-do of a shared series stayed private, each person would tick their own. */
+/** Shares the next to-do of a shared series too, or each person would tick one of their own. */
 export function followSeries(engine: EngineContext, docId: string): void {
   const { database, store } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
@@ -348,6 +353,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
   }
 }
 
+/** Whether the document is on this device and belongs to this account alone. */
 export function isHeldAsOwn({ database, store }: EngineContext, docId: string): boolean {
   const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
   const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";

@@ -178,6 +178,7 @@ function compare(engine: EngineContext, document: Document): void {
   });
 }
 
+/** Whether a document that is missing in the store was deleted on this device, and not lost. */
 export function isDeletedHere({ store, storeLost }: EngineContext, docId: string): boolean {
   return !storeLost && (store.wasDeleted?.(docId) ?? true);
 }

@@ -448,7 +448,7 @@ export class SyncEngine implements RemoteWrites {
     return ended;
   }
 
-  /** Merging a picture takes some time, so other changes are sent and read in the meantime. */
+  /** Exchanges changes until all are merged: a picture takes long, and the others don't wait. */
   async #whileMerging(exchange: () => Promise<void>): Promise<void> {
     const { reading, underWay } = this.#engine;
     const { late } = reading;

@@ -79,7 +79,7 @@ export interface SyncedStore extends SyncableStore {
   contentVersions?(): Iterable<{ id: string }[]>;
   /** Stores the pictures of a text before it is written, so that the write itself is quick. */
   keepPictures?(body: string): Promise<void>;
-  /** After a crash, the mark tells whether its transaction had reached the store. */
+  /** Marks a transaction. After a crash, the mark tells whether that had reached the store. */
   setMark?(mark: string): void;
   hasMark?(mark: string): boolean;
   dropMarks?(): void;
@@ -123,7 +123,7 @@ export interface ReadPosition {
 export interface ParkedChanges {
   /** The list has everything between `heldAfter` and `cursor`, except this device's changes. */
   cursor(): number;
-  /** An engine that hasn't read up to here has to read the log itself. */
+  /** The list begins after this. An engine that hasn't read so far has to read the log itself. */
   heldAfter(): number;
   /** Oldest first. */
   list(): RemoteChange[];
@@ -194,6 +194,6 @@ export interface SnapshotInstall {
 export interface InstallOptions {
   /** Changes that are missing in the copy are still reported as missing. */
   keepGap?: boolean;
-  /** False if the copy's partition isn't known. Then its position means nothing. */
+  /** False if the copy may be of another partition. Then its position means nothing. */
   isFromThisPartition?: boolean;
 }

@@ -123,7 +123,7 @@ export function markDeleted(state: CrdtDocument): CrdtDocument {
   });
 }
 
-/** Leaves out pictures that stay. Writing one again would keep every device busy for minutes. */
+/** Edits a text without the pictures that stay. Writing one again takes every device minutes. */
 function spliceInto(doc: CrdtFields, path: Automerge.Prop[], old: string, next: string): void {
   const was = piecesOf(old);
   const now = piecesOf(next);
@@ -232,8 +232,9 @@ function isRecordList(value: unknown): value is DocumentData[] {
 }
 
 /**
- * If two people replaced a whole checklist at the same time, one version would be lost. Other texts
- * of an item are replaced whole, because half of one day and half of another is no day.
+ * Changes the items of a checklist one by one, and the words within an item. If two people replaced
+ * the whole list at the same time, one version would be lost. Other texts of an item are replaced
+ * whole, because half of one date and half of another is no date.
  */
 function editList(doc: CrdtFields, key: string, old: DocumentData[], next: DocumentData[]): void {
   const list = doc.data![key] as DocumentData[];
@@ -301,8 +302,8 @@ export function withChanges(state: CrdtDocument, changes: Uint8Array[]): CrdtDoc
 }
 
 /**
- * The oldest first. Changes that still wait for others come last. They have to be included, because
- * another device may never get them elsewhere.
+ * All changes but the known ones, the oldest first. Those that still wait for others come last.
+ * They are included, because another device may never get them elsewhere.
  */
 export function changesOf(saved: Uint8Array, known?: ReadonlySet<string>): Uint8Array[] {
   const document = Automerge.getBackend(Automerge.init<CrdtFields>());

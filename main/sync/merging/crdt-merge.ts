@@ -38,7 +38,7 @@ export interface MergedDocument {
   before: Heads;
   /** False if the document already contained all changes, or can't use them yet. */
   isChanged: boolean;
-  /** Has the merged content as a version, so that later merges have less to read. */
+  /** With one more change, which stores the merged content. Later merges have less to read then. */
   settled?: NewState;
 }
 
@@ -138,8 +138,8 @@ function typeIn(document: Backend): string {
 function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): boolean {
   const heads = document.getHeads();
   if (heads.length < 2 || shape.deleted) return false;
-  // A waiting edit may depend on this very change by the other writer. Made here as well, the
-  // change would bring that edit in unread.
+  // Changes that still wait may depend on exactly this change, made by another device. If it were
+  // made here, they would become part of the document, although `shape` was read without them.
   if (document.getMissingDeps([]).length > 0) return false;
   if (!heads.some((hash) => document.getChangeMetaByHash(hash)!.actor.startsWith(actorId))) {
     return false;
@@ -148,7 +148,7 @@ function isToSettle(document: Backend, shape: CrdtDocShape, actorId: string): bo
   return plainly.deleted || !sameContent(shape, plainly);
 }
 
-/** Lower than the name of any device, so that a user's change at the same point is used. */
+/** The writer of merged content. All devices have higher names, so a user's change is preferred. */
 const SETTLER = "00000000";
 
 /** Every device makes exactly the same change, so it counts only once. */

@@ -43,7 +43,9 @@ export function readVersions(saved: Uint8Array): CrdtDocShape[] {
 /** The library's document without its live object. */
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 
-/** Deeper merges read only one of their versions. A word may appear twice, but none is lost. */
+/**
+ * For merges within merges. Deeper ones read one version: a word may be twice, but none is lost.
+ */
 const DEEPEST = 8;
 
 export interface Reader {
@@ -110,7 +112,7 @@ const OTHER = 2;
 const BOTH = ONE | OTHER;
 const BUILT_ON = 4;
 
-/** The newest changes in both versions. Older ones needn't be read, and may go back years. */
+/** The newest changes that both versions contain. Older ones may go back years, and aren't read. */
 function commonHeads(changeOf: (hash: string) => Change, one: Heads, other: Heads): Heads {
   const knownBy = new Map<string, number>();
   const waiting = new Set<string>();

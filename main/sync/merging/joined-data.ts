@@ -71,7 +71,7 @@ function joinTimer(merged: DocumentData, sides: Sides): DocumentData {
   return withoutEndedRing(merged, sides, fields);
 }
 
-/** Somebody had ended this ring, but another device didn't know that yet and let it ring. */
+/** Ignores a ring that somebody had ended, if another device didn't know that and let it ring. */
 function withoutEndedRing(
   merged: DocumentData,
   { base, mine, theirs }: Sides,

@@ -22,7 +22,7 @@ export interface Versions {
   base: CrdtDocShape;
   one: CrdtDocShape;
   other: CrdtDocShape;
-  /** The CRDT library's merge, for what can't be joined. By default, that is `other`. */
+  /** The CRDT library's own merge, which decides what can't be joined. By default, `other` does. */
   plainly?: CrdtDocShape;
 }
 

@@ -90,6 +90,7 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
+  /** Continues after a copy that is stored beside this file. */
   continueAfterCopy(upToSeq: number): void {
     if (upToSeq <= this.cursor()) return;
     this.#db.transaction(() => {

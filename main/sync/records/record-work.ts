@@ -20,6 +20,7 @@ export type Reply =
   | { failure: ConstructorParameters<typeof SyncNetworkError> };
 
 export const recordWork = {
+  /** Encrypts records with another key or with more fields. */
   reseal: (records: Uint8Array[], from: Uint8Array, to: Uint8Array, members: object = {}) =>
     records.map((record) =>
       encryptJson(to, { ...(decryptJson(from, record) as object), ...members }),
