@@ -387,7 +387,7 @@ async function beginningOf(response: Response): Promise<string> {
   let text = "";
   try {
     for await (const piece of response.body ?? []) {
-      text += decoder.decode(piece as Uint8Array, { stream: true });
+      text += decoder.decode(piece, { stream: true });
       if (text.length >= ERROR_BODY_LENGTH) break;
     }
   } catch {
