@@ -13,6 +13,9 @@ const CHILD = fileURLToPath(new URL("./host-process.ts", import.meta.url));
 /** The child process waits for this channel before each step, while its disk is being copied. */
 export const FILM_CHANNEL = 4;
 
+/** These processes end before it pays to optimize their WebAssembly. */
+const SHORT_LIVED = ["--liftoff-only"];
+
 /** The simulated keychain is a file in the profile, so it is deleted together with it. */
 export const keychainIn = (profile: string, entry: string) =>
   join(profile, `system-keychain-${basename(entry)}`);
@@ -111,7 +114,7 @@ export class HostProcess {
     const { profile, email, environment, clockErrorMs = 0, onOutput = () => {}, onStep } = options;
     const child = fork(CHILD, [profile, email], {
       env: { ...process.env, ...environment },
-      execArgv: ["--no-warnings", "--expose-gc"],
+      execArgv: ["--no-warnings", "--expose-gc", ...SHORT_LIVED],
       serialization: "advanced",
       stdio: ["ignore", "pipe", "pipe", "ipc", "pipe"],
     });
