@@ -26,10 +26,10 @@ export interface AccountManagerOptions {
   installCredentials?: CredentialStore;
   /** With null, there is no connection for the server's notices. */
   syncIntervalMs?: number | null;
-  /** Resolves when the account's workspace is open or waits for a password. */
+  /** Called after each change. Resolves when the workspace is open or waits for a password. */
   onEvent?: () => void | Promise<void>;
   onNotice?: (notice: SyncNotice) => void;
-  /** Without this, the answer is always yes. The signal withdraws the question. */
+  /** Asks the user. Without this, the answer is always yes. The signal withdraws the question. */
   confirm?: (question: ActionRequest, signal?: AbortSignal) => Promise<boolean>;
   /** Called when this device has got a key, so that questions about that can be closed. */
   onKey?: () => void;

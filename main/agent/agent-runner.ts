@@ -68,6 +68,7 @@ const RATE_LIMITED = /rate.?limit|quota/i;
 /** After each refusal, the messages are cut to this share of their length. */
 const REFUSED_SHARE = 0.6;
 
+// Finish reasons that servers give.
 const BROKEN_OFF = ["content_filter", "error", "abort", "insufficient_system_resource"];
 const AT_LIMIT = ["length", "model_length"];
 
@@ -97,6 +98,7 @@ export interface AgentRunnerDeps {
   signal?: AbortSignal;
   /** Whether the user stopped the run, and not the end of the application. */
   isStopped?: () => boolean;
+  /** The model that is really asked when a conversation names this one. */
   modelFor?: (wanted: string) => string;
   /** Window sizes that servers named when they refused a request, by model. */
   toldWindows?: Map<string, number>;
@@ -108,7 +110,7 @@ export interface AgentRunnerDeps {
  */
 export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
-  // A runner lives from one message of the user to the next.
+  // Each message of the user gets a new runner, so both begin empty.
   readonly #allowed = new Set<string>();
   readonly #textsBefore = new Map<string, string>();
 
@@ -644,7 +646,7 @@ function refusesLength(error: unknown): boolean {
   return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }
 
-/** Without the estimated length, which may be less than the limit that the server names. */
+/** Names no length: the estimate may be below the limit in the server's words, and confuse. */
 function tooLong(refusal: unknown): Error {
   return new Error(
     `Your message and the assistant's tools are more than this model has room for. Set a longer context on its server, choose another model, or write less. (${errorText(refusal)})`,

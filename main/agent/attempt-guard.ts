@@ -9,7 +9,7 @@ export class CancelledError extends PermanentError {
   }
 }
 
-/** Another attempt may help if the server had begun to answer. Else it would only begin anew. */
+/** Worth another attempt only if the answer had begun. Else the server reads everything again. */
 export class SilentServerError extends Error {
   readonly retryable: boolean;
 

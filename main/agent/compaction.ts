@@ -71,9 +71,9 @@ const SHORTEST_OUTPUT = 1024;
 const SHORTEST_TEXT = 64;
 
 /**
- * Cuts the longest texts first, usually a tool's output, and last what the tools have said since
- * the user's newest message. That message and the instructions stay whole, since it may end with
- * "but not the passports".
+ * Cuts texts until all fit: the longest first, usually a tool's output, and last what the tools
+ * have said since the user's newest message. That message stays whole, since it may end with "but
+ * not the passports", and so do the instructions.
  */
 export function fitWindow(
   messages: readonly TaskMessage[],

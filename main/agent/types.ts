@@ -85,7 +85,9 @@ export interface CompactionRecord {
   coveredThroughSeq: number;
   /** Contains the summaries of all earlier steps. */
   summary: CompactionSummary;
+  /** Facts that the model is always shown from now on. */
   promotedFrozen: string[];
+  /** Positions of tool outputs that a short note now stands for. */
   elidedSeqs: number[];
   atIso: string;
 }

@@ -771,9 +771,8 @@ export class SharingManager {
   }
 
   /**
-   * Gives the collection's key to somebody. Before that, the account's other devices must be able
-   * to read of this key. A device that later removes this person then makes a later key than any
-   * that they have, whatever the devices' clocks say.
+   * Gives the collection's key to somebody, once the account's other devices can get it too. If one
+   * of them then removes this person, its new key counts as the later one, whatever its clock says.
    */
   async #grant(collectionId: string, invite: AcceptedInvite, role: ShareRole): Promise<string> {
     const { engine, transport } = this.#options;
