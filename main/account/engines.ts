@@ -53,7 +53,7 @@ export class PartitionEngines {
   #openShape: string | undefined;
   #openFailure: string | undefined;
   #registry: RunningEngine | undefined;
-  #placesChanged = false;
+  #isRefreshDue = false;
 
   constructor(account: AccountParts) {
     this.#account = account;
@@ -228,10 +228,10 @@ export class PartitionEngines {
 
   /** Waits until all changes to the list have been written, and then refreshes the engines once. */
   #refreshSoon(): void {
-    if (this.#placesChanged) return;
-    this.#placesChanged = true;
+    if (this.#isRefreshDue) return;
+    this.#isRefreshDue = true;
     queueMicrotask(() => {
-      this.#placesChanged = false;
+      this.#isRefreshDue = false;
       this.refresh();
       this.#account.changed();
     });

@@ -250,7 +250,7 @@ export class SharedWorkspaces {
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id, account);
-    await this.#untilKilled(`${REMOVE}${id}:${account}`, String(sent), async () => {
+    await this.#withMemo(`${REMOVE}${id}:${account}`, String(sent), async () => {
       await this.#rotate(id, [account]);
       this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
     });
@@ -259,7 +259,7 @@ export class SharedWorkspaces {
   async unshare(id: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id);
-    await this.#untilKilled(`${UNSHARE}${id}`, String(sent), () => this.#makePrivate(id));
+    await this.#withMemo(`${UNSHARE}${id}`, String(sent), () => this.#makePrivate(id));
   }
 
   // The member
@@ -329,7 +329,7 @@ export class SharedWorkspaces {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.role !== "member") throw new Error("Only a member can leave a shared workspace");
     const { inviteId = "" } = sharing;
-    await this.#untilKilled(`${LEAVE}${id}`, inviteId, () => this.#goOut(id, sharing));
+    await this.#withMemo(`${LEAVE}${id}`, inviteId, () => this.#finishLeaving(id, sharing));
   }
 
   dismissEnded(id: string): void {
@@ -519,7 +519,7 @@ export class SharedWorkspaces {
     const left = this.#owed(`${LEAVE}${id}`);
     if (left !== undefined) {
       const isIn = isLive(left, rows);
-      if (isIn) await this.#goOut(id, shared);
+      if (isIn) await this.#finishLeaving(id, shared);
       this.#deps.memos.keepMemo(`${LEAVE}${id}`);
       if (isIn) return;
     }
@@ -863,7 +863,7 @@ export class SharedWorkspaces {
     return isBack;
   }
 
-  async #goOut(id: string, { owner, workspace, status }: WorkspaceSharing): Promise<void> {
+  async #finishLeaving(id: string, { owner, workspace, status }: WorkspaceSharing): Promise<void> {
     try {
       await this.#deps.transport.leaveSharedWorkspace(owner, workspace);
     } catch (error) {
@@ -896,7 +896,7 @@ export class SharedWorkspaces {
   }
 
   /** If the process ends, the next start completes the work. After a failure, the user decides. */
-  async #untilKilled(key: Memo, text: string, work: () => Promise<void>): Promise<void> {
+  async #withMemo(key: Memo, text: string, work: () => Promise<void>): Promise<void> {
     const { memos, underWay } = this.#deps;
     underWay.add(key);
     memos.keepMemo(key, text);
@@ -912,7 +912,7 @@ export class SharedWorkspaces {
     return new GuestList(this.#deps.registry, id);
   }
 
-  /** Only a number with its key counts. A false one could stop everything sent from here. */
+  /** Notes a later epoch if its key opens. With a made-up number, nothing more would be sent. */
   async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
     const { registry, transport, sharingPrivateKey } = this.#deps;
     const { shared } = registry.get(id) ?? {};
@@ -1043,7 +1043,7 @@ interface JoinPlace {
 }
 
 interface Join extends JoinPlace {
-  /** Changes in any other private copy aren't sent to the others. */
+  /** The private copy that the user has agreed to share; see `accept`. */
   sharedCopy?: string;
   inviteId: string;
   icon: string;

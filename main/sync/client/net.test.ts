@@ -1,7 +1,7 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, expect, test } from "vitest";
-import { causeCode, leadsOn, netFetch, networkError } from "./net.ts";
+import { causeCode, continuesLog, netFetch, networkError } from "./net.ts";
 
 let server: Server | undefined;
 afterEach(() => void server?.close().closeAllConnections());
@@ -47,8 +47,12 @@ test("an answer without an end is cut off", async () => {
 });
 
 const pages = [
-  { name: "what follows", page: { changes: [{ seq: 6 }, { seq: 9 }], latest: 9 }, leadsOn: true },
-  { name: "nothing new", page: { changes: [], latest: 5, floor: 2 }, leadsOn: true },
+  {
+    name: "what follows",
+    page: { changes: [{ seq: 6 }, { seq: 9 }], latest: 9 },
+    continuesLog: true,
+  },
+  { name: "nothing new", page: { changes: [], latest: 5, floor: 2 }, continuesLog: true },
   { name: "the same again", page: { changes: [{ seq: 5 }], latest: 9 } },
   { name: "a shuffled log", page: { changes: [{ seq: 8 }, { seq: 7 }], latest: 9 } },
   { name: "more than there is", page: { changes: [{ seq: 99 }], latest: 9 } },
@@ -56,8 +60,8 @@ const pages = [
   { name: "numbers beyond counting", page: { changes: [], latest: 1e300 } },
   { name: "no log", page: { latest: 9 } },
 ];
-test.each(pages)("a page with $name", ({ page, leadsOn: expected = false }) => {
-  expect(leadsOn(page, 5)).toBe(expected);
+test.each(pages)("a page with $name", ({ page, continuesLog: expected = false }) => {
+  expect(continuesLog(page, 5)).toBe(expected);
 });
 
 test("the message names what went wrong, never the client's wrapper text", () => {

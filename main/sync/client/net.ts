@@ -202,7 +202,7 @@ export function senseless({ status }: Response): SyncApiError {
 }
 
 /** Whether a page continues the log. With any other, reading would skip records or never end. */
-export function leadsOn(body: Record<string, unknown>, since: number): boolean {
+export function continuesLog(body: Record<string, unknown>, since: number): boolean {
   const { changes, latest, floor = 0 } = body;
   if (!isCount(latest) || !isCount(floor) || floor > latest || !Array.isArray(changes))
     return false;

@@ -289,9 +289,9 @@ export class PlatformBackup {
       const isCovered = last.covers === plan.covers;
       if (isCovered && !last.confirmed) await this.#confirm(transport, accountId, last);
       // A deleted workspace must not stay in the cloud for hours.
-      const isTrue = last.workspaces.every((id) => plan.workspaces.includes(id));
+      const allExist = last.workspaces.every((id) => plan.workspaces.includes(id));
       const isFresh = isRecent(Date.parse(last.at), now(), SNAPSHOT_MIN_INTERVAL_MS);
-      if (isCovered || (isTrue && isFresh)) return false;
+      if (isCovered || (allExist && isFresh)) return false;
     }
 
     // The server must keep all changes since the old copy until the new one is there.

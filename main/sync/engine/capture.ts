@@ -10,7 +10,7 @@ import type { EditUnderWay, EngineContext } from "./context.ts";
 import { isLong } from "./engine-thread.ts";
 import type { Edit } from "../merging/open-documents.ts";
 import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
-import { hasBeenAt, hasHeld, hasLainAt } from "../merging/crdt-past.ts";
+import { hadContent, hadPlace, hadTime } from "../merging/crdt-past.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import {
   sameContent,
@@ -240,15 +240,15 @@ export function isOlderVersion(
   if (isNewStore && createdAt !== newest.createdAt) return !newest.deleted;
   // Some stores set no time with an edit. There, content that the document had before is old.
   if (!isNewStore && updatedAt === createdAt && newest.updatedAt === updatedAt) {
-    return newest.deleted || hasHeld(state, toSnapshot(document));
+    return newest.deleted || hadContent(state, toSnapshot(document));
   }
   // Moving a note doesn't change its time, so its folder is compared too.
-  if (hasBeenAt(state, updatedAt) && hasLainAt(state, document.data)) return true;
+  if (hadTime(state, updatedAt) && hadPlace(state, document.data)) return true;
   // A write without any change sets a time that is never sent. So known content is old even if its
   // time is unknown. But if it was written after the newest version, somebody has restored it on
   // purpose, for example by opening a to-do again.
   const isLater = !newest.deleted && newest.updatedAt !== undefined && updatedAt > newest.updatedAt;
-  return !isLater && hasHeld(state, toSnapshot(document));
+  return !isLater && hadContent(state, toSnapshot(document));
 }
 
 /** Whether the newest state had reached the store, so that any difference is a later edit. */

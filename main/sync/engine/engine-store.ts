@@ -125,14 +125,14 @@ export class EngineStore {
     // appear twice.
     this.#database.exec("PRAGMA synchronous = FULL;");
     this.transaction(() => {
-      this.#dropOtherMake();
+      this.#dropEarlierVersion();
       this.#database.exec(SCHEMA);
     });
     this.#long = new LongValues(this.#database, { crdt_docs: "state", outbox: "data" });
   }
 
   /** Deletes the database of an earlier version. All of it is also in the store or in the log. */
-  #dropOtherMake(): void {
+  #dropEarlierVersion(): void {
     const columns = this.all<{ name: string }>("SELECT name FROM pragma_table_info('crdt_docs')");
     if (columns.length === 0 || columns.some(({ name }) => name === "is_deleted")) return;
     for (const table of this.#tablesWith("")) this.#database.exec(`DROP TABLE ${table}`);

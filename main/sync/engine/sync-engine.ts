@@ -80,7 +80,7 @@ export class SyncEngine implements RemoteWrites {
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
     database.enforcePartitionStamp({ workspaceId, ...shared });
     database.enforceKeyStamp(vaultKey, isKeyNew);
-    this.#announced = this.#stickySignature();
+    this.#announced = this.#shownStatus();
   }
 
   start(): void {
@@ -462,14 +462,14 @@ export class SyncEngine implements RemoteWrites {
   }
 
   #announceStatus(): void {
-    const signature = this.#stickySignature();
+    const signature = this.#shownStatus();
     if (signature === this.#announced) return;
     this.#announced = signature;
     this.#engine.options.onStatusChange?.();
   }
 
   /** The part of the status that screens show. If it changes, listeners are called. */
-  #stickySignature(): string {
+  #shownStatus(): string {
     const { bootstrapRequired, lastError, otherKeyDevices } = this.status();
     const lists = [otherKeyDevices, this.documentsTakenOut()];
     return [bootstrapRequired, lastError !== null, ...lists].join("|");

@@ -22,25 +22,25 @@ const HISTORY = 300;
  * The versions of a document, the newest first. They include what the writer of each change saw,
  * and what a reader saw who got the changes in their stored order.
  */
-function* standingsOf(state: CrdtDocument): Generator<Heads> {
-  const standings: Heads[] = [];
+function* pastVersions(state: CrdtDocument): Generator<Heads> {
+  const versions: Heads[] = [];
   let heads = new Set<string>();
   for (const { hash, deps } of Automerge.getChangesMetaSince(state, [])) {
     heads = new Set(heads).difference(new Set(deps)).add(hash);
-    standings.push([...heads]);
-    if (heads.size > 1) standings.push([hash]);
+    versions.push([...heads]);
+    if (heads.size > 1) versions.push([hash]);
   }
-  yield* standings.reverse().slice(0, HISTORY);
+  yield* versions.reverse().slice(0, HISTORY);
 }
 
-export function hasBeenAt(state: CrdtDocument, updatedAt: string): boolean {
-  return standingsOf(state).some(
+export function hadTime(state: CrdtDocument, updatedAt: string): boolean {
+  return pastVersions(state).some(
     (heads) => textOf(Automerge.view(state, heads).updatedAt) === updatedAt,
   );
 }
 
-export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
-  return standingsOf(state).some((heads) => {
+export function hadPlace(state: CrdtDocument, place: DocumentData): boolean {
+  return pastVersions(state).some((heads) => {
     const { data } = Automerge.view(state, heads);
     return ["parentId", "sortKey"].every((key) => textOf(data?.[key]) === textOf(place[key]));
   });
@@ -48,12 +48,12 @@ export function hasLainAt(state: CrdtDocument, place: DocumentData): boolean {
 
 /** The newest first. Undefined if there are none. */
 export function parentsOf(state: CrdtDocument): IteratorObject<string | undefined> {
-  return standingsOf(state).map((heads) => parentIdOf(shapeOf(Automerge.view(state, heads))));
+  return pastVersions(state).map((heads) => parentIdOf(shapeOf(Automerge.view(state, heads))));
 }
 
-export function hasHeld(state: CrdtDocument, snapshot: DocSnapshot): boolean {
+export function hadContent(state: CrdtDocument, snapshot: DocSnapshot): boolean {
   const { read } = readerOf(Automerge.getBackend(state));
-  return standingsOf(state).some((heads) => sameContent(read(heads), snapshot));
+  return pastVersions(state).some((heads) => sameContent(read(heads), snapshot));
 }
 
 /** The version on which a text is probably based, which is the most similar one. */
@@ -61,7 +61,7 @@ export function originOf(state: CrdtDocument, snapshot: DocSnapshot): Heads {
   let origin = Automerge.getHeads(state);
   let least = Infinity;
   const { read } = readerOf(Automerge.getBackend(state));
-  for (const heads of standingsOf(state)) {
+  for (const heads of pastVersions(state)) {
     const version = read(heads);
     const size = editSize(version, snapshot);
     // Nobody edits a deleted document.

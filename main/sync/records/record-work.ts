@@ -3,7 +3,7 @@
 import { fromBase64, toBase64, utf8Decode } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
 import { isRecord } from "../../../shared/json.ts";
-import { causeCode, leadsOn, netFetch, SyncNetworkError } from "../client/net.ts";
+import { causeCode, continuesLog, netFetch, SyncNetworkError } from "../client/net.ts";
 import { openRecord } from "./log-record.ts";
 
 export interface Parcel {
@@ -49,7 +49,7 @@ export const recordWork = {
     } catch {
       return undefined;
     }
-    if (!isRecord(page) || !leadsOn(page, since)) return undefined;
+    if (!isRecord(page) || !continuesLog(page, since)) return undefined;
     const changes = page.changes as { data: string }[];
     return {
       ...page,
