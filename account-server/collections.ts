@@ -1,6 +1,7 @@
 // Items that one account shares with others: a log of its own beside the owner's, and a
 // grant for each person. A revoked grant stays revoked; only a new invite lets them back in.
 
+import { parseJson, recordOf } from "../shared/json.ts";
 import { identityOf, pageOf, recordLimit } from "./log-pages.ts";
 import { inviteOf } from "./invites.ts";
 import {
@@ -31,6 +32,7 @@ interface GrantRow {
   wrapped_key: string;
   /** "left" until a device of the owner has renewed the keys. */
   status: "active" | "left" | "revoked";
+  created_at: string;
 }
 
 interface ChangeRow {
@@ -61,7 +63,37 @@ export function collectionRoutes(server: ServerContext): Route[] {
       ({ grantee, status }) => grantee === account && status === "active",
     );
     if (!row || (row.owner !== account && !grant)) throw notFound();
-    return { ...row, role: row.owner === account ? "owner" : grant!.role };
+    const role = row.owner === account ? "owner" : grant!.role;
+    return { ...row, role, since: grant?.created_at ?? "" };
+  };
+  /**
+   * Refuses a change under an old key of its document. The owner's devices read the new one and
+   * send it again. Guests only need the keys of the time when they were let in, because later ones
+   * may take days to reach them.
+   */
+  const checkKey = ({ id, role, since }: ReturnType<typeof reachable>, data: Buffer) => {
+    const { kind, docId, gen } = recordOf(parseJson(new TextDecoder().decode(data)));
+    if (typeof docId !== "string" || typeof gen !== "number" || !Number.isSafeInteger(gen)) return;
+    if (kind === "dkwrap" || kind === "out") {
+      if (role !== "owner") return;
+      store.run(
+        "INSERT INTO document_keys VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET shared_at = coalesce(shared_at, excluded.shared_at)",
+        id,
+        docId,
+        gen,
+        kind === "out" ? null : isoTime(now()),
+      );
+      return;
+    }
+    const newer = store.one(
+      "SELECT 1 FROM document_keys WHERE collection = ? AND document = ? AND gen > ? AND (? = 'owner' OR shared_at <= ?)",
+      id,
+      docId,
+      gen,
+      role,
+      since,
+    );
+    if (newer) throw new Refusal(422, "The keys of what is shared have changed.", "key_rotated");
   };
   const identity = (call: SignedInCall, id: string, latest: number) =>
     identityOf({ latest }, call.query.get("known"), (seq) =>
@@ -166,21 +198,24 @@ export function collectionRoutes(server: ServerContext): Route[] {
     }),
 
     route("POST", "/v1/collections/:id/changes", (call) => {
-      const { id, role, owner, ...row } = reachable(call);
+      const reached = reachable(call);
+      const { id, role, owner } = reached;
       if (role === "viewer") {
         throw new Refusal(403, "You can read this, but not change it.", "read_only");
       }
       const changes = textsOf(call.body, "changes");
-      let { latest } = row;
+      let { latest } = reached;
       if (changes.length === 0) return { latest };
       for (const change of changes) {
+        const data = Buffer.from(change, "base64");
+        checkKey(reached, data);
         store.run(
           "INSERT INTO collection_changes VALUES (?, ?, ?, ?, ?)",
           id,
           ++latest,
           call.account,
           call.device,
-          Buffer.from(change, "base64"),
+          data,
         );
       }
       store.run("UPDATE collections SET latest = ? WHERE id = ?", latest, id);

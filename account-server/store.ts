@@ -154,6 +154,16 @@ const SCHEMA = `
     PRIMARY KEY (collection, seq)
   ) STRICT;
 
+  -- Whoever was taken out of a collection still has the earlier keys of its documents.
+  CREATE TABLE IF NOT EXISTS document_keys (
+    collection TEXT NOT NULL REFERENCES collections ON DELETE CASCADE,
+    document TEXT NOT NULL,
+    gen INTEGER NOT NULL,
+    -- NULL if it was made to take the document out, and no guest has it.
+    shared_at TEXT,
+    PRIMARY KEY (collection, document, gen)
+  ) STRICT;
+
   CREATE TABLE IF NOT EXISTS shared_workspaces (
     owner TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
     workspace TEXT NOT NULL,

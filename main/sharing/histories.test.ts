@@ -523,6 +523,9 @@ async function liveThrough(seed: number, devices: Device[]): Promise<void> {
       await sharing.changeRole(known!, guestEmail, role);
       rights.set(folder, role);
     } else {
+      // The other computer hasn't sent everything, and will do so under keys that the guest had.
+      const other = engine === laptop.engine ? desktop : laptop;
+      for (const { id } of other.store.list({ type: "note" })) if (chance(0.3)) write(other, id);
       await sharing.removePerson(known!, guestEmail, pick(["stop", "full"]));
       rights.delete(folder);
     }

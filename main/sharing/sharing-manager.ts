@@ -831,8 +831,9 @@ export class SharingManager {
       }
       this.#keep({ ...memo, areKeysNew: true });
       await this.#grantToRemaining(collectionId);
-      if (removal === "full") await engine.reEncryptCollection(collectionId);
+      // The account's other devices need the new keys before the server refuses the earlier ones.
       await engine.syncNow();
+      if (removal === "full") await engine.reEncryptCollection(collectionId);
       await this.#grantNewKeys();
     }
     this.#forget(inviteId);

@@ -169,12 +169,6 @@ export function rotateDocKey(engine: EngineContext, docId: string): number {
   return createDocKey(engine, docId, maxGen(engine, docId) + 1);
 }
 
-/** Makes a new key and sends all of them, as people who join later need the earlier ones. */
-export function renewDocKey(engine: EngineContext, collectionId: string, docId: string): void {
-  rotateDocKey(engine, docId);
-  emitAllDkwraps(engine, collectionId, docId);
-}
-
 /** The condition for waiting records that contain a document's key. */
 export const IS_KEY = "json_extract(CAST(data AS TEXT), '$.kind') = 'dkwrap'";
 

@@ -20,14 +20,15 @@ import {
   emitTakenOut,
   IS_KEY,
   oweGrants,
-  renewDocKey,
   storeVaultWrappedDk,
   type CollectionRecord,
   type CollectionRow,
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
+import type { OutboxRow } from "./engine-store.ts";
 import type { Mark } from "./marks.ts";
 import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
+import { pull } from "./pull.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
 import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
@@ -36,6 +37,8 @@ import {
   collectionsForDoc,
   allDocumentsIn,
   noteReceived,
+  renewDocKey,
+  route,
   sharesSentTo,
   sendAgain,
 } from "./routing.ts";
@@ -55,7 +58,12 @@ export async function pushCollections(
   for (const id of waiting) {
     if (engine.closedCollections.has(id)) continue;
     try {
-      await pushCollection(engine, id, afterBatch);
+      await pushCollection(engine, id, afterBatch).catch(async (error: unknown) => {
+        if (!(error instanceof SyncApiError) || error.status !== 422) throw error;
+        await readNewKeys(engine, id);
+        await sendUnderNewKeys(engine, id);
+        await pushCollection(engine, id, afterBatch);
+      });
     } catch (error) {
       if (!(error instanceof SyncApiError)) throw error;
       engine.report(`push collection ${id}`, error);
@@ -69,6 +77,37 @@ export async function pushCollections(
     }
   }
   return failure;
+}
+
+/** The owner's devices get keys from the partition's own log, and guests from the collection's. */
+async function readNewKeys(engine: EngineContext, id: string): Promise<void> {
+  const row = collectionRow(engine, id);
+  if (row?.own !== 0) return pull(engine);
+  await pullCollection(engine, row);
+  await takeKeys(engine);
+}
+
+/**
+ * The server refuses changes under a key that somebody who was removed still has. The document may
+ * also have moved since, so each change is queued like a new edit.
+ */
+async function sendUnderNewKeys(engine: EngineContext, id: string): Promise<void> {
+  const { database } = engine;
+  const sql = "SELECT id, data FROM collection_outbox WHERE collection_id = ?";
+  await inSlices(engine, database.all<OutboxRow>(sql, id), (row) => {
+    const record = decodeRecord(row.data);
+    const { kind, docId, gen } = record;
+    if (kind !== "change" || gen >= maxGen(engine, docId)) return;
+    try {
+      const saved = database.readState(docId)?.state;
+      const change = openChange(engine, record);
+      if (!saved || !change) return;
+      route(engine, docId, { saved, changes: [change] });
+      database.run("DELETE FROM collection_outbox WHERE id = ?", row.id);
+    } catch (error) {
+      engine.report(`send again ${docId}`, error);
+    }
+  });
 }
 
 export async function pushCollection(
@@ -316,7 +355,7 @@ export async function renewLateKeys(
     database.run("DELETE FROM parked WHERE id = ?", id);
     const isIn = sharesSentTo(engine, docId).includes(collectionId);
     if (isIn && isLate(engine, decodeRecord(data), collectionId)) {
-      renewDocKey(engine, collectionId, docId);
+      renewDocKey(engine, docId);
     }
   });
 }

@@ -12,14 +12,13 @@ import {
   loadDocKey,
   maxGen,
   collectionRow,
-  renewDocKey,
   ruleOf,
   type CollectionRow,
 } from "./collection-keys.ts";
 import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { emitCkRecord } from "./log-records.ts";
-import { reconcileMembership } from "./routing.ts";
+import { reconcileMembership, renewDocKey } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
@@ -78,8 +77,7 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 
   database.transaction(() => {
     makeKey(engine, collectionId, rule);
-    for (const docId of documentsSentTo(engine, collectionId))
-      renewDocKey(engine, collectionId, docId);
+    for (const docId of documentsSentTo(engine, collectionId)) renewDocKey(engine, docId);
   });
 }
 

@@ -7,6 +7,7 @@ import {
   backfill,
   canPush,
   changeEnvelope,
+  emitAllDkwraps,
   emitDkwrap,
   emitTakenOut,
   ensureDocKey,
@@ -201,6 +202,12 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
   const gen = rotateDocKey(engine, docId);
   for (const id of ids) emitTakenOut(engine, id, docId, gen);
   return gen;
+}
+
+/** Makes a new key and sends all of them, as people who join later need the earlier ones. */
+export function renewDocKey(engine: EngineContext, docId: string): void {
+  rotateDocKey(engine, docId);
+  for (const id of sharesSentTo(engine, docId)) emitAllDkwraps(engine, id, docId);
 }
 
 /** After a folder was moved, this finds the shares to which its documents now belong. */

@@ -72,9 +72,11 @@ async function share(
   await guest.engine.refreshSharedCollections();
 }
 
-async function grant(owner: Member, role: "editor" | "viewer", collectionId = "c") {
-  for (const { id, payload, acceptorPublicKey } of await owner.transport.listOutgoingInvites()) {
+async function grant(owner: Member, role: "editor" | "viewer", collectionId = "c", name = "") {
+  const invites = await owner.transport.listOutgoingInvites();
+  for (const { id, payload, targetEmail, acceptorPublicKey } of invites) {
     if ((payload as { collectionId: string }).collectionId !== collectionId) continue;
+    if (!targetEmail.startsWith(name)) continue;
     const ck = owner.engine.collectionKey(collectionId);
     const wrappedKey = toBase64(wrapKeyForRecipient(ck, fromHex(acceptorPublicKey!)));
     await owner.transport.createGrant(collectionId, { inviteId: id, role, wrappedKey });
@@ -202,6 +204,45 @@ test("who was removed reads nothing new, and a waiting edit stops nothing else",
   expect(ben.store.get("in")?.title).toBe("Late");
   expect(ben.engine.status().pendingCollections).toBe(0);
   expect(ada.store.get("in")?.title).toBe("Secret");
+});
+
+test("who was removed writes nothing more, also if they can sign in as the owner", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const cleo = await join("cleo");
+  await share(ada, cleo, "cleo", "editor");
+  await ada.engine.ensureOwnedCollection("d", { ...RULE, collectionId: "d" });
+  await sync(ada);
+  const laptop = await join("ada", ada.vaultKey);
+  await sync(cleo, laptop);
+  ben.store.update("in", { title: "Planted" });
+  const [planted] = ben.database.column<Uint8Array>("SELECT data FROM collection_outbox");
+  laptop.store.update("in", { body: "From the train" });
+  cleo.store.update("in", { tags: ["from-cleo"] });
+
+  await ada.transport.revokeGrant("c", ben.accountId);
+  ada.engine.stopSharing("c");
+  await sync(ada);
+  const { transport } = await server.signIn("ada@home.example");
+  for (const id of ["c", "d"]) {
+    const asOwner = transport.pushCollectionChanges(id, [planted!]);
+    await expect(asOwner).rejects.toMatchObject({ status: 422 });
+  }
+  const invite = await transport.createInvite("ben@home.example", { collectionId: "c" });
+  await ben.transport.acceptInvite(invite.id);
+  const granted = { inviteId: invite.id, role: "editor", wrappedKey: "a2V5" } as const;
+  await transport.createGrant("c", granted);
+  const asGuest = ben.transport.pushCollectionChanges("c", [planted!]);
+  await expect(asGuest).rejects.toMatchObject({ status: 422 });
+
+  // What others wrote before they knew of the new keys reaches everybody.
+  await sync(laptop, cleo);
+  await grant(ada, "editor", "c", "cleo");
+  await cleo.engine.refreshSharedCollections();
+  await sync(ada, laptop, cleo);
+  for (const { store } of [ada, laptop, cleo]) {
+    const expected = { title: "Beds", body: "From the train", tags: ["from-cleo"] };
+    expect(store.get("in")).toMatchObject(expected);
+  }
 });
 
 test("a server that repeats an earlier key brings nobody back who was removed", async () => {
