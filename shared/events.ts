@@ -18,7 +18,7 @@ export const EVENT_ENTRIES = [{ field: "location", label: "Location", sign: "ðŸ“
 type EventEntry = (typeof EVENT_ENTRIES)[number]["field"];
 export type EachEntry<Value> = Record<EventEntry, Value>;
 
-/** A record of all entries. Code that passes them on makes one, and so forgets none. */
+/** Makes a record with a value for every entry, so that code which passes them on forgets none. */
 export function eachEntry<Value>(valueOf: (field: EventEntry) => Value): EachEntry<Value> {
   const values = EVENT_ENTRIES.map(({ field }) => [field, valueOf(field)]);
   return Object.fromEntries(values) as EachEntry<Value>;

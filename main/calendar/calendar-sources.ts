@@ -190,7 +190,7 @@ function keepConnections(store: SyncableStore, source: SourceDocument, kept: Con
   const rest = Object.fromEntries(Object.entries(data).filter(([field]) => isKept(field)));
   const isClaimed = kept.some(({ accountId }) => accountId === data.accountId);
   const claim = kept[0] && !isClaimed && { accountId: kept[0].accountId };
-  // If somebody is connected after all, their device notices this last and brings the events back.
+  // The source changes last: whoever is connected after all sees that, and brings the events back.
   if (kept.length === 0) deleteAll(store, copiesFrom(store, [data.sourceKey]));
   store.update(id, { data: { ...rest, hasLeft: true, ...claim } });
 }

@@ -57,7 +57,7 @@ export function mirrorCalendarEvents(
   return store.transaction(() => writeListing(store, source, events, listing));
 }
 
-/** After this, going through the whole list is quick, so a large calendar is written in parts. */
+/** Writes new events only: a large calendar comes in parts, before one quick pass over all. */
 export function mirrorNewEvents(
   store: SyncableStore,
   source: MirrorSource,

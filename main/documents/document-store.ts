@@ -527,7 +527,7 @@ export class DocumentStore implements SyncableStore {
     return this.#database.column("SELECT stamp FROM document_stamps WHERE document_id = ?", id)[0];
   }
 
-  /** Empty fields don't count. True if the query fails, so that callers look for themselves. */
+  /** Whether the field has other values than these. True if the query fails: callers then look. */
   hasDataOutside(types: string[], field: string, values: string[]): boolean {
     try {
       const found = this.#database.get(

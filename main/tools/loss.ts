@@ -23,7 +23,7 @@ interface Call {
   place?: { isMeant?: boolean; hasReadStrangers?: boolean };
 }
 
-/** Looked up in the transcript, as the store undoes whatever the refused call wrote. */
+/** By these words in the transcript, the next call is known to be repeated on purpose. */
 export const INSIST = "make the same call again";
 
 /** Thrown, so that the store undoes what the call has written, but it is no failure. */

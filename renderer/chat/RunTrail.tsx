@@ -18,7 +18,7 @@ import {
 interface RailTranscriptProps {
   messages: readonly TaskMessage[];
   trails: readonly FinishedTrail[];
-  /** Absent while the assistant is working. */
+  /** Absent while the assistant works, and if an error message already has the button. */
   onRetry: (() => Promise<void>) | undefined;
 }
 
