@@ -1,5 +1,6 @@
-// What the server keeps for the backups of phones: half of each backup's key, and how far each
-// backup reaches in the logs, so that nothing newer is pruned.
+// What the server keeps for the backups of phones: the key to the sealed vault keys that lie in the
+// user's own key store, and how far each backup reaches in the logs, so that nothing newer is
+// deleted.
 
 import {
   isoTime,

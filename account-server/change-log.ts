@@ -1,6 +1,6 @@
-// The logs of sealed changes. Each partition, a workspace of its owner, counts its own
-// records; the counter never falls, also when old records are pruned. The members of a
-// shared workspace read and write its owner's log, under the key of the present epoch only.
+// The logs of sealed changes. Each partition, which is a workspace of its owner, numbers its own
+// records, and uses no number twice, even after old records were deleted. The members of a shared
+// workspace read and write its owner's log, under the key of the present epoch only.
 
 import { identityOf, pageOf, recordLimit } from "./log-pages.ts";
 import {
@@ -103,7 +103,8 @@ export function changeLogRoutes(server: ServerContext): Route[] {
         keyEpoch: row.key_epoch ?? undefined,
       }));
       const { latest, floor } = readPartition(server, owner, workspace);
-      // Nothing that a member may read was ever pruned; an old floor would turn it away.
+      // Nothing that a member may read was ever deleted. With the owner's floor, the member's
+      // device would think that records are missing.
       return { changes, latest, floor: isMember ? 0 : floor, ...identity(call, owner, workspace) };
     }),
   ];

@@ -325,7 +325,7 @@ function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
   }
 }
 
-/** Ends a membership. Somebody who never got the keys takes none along, and can't be let in. */
+/** Ends a membership. The owner has to change the key only if this account ever had one. */
 function endStint(
   { store }: ServerContext,
   stint: Stint,
