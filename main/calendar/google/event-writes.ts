@@ -359,8 +359,8 @@ export class EventWrites {
         "futureStartDate is required when modificationScope is 'thisAndFollowing'",
       );
     }
-    const endOfWish = timeMs(future) + (isDateOnly(future) ? DAY_MS : 0);
-    if (!(endOfWish > this.#now())) throw new PluginError("futureStartDate must be in the future");
+    const givenEndMs = timeMs(future) + (isDateOnly(future) ? DAY_MS : 0);
+    if (!(givenEndMs > this.#now())) throw new PluginError("futureStartDate must be in the future");
 
     await this.splits.finishOpen();
     const seriesId = existing.recurringEventId || existing.id!;

@@ -48,13 +48,13 @@ function offsetMinutes(ms: number, zone: string): number {
   return Math.round((wallClockMs(ms, zone) - Math.floor(ms / 1000) * 1000) / 60_000);
 }
 
-/** For a call that gives its time zone. */
+/** A time of a call in Google's form. `zone` counts where the time names none itself. */
 export function boundIn(value: string, zone: string): string {
   if (hasZone(value)) return withColon(value);
   return zonedInstant(isDateOnly(value) ? `${value}T00:00:00` : value, zone);
 }
 
-/** For a call without a time zone. */
+/** The same for a call without a time zone: this device's own counts. */
 export function toRfc3339(value: string): string {
   if (hasZone(value)) return withColon(value);
   return toLocalIso(timeMs(value)) || value;

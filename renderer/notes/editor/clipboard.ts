@@ -183,7 +183,7 @@ function asItems({ content: lines }: Fragment, $place: ResolvedPos): Fragment {
   return Fragment.from($place.node(-2).copy(Fragment.from(items)));
 }
 
-/** A pasted task keeps its checkbox, unless only its words were copied from a note. */
+/** Not a task, which keeps its checkbox, unless only its words were copied from a note. */
 function isOneLine({ childCount, firstChild }: Fragment, isOwn: boolean): boolean {
   if (childCount !== 1) return false;
   const { type, attrs, textContent, content } = firstChild!;

@@ -53,7 +53,7 @@ export function remarkWikiLink() {
     });
 }
 
-/** Shows the text of each footnote, which is its number, where the footnote is used. */
+/** For a piece of the page, whose footnotes have their number as their text (page-pieces.ts). */
 export function remarkFootnoteNumbers() {
   return (tree: Root) => {
     const numbers = new Map<string, string>();
@@ -77,7 +77,7 @@ export function remarkFootnoteNumbers() {
   };
 }
 
-/** Removes everything from the page except the texts of the footnotes. */
+/** For the piece at the end of the page: leaves only the texts of the footnotes. */
 export function rehypeFootnoteList() {
   return (tree: PageRoot) => {
     tree.children = tree.children.filter(
