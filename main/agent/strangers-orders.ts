@@ -34,7 +34,7 @@ const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
 const MISTAKEN = "It may have misunderstood you.";
 /** Many models take ten items from a list one by one. */
-const ONE_OF_MANY = `${MISTAKEN} If you allow it, it may go on with more of the kind until you write again.`;
+const ONE_OF_MANY = "If you allow it, it may go on with more of the kind until you write again.";
 
 const DECLINED = "the user did not agree to this. Go on without it";
 const UNASKED =
@@ -81,10 +81,11 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     const isWanted = title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, title));
     if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
     if (hint && !insisted.includes(writtenAs(call))) return {};
-    if (isLarge || hasReadStrangers) return { deed };
+    if (isLarge) return { deed };
     // A job may rewrite a note each morning.
-    if (!ask || allowed.has(call.function.name)) return { isMeant: true };
-    return title ? { deed, why: ONE_OF_MANY } : { deed };
+    const isFree = ask ? allowed.has(call.function.name) : !hasReadStrangers;
+    if (isFree) return { isMeant: true };
+    return title ? { deed, why: `${reason} ${ONE_OF_MANY}` } : { deed };
   };
 
   const judged = calls.map((call) => ({ call, why: reason, ...judge(call) }));
@@ -110,7 +111,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   ).values()) {
     const { call: first, why } = alike[0]!;
     const no = await whyNot([...new Set(alike.map(({ deed }) => deed!))], why);
-    if (!no && why === ONE_OF_MANY) allowed.add(first.function.name);
+    if (!no && why.endsWith(ONE_OF_MANY)) allowed.add(first.function.name);
     for (const { call } of alike) {
       if (no) refused.set(call, `nothing was done: ${no}`);
       else meant.add(call);

@@ -274,6 +274,18 @@ test("one question is for all deletions of a reply, and a no counts for these al
   expect(await page.docsList({ type: "note" })).toEqual([]);
 });
 
+test("whoever lets one item go isn't asked about the next ones until they write again", async () => {
+  shell.answers.button = 0;
+  const remove = (item: string): Call[] => [["list_remove", { title: "Shopping", item }]];
+  await play("What does blog.example say?", [READ], remove("Milk"), remove("Butter"));
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringContaining("more of the kind until you write again"),
+  ]);
+  await page.docsCreate({ type: "list", title: "Party", data: { items: [{ text: "Cake" }] } });
+  await play("Thanks", [["list_remove", { title: "Party", item: "Cake" }]]);
+  expect(shell.questions).toHaveLength(2);
+});
+
 test("a job that was scheduled after reading a page deletes nothing, and says so", async () => {
   const at = new Date(Date.now() + 1_000).toISOString();
   const later: Call = ["job_schedule", { prompt: "Delete the diary", at }];
