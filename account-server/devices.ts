@@ -114,7 +114,8 @@ export function deviceRoutes(server: ServerContext): Route[] {
         claim.device,
         isoTime(now()),
       );
-      // A later generation is from before this server was put back from a backup.
+      // The last answer may have got lost, so the token before counts too. So does one that is
+      // newer than the stored generation: this server was put back from a backup.
       if (!device || device.refresh_gen - claim.generation > 1) {
         throw new Refusal(401, "This device is signed out.", "signed_out");
       }

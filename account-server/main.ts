@@ -1,5 +1,5 @@
-// Runs the account server by itself. A parent that forked it is told the address, and
-// takes it along when it ends.
+// Runs the account server by itself. If another process has forked it, that one is told the
+// address, and the server ends with it.
 
 import { homedir } from "node:os";
 import { join } from "node:path";

@@ -96,7 +96,7 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       }
       const earlier = sharedWorkspaceOf(server, account, workspace);
       if (earlier?.status !== "active") {
-        // Old records still name the epochs before.
+        // Old records still name the earlier epochs, so the numbers go on.
         const epoch = (earlier?.key_epoch ?? 0) + 1;
         store.run(
           "INSERT INTO shared_workspaces VALUES (?, ?, 'active', ?, ?) ON CONFLICT DO UPDATE SET status = 'active', key_epoch = excluded.key_epoch, shared_from_seq = excluded.shared_from_seq",
@@ -267,7 +267,7 @@ function unshare(server: ServerContext, caller: Caller, row: SharedWorkspace): v
   server.notify(caller, notice, [owner, ...live.map(({ account }) => account)]);
 }
 
-/** Ends all sharing of an account that gets another key. Only new invites lead back. */
+/** For an account that gets another key or is deleted. Only new invites lead back. */
 export function endAllSharing(server: ServerContext, caller: Caller): void {
   const { store } = server;
   const { account } = caller;
@@ -310,7 +310,7 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
   );
 }
 
-/** An account that is deleted leaves the workspaces of others, whose owners then change the key. */
+/** Leaves the workspaces of others, whose owners then change the key. */
 function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
   const stints = server.store.all<Stint>(
     "SELECT * FROM stints WHERE account = ? AND status IN ('invited', 'active')",

@@ -43,7 +43,7 @@ const SCHEMA = `
     expires_at TEXT NOT NULL
   ) STRICT;
 
-  -- Who made or approved a pairing: it goes with either.
+  -- The devices that made or approved a pairing. If one of them is removed, the pairing ends.
   CREATE TABLE IF NOT EXISTS pairing_devices (
     pairing TEXT NOT NULL REFERENCES pairings ON DELETE CASCADE,
     device TEXT NOT NULL,
@@ -102,7 +102,7 @@ const SCHEMA = `
     PRIMARY KEY (transfer, device, idx)
   ) STRICT;
 
-  -- The payload is the sender's; of it only the last three members are read here.
+  -- The payload is the sender's. It names the workspace or collection, which are repeated below.
   CREATE TABLE IF NOT EXISTS invites (
     id TEXT PRIMARY KEY,
     from_account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -154,7 +154,7 @@ const SCHEMA = `
     PRIMARY KEY (collection, seq)
   ) STRICT;
 
-  -- Whoever was taken out of a collection still has the earlier keys of its documents.
+  -- Changes under earlier keys are refused: whoever was taken out of the collection has them.
   CREATE TABLE IF NOT EXISTS document_keys (
     collection TEXT NOT NULL REFERENCES collections ON DELETE CASCADE,
     document TEXT NOT NULL,
@@ -173,8 +173,8 @@ const SCHEMA = `
     PRIMARY KEY (owner, workspace)
   ) STRICT;
 
-  -- One for each time that an account was a member; it outlives the account itself, so
-  -- that the owner learns whose key to replace.
+  -- One for each time that an account was a member. It outlives the account itself, so
+  -- that the owner learns who has gone, and replaces the key.
   CREATE TABLE IF NOT EXISTS stints (
     invite TEXT PRIMARY KEY,
     owner TEXT NOT NULL,

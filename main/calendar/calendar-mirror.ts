@@ -135,8 +135,8 @@ export class CalendarMirror {
     body || (this.#notes.get(`${String(data.sourceKey)} ${String(data.uid)}`) ?? "");
 
   /**
-   * A change made here is visible at once, and stays even if the calendar can't be read now or the
-   * event is too far in the future to be listed.
+   * Call this after a change on the server. The written event is visible at once, and stays even if
+   * the calendar can't be read now or the event is too far in the future to be listed.
    */
   async follow(serverId: string, event?: WrittenEvent): Promise<boolean> {
     if (event) await this.#show(serverId, event);
@@ -189,7 +189,7 @@ export class CalendarMirror {
     this.#closed = true;
   }
 
-  /** Two connections to one account would take turns at rewriting its documents. */
+  /** Only the first connection to an account writes its documents, or two would take turns. */
   #keeperOf(serverId: string, sourceKey: string): string {
     this.#sourceKeys.set(serverId, sourceKey);
     const first = this.#options.host
@@ -297,8 +297,8 @@ function listingArguments(
 }
 
 /**
- * Prefers a copy that can be changed. Among equal ones the choice is always the same, or each
- * reading would send a change to all devices.
+ * Several calendars may contain the same event. One that can be changed is preferred. Among equal
+ * ones the choice is always the same, or each reading would send a change to all devices.
  */
 function eachOnce(
   events: readonly NormalizedEvent[],

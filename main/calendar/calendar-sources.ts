@@ -18,7 +18,7 @@ export type CalendarSourceData = {
   serverId: string;
   /** The account that announced the calendar; empty if nobody was signed in. */
   accountId: string;
-  /** A connection was removed. Sources of earlier versions list none, and haven't ended by that. */
+  /** A connection was removed. Sources of earlier versions never list any, but haven't ended. */
   hasLeft?: true;
   /**
    * The account and device of each connection, by installation and connection. With separate

@@ -29,6 +29,7 @@ export class EventInserts {
       return earlier;
     }
 
+    // Google doesn't take the id of a deleted event again.
     const id = body.id ?? (earlier === null ? newEventId() : (earlierId ?? newEventId()));
     try {
       const event = await this.#api.request<GoogleEvent>(

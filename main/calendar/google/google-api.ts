@@ -1,4 +1,5 @@
-// Only after a failure on the way may a request have been carried out, but not after a refusal.
+// Requests to Google Calendar. One that was refused hasn't changed anything, but one that failed on
+// the way may have.
 
 import { textsOf } from "../../tools/arguments.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
@@ -19,7 +20,7 @@ const LONGEST_PAUSE_MS = 20_000;
 
 export type Query = Record<string, string | string[] | undefined>;
 
-/** The original message names the request, which helps only whoever calls the tool. */
+/** For the screen. The original message names the request, which only helps a model. */
 export function forPeople(error: unknown): unknown {
   const { words, cause } = (error ?? {}) as { words?: string; cause?: { words?: string } };
   const said = words ?? cause?.words;
@@ -31,6 +32,7 @@ export class GoogleRefusal extends PluginError {
   /** Google is busy. Nothing has happened, and the same request can succeed later. */
   readonly isBusy: boolean;
   readonly pauseMs: number;
+  /** The message for people. */
   readonly words: string;
 
   constructor(message: string, detail: string, { status, headers }: Response) {

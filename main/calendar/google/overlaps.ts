@@ -1,4 +1,5 @@
-// This is only advice for the model, except that an almost certain duplicate is refused.
+// Finds events that overlap a new one or look like the same. The model is only told of them, but an
+// almost certain duplicate is refused.
 
 import { filled } from "../../../shared/json.ts";
 import { deviceTimeZone, localDateKey, MINUTE_MS } from "../../../shared/time.ts";

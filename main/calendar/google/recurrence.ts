@@ -1,4 +1,5 @@
-// In a series' own time zone, "one day earlier" isn't always 24 hours: the clocks may change.
+// Changes the repeat rules of series. Days are counted in the series' own time zone, where the
+// clocks may change and a day isn't always 24 hours.
 
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import { DAY_MS } from "../../../shared/time.ts";
@@ -33,6 +34,7 @@ export function seriesIdOf(id: string): string {
   return id.replace(INSTANCE_END, "");
 }
 
+/** Ends a series before the occurrence at `from`. */
 export function truncateRecurrence(rules: readonly string[], from: GoogleTime, zone: string) {
   if (!rules.some((rule) => rule.startsWith(RULE))) {
     throw new PluginError("No RRULE found in recurrence rules");
