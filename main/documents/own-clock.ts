@@ -49,7 +49,7 @@ export function onOwnClock(store: DocumentStore, aheadMs: () => number): Documen
   return withMethods(store, own);
 }
 
-/** Otherwise alarms that were set on this computer would still ring by the wrong clock. */
+/** For a new `aheadMs`. Alarms that were set on this computer would still ring by the old one. */
 export function moveAlarmsWithClock(stored: DocumentStore, lastMs: number, aheadMs: number): void {
   for (const { id, data } of stored.list({ type: "alarm" })) {
     const { clockAheadMs, ...rest } = data;

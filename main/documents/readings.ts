@@ -18,9 +18,7 @@ export class Readings {
     this.#caller = caller;
   }
 
-  /**
-   * The next reading contains this change, which isn't the user's. It replaces all earlier ones.
-   */
+  /** For a write by the script. The next reading contains it, and replaces all earlier ones. */
   noteWrite(id: string): void {
     this.#written.add(id);
     this.#caller?.noteWrite(id);

@@ -48,7 +48,7 @@ export async function newEngine(
 }
 
 /** An engine that is ready for one script. This takes as long as a small script. */
-export async function newPlace(
+export async function newContext(
   wasmModule: WebAssembly.Module,
   memoryBytes: number,
 ): Promise<QuickJSContext> {
@@ -109,13 +109,13 @@ export class EngineRun {
   #cpuMs = 0;
   #sliceAtMs = 0;
   #limit: Limit | undefined;
-  #harness: Record<"describe" | "checkUnheard" | "result", QuickJSHandle> | undefined;
+  #harness: Record<"describe" | "checkUnhandled" | "result", QuickJSHandle> | undefined;
 
-  constructor(place: QuickJSContext, order: RunOrder, send: (call: WaitingCall) => void) {
+  constructor(context: QuickJSContext, order: RunOrder, send: (call: WaitingCall) => void) {
     this.#order = order;
     this.#send = send;
-    this.#vm = place;
-    place.runtime.setInterruptHandler(() => this.#mustStop());
+    this.#vm = context;
+    context.runtime.setInterruptHandler(() => this.#mustStop());
   }
 
   async run(): Promise<EngineEnd> {
@@ -165,7 +165,7 @@ export class EngineRun {
     }
     this.#harness = {
       describe: vm.getProp(made.value, "describe"),
-      checkUnheard: vm.getProp(made.value, "checkUnheard"),
+      checkUnhandled: vm.getProp(made.value, "checkUnhandled"),
       result: vm.getProp(made.value, "result"),
     };
   }
@@ -177,8 +177,8 @@ export class EngineRun {
     if (started.error) throw this.#failure(started.error);
 
     const value = await this.#settle(started.value);
-    const { checkUnheard } = this.#harness!;
-    const checked = this.#slice(() => vm.callFunction(checkUnheard, vm.undefined));
+    const { checkUnhandled } = this.#harness!;
+    const checked = this.#slice(() => vm.callFunction(checkUnhandled, vm.undefined));
     if (checked.error) throw this.#failure(checked.error);
     const written = this.#slice(() => vm.callFunction(this.#harness!.result, vm.undefined, value));
     if (written.error) {

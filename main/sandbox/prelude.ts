@@ -118,14 +118,14 @@ export function buildPrelude(
     };
   };
 
-  let unheard;
-  const hear = (error) => {
+  let unhandled;
+  const noteFailure = (error) => {
     const { name, message } = thrown(error);
-    if (unheard) hostLog("error", name === "Error" ? message : cut(name + ": " + message));
-    unheard ??= { error };
+    if (unhandled) hostLog("error", name === "Error" ? message : cut(name + ": " + message));
+    unhandled ??= { error };
   };
   const unawaited = (value) => {
-    if (value instanceof PromiseClass) apply(then, value, [undefined, hear]);
+    if (value instanceof PromiseClass) apply(then, value, [undefined, noteFailure]);
     else if (isArray(value)) apply(forEach, value, [unawaited]);
   };
   show("${UNAWAITED}", unawaited);
@@ -145,12 +145,12 @@ export function buildPrelude(
 
   return {
     describe: (error) => stringify(thrown(error)),
-    checkUnheard: () => {
+    checkUnhandled: () => {
       for (const failures of failedGroups) {
         // A script that has caught one of several failures doesn't have to wait for the others.
-        if (!failures.some(({ work }) => awaited.has(work))) failures.forEach(({ error }) => hear(error));
+        if (!failures.some(({ work }) => awaited.has(work))) failures.forEach(({ error }) => noteFailure(error));
       }
-      if (unheard) throw unheard.error;
+      if (unhandled) throw unhandled.error;
     },
     result: (value) =>
       limited(leaving(value instanceof ErrorClass ? thrown(value) : value), "the result"),

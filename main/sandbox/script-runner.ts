@@ -102,8 +102,8 @@ export class ScriptRunner {
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
         // The request was sent but not answered, so it may have done something.
-        const wasHeard = failureOfAction(error, "fetch") !== error;
-        if (wasHeard && !ONLY_READS.test(`${request.method} `)) underWay.push("fetch");
+        const wasSent = failureOfAction(error, "fetch") !== error;
+        if (wasSent && !ONLY_READS.test(`${request.method} `)) underWay.push("fetch");
         throw error;
       });
     const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));

@@ -9,7 +9,7 @@ export interface SandboxLimits {
   hostCallTimeoutMs: number;
 }
 
-/** The memory divided by this limits a text in or out, which is there as text and as values. */
+/** The limit for a text in or out is the memory divided by this, as its values need room too. */
 export const MEMORY_SHARE = 4;
 
 export const DEFAULT_LIMITS: SandboxLimits = {

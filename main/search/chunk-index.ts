@@ -410,7 +410,7 @@ export class ChunkIndex {
     this.#database.close();
   }
 
-  /** Filtered only afterwards, a page of hits could be empty although there are more. */
+  /** The filter in SQL. Applied only afterwards, it could leave no hits although there are more. */
   #admitted(filter: SearchFilter): { condition: string; values: SqlValue[] } {
     const conditions = ["(expires_at IS NULL OR expires_at > ?)"];
     const values: SqlValue[] = [this.#stamp()];

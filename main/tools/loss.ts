@@ -42,7 +42,7 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
   if (place && !place.isMeant) throw new LossQuestion(loss);
 }
 
-/** A wrong alarm is noticed when somebody has overslept, but only strangers would want that. */
+/** For alarms and jobs. Only strangers want one silenced unasked, and it is noticed too late. */
 export function askAfterStrangers(call: Call, document: Document, verb: string): void {
   if (call.place?.hasReadStrangers) askBeforeLoss(call, lossOfDocument(document, verb));
 }

@@ -11,7 +11,7 @@ import { nextTurn } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
 import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
 import { LossQuestion, type Loss } from "./loss.ts";
-import { toParameters } from "./sound-schema.ts";
+import { toParameters } from "./valid-schema.ts";
 
 export interface ToolContext {
   taskId: string;

@@ -520,7 +520,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> implements Workspac
     }
   }
 
-  /** The user may be signed in to the same account again. Then it begins empty. */
+  /** For accounts that were forgotten. If the user is signed in to one again, it begins empty. */
   async #deleteForgotten(): Promise<void> {
     const { forgotten } = this.#options;
     for (const id of forgotten?.readyToDelete() ?? []) {

@@ -44,14 +44,14 @@ import type { EventHub } from "./event-hub.ts";
 
 const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
-const TOLD_WINDOW_MS = 3_600_000;
-const FIRST_LINE_PAUSE_MS = 2_000;
-const LAST_LINE_PAUSE_MS = 60_000;
-const LINE_LIMIT_MS = 3_600_000;
+const TOLD_SIZES_LIFE_MS = 3_600_000;
+const FIRST_BUSY_PAUSE_MS = 2_000;
+const LONGEST_BUSY_PAUSE_MS = 60_000;
+const BUSY_LIMIT_MS = 3_600_000;
 /** The answers of a model server that is overloaded or is still loading its model. */
 const BUSY_STATUSES = [429, 502, 503, 504];
 /** After this time, the result of a scheduled run is of no use. */
-const LONGEST_LEAVE_MS = 24 * 3_600_000;
+const LONGEST_WAIT_MS = 24 * 3_600_000;
 const CUT_OFF = "The workspace was closed before this answer was complete.";
 
 export interface ChatRunsOptions {
@@ -109,7 +109,7 @@ export class ChatRuns {
    */
   async startOrResume(id: string, prompt: string, job: Document): Promise<ConversationSummary> {
     const next = plannedRunAfter(job.data as JobData, Date.now());
-    let pauseMs = FIRST_LINE_PAUSE_MS;
+    let pauseMs = FIRST_BUSY_PAUSE_MS;
     for (let waitedMs = 0; ;) {
       let failure: unknown;
       const run = await this.#run(
@@ -123,10 +123,10 @@ export class ChatRuns {
       const askedMs = pauseAskedBy(failure);
       const isBusy = BUSY_STATUSES.includes(statusOf(failure) ?? 0);
       if (!askedMs && !isBusy && !isUnreached(failure)) return run;
-      if (waitedMs >= LINE_LIMIT_MS || askedMs > LONGEST_LEAVE_MS) return run;
+      if (waitedMs >= BUSY_LIMIT_MS || askedMs > LONGEST_WAIT_MS) return run;
       const restMs = Math.max(pauseMs, askedMs);
       // This run must have ended before the job's next one.
-      if (next && Date.now() + restMs + LAST_LINE_PAUSE_MS > nextRunMs(next)) return run;
+      if (next && Date.now() + restMs + LONGEST_BUSY_PAUSE_MS > nextRunMs(next)) return run;
       await sleep(restMs, undefined, { ref: false });
       waitedMs += restMs;
       // If the conversation was deleted in the meantime, it must not start again.
@@ -138,11 +138,11 @@ export class ChatRuns {
           return runner.resumeTask(id);
         });
       }
-      pauseMs = Math.min(pauseMs * 2, LAST_LINE_PAUSE_MS);
+      pauseMs = Math.min(pauseMs * 2, LONGEST_BUSY_PAUSE_MS);
     }
   }
 
-  /** Whether the job was cancelled before this run called a tool. Later, the run may do that. */
+  /** Whether somebody has cancelled the job. After its first tool call, the run itself may have. */
   #isCalledOff(id: string, jobId: string): boolean {
     const job = this.#options.documents.get(jobId);
     if (job && job.data.status !== "cancelled") return false;
@@ -295,7 +295,7 @@ export class ChatRuns {
     const active = resolveActiveServer(this.#options.settings.get());
     const server = JSON.stringify(active && [active.id, active.url, active.models]);
     if (this.#windowSizes.server !== server || Date.now() > this.#windowSizes.untilMs) {
-      this.#windowSizes = { server, untilMs: Date.now() + TOLD_WINDOW_MS, windows: new Map() };
+      this.#windowSizes = { server, untilMs: Date.now() + TOLD_SIZES_LIFE_MS, windows: new Map() };
     }
     return this.#windowSizes.windows;
   }

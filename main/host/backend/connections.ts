@@ -142,7 +142,9 @@ export class ConnectionOperations {
     return this.list();
   }
 
-  /** Deleted last. If the process ends earlier, the user can still see and remove it. */
+  /**
+   * The saved entry goes last. If the process ends earlier, the user can still see and remove it.
+   */
   async remove(id: string): Promise<ConnectionInfo[]> {
     const { calendar, events } = this.#options;
     this.#removing.add(id);

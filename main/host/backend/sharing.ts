@@ -54,7 +54,7 @@ export class SharingRounds {
     this.#wasBlind = sharing === undefined;
     if (sharing) {
       try {
-        if (await moveOn(sharing)) {
+        if (await updateShares(sharing)) {
           docsChanged();
           account.syncNow().catch(() => {
             // The failure is shown in the account's status.
@@ -69,7 +69,7 @@ export class SharingRounds {
 }
 
 /** Returns whether somebody was let in, or others have changed what they share here. */
-async function moveOn(sharing: SharingManager): Promise<boolean> {
+async function updateShares(sharing: SharingManager): Promise<boolean> {
   // If this account shares nothing, the server needn't be asked.
   const granted = sharing.hasOwnShares() ? (await sharing.reconcileShares()).grantsCreated : 0;
   const isChanged = await sharing.refreshShared();

@@ -14,10 +14,10 @@ const text: Reading = (value) => (isText(value) ? value : undefined);
 const number: Reading = (value) => (typeof value === "number" ? value : undefined);
 const filled = (list: unknown[]) => (list.length > 0 ? list : undefined);
 const schemas: Reading = (value) =>
-  Array.isArray(value) ? filled(value.map(soundSchema)) : undefined;
+  Array.isArray(value) ? filled(value.map(validSchema)) : undefined;
 const schemasByName: Reading = (value) =>
   isRecord(value)
-    ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, soundSchema(part)]))
+    ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, validSchema(part)]))
     : undefined;
 
 /** Each returns the keyword's value if it is valid. Other keywords may have any value. */
@@ -27,7 +27,7 @@ const KEYWORDS = new Map<string, Reading>([
   ["required", (value) => filled(listOf(value, isText))],
   ...["properties", "patternProperties", "$defs", "definitions"].map(each(schemasByName)),
   ...["anyOf", "oneOf", "allOf", "prefixItems"].map(each(schemas)),
-  ...["items", "additionalProperties", "not"].map(each(soundSchema)),
+  ...["items", "additionalProperties", "not"].map(each(validSchema)),
   ...["title", "description", "format", "pattern", "$ref"].map(each(text)),
   ...["minimum", "maximum", "exclusiveMinimum", "exclusiveMaximum", "multipleOf"].map(each(number)),
   ...["minLength", "maxLength", "minItems", "maxItems"].map(each(number)),
@@ -45,7 +45,7 @@ function listOf(value: unknown, isGood: (entry: unknown) => boolean): unknown[] 
   return Array.isArray(value) ? [...new Set(value.filter(isGood))] : [];
 }
 
-function soundSchema(value: unknown): JsonSchema | boolean {
+function validSchema(value: unknown): JsonSchema | boolean {
   if (typeof value === "boolean") return value;
   // Many authors write only the type, as in { name: "string" }.
   const written = isText(value) ? { type: value } : recordOf(value);
@@ -60,7 +60,7 @@ function soundSchema(value: unknown): JsonSchema | boolean {
 
 /** The parameters of a function. They must be an object, without a choice of forms at the top. */
 export function toParameters(inputSchema: JsonSchema | undefined): JsonSchema {
-  const { anyOf, oneOf, allOf, enum: _, not: __, ...schema } = recordOf(soundSchema(inputSchema));
+  const { anyOf, oneOf, allOf, enum: _, not: __, ...schema } = recordOf(validSchema(inputSchema));
   const forms = [anyOf, oneOf, allOf].flat().map((form) => recordOf(recordOf(form).properties));
   const properties = Object.assign({}, ...forms, schema.properties) as JsonSchema;
   return { ...schema, type: "object", properties };
