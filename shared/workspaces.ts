@@ -38,7 +38,7 @@ export interface PublicWorkspace {
   rememberOnDevice: boolean;
   /** The workspace came from another device and has no files here yet. */
   pendingSetup: boolean;
-  shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail">;
+  shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail" | "into">;
   ended?: EndedSharing;
   /** Given while the files here still have an earlier password. */
   earlierPassword?: EarlierPassword;

@@ -524,8 +524,8 @@ function toPublic(meta: WorkspaceMeta): PublicWorkspace {
   };
 }
 
-function publicSharing({ role, status, owner, ownerEmail }: WorkspaceSharing) {
-  return { role, status, owner, ...(ownerEmail && { ownerEmail }) };
+function publicSharing({ role, status, owner, ownerEmail, into }: WorkspaceSharing) {
+  return { role, status, owner, ...(ownerEmail && { ownerEmail }), ...(into && { into }) };
 }
 
 function toSynced(meta: SyncedWorkspace): SyncedWorkspace {

@@ -50,12 +50,16 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
             <JoinButton invite={invite} onJoin={(sharedCopy) => join(invite, sharedCopy)} />
           </WaitingRow>
         ))}
-        {joining.map(({ id, icon, name }) => (
+        {joining.map(({ id, icon, name, shared }) => (
           <WaitingRow
             key={id}
             icon={icon}
             name={name}
-            note="Waiting for the owner to let you in"
+            note={
+              shared?.into
+                ? "Waiting for the owner to let you in. What you write in your copy until then goes to everybody there."
+                : "Waiting for the owner to let you in"
+            }
             refuse={{
               label: `Stop joining ${name}`,
               title: "Stop joining",

@@ -57,7 +57,10 @@ test("a name is written once, trimmed, and only when it is another one", async (
 
 test("a join waits among the invitations, and saying no to one is asked about", async () => {
   const invite = { id: "i", name: "Choir", icon: "🎨", expiresAt: "2026-03-02T08:00:00.000Z" };
-  const { page, asked } = await openMenu([HOME, aWorkspace("Trip", sharing("pending"))], {
+  const trip = aWorkspace("Trip", sharing("pending"));
+  const { shared } = sharing("pending");
+  const again = aWorkspace("Club", { shared: { ...shared, into: "copy" } });
+  const { page, asked } = await openMenu([HOME, trip, again], {
     sharedWorkspaceInvites: () => [invite],
     sharedWorkspaceAccept: () => {
       throw new Error("That invite has expired.");
@@ -65,7 +68,8 @@ test("a join waits among the invitations, and saying no to one is asked about", 
     sharedWorkspaceDecline: () => {},
   });
   expect(menuText()).toContain("ChoirSomeone");
-  expect(menuText()).toContain("TripWaiting for the owner to let you in");
+  expect(menuText()).toContain("TripWaiting for the owner to let you in✕");
+  expect(menuText()).toContain("What you write in your copy until then goes to everybody");
   // It is the only workspace, so it can't be deleted.
   expect(() => page.button("Delete home")).toThrow();
 
