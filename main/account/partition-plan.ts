@@ -3,7 +3,7 @@
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
-import { GuestList } from "../sharing/guest-list.ts";
+import { closedEpochOf, GuestList } from "../sharing/guest-list.ts";
 import { ServerWorkspaceKeyring, WorkspaceKeyError } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SharedPartition, SyncEngineOptions } from "../sync/engine/types.ts";
@@ -32,7 +32,8 @@ export class PartitionPlans {
   }
 
   of(workspaceId: string): PartitionPlan {
-    const sharing = this.#account.registry()?.sharingOf(workspaceId);
+    const entry = () => this.#account.registry()?.entryOf(workspaceId);
+    const sharing = entry()?.shared;
     if (!sharing) {
       return {
         workspace: workspaceId,
@@ -42,7 +43,7 @@ export class PartitionPlans {
       };
     }
     const { owner, workspace, role, status, rejoined } = sharing;
-    const leastEpoch = () => this.#account.registry()?.sharingOf(workspaceId)?.epoch;
+    const leastEpoch = () => entry()?.shared?.epoch;
     if (role === "owner") {
       const { accountId } = this.#account.requireSession();
       return {
@@ -50,6 +51,7 @@ export class PartitionPlans {
         shared: {
           keyring: this.keyringFor(accountId, workspaceId),
           leastEpoch,
+          closedEpoch: () => closedEpochOf(entry()),
           ...(status === "unshared" && { isPrivate: true }),
         },
         isWaiting: false,

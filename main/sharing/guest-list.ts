@@ -12,7 +12,7 @@ import { normalizeEmail } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import { LISTED_COLLECTION } from "../sync/records/log-record.ts";
-import type { WorkspaceRegistryBacking } from "./workspace-partitions.ts";
+import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
 export class GuestList {
   readonly #registry: Pick<WorkspaceRegistryBacking, "get" | "noteGuest">;
@@ -104,6 +104,14 @@ export class GuestList {
     return this.#notes["begun "] ?? Infinity;
   }
 
+  /**
+   * Call this when everything that was written up to this epoch has been sent again under the
+   * account's own key.
+   */
+  closeEpochs(lastEpoch: number): void {
+    this.#registry.noteGuest(this.#workspaceId, CLOSED, lastEpoch);
+  }
+
   accepted(collectionId: string): void {
     this.#note(ACCEPTED + collectionId, [GIVEN_BACK + collectionId]);
   }
@@ -143,11 +151,17 @@ export class GuestList {
   }
 }
 
+/** Records under the keys up to this epoch no longer count. */
+export function closedEpochOf(entry: Pick<SyncedWorkspace, "guests"> | undefined): number {
+  return entry?.guests?.[CLOSED] ?? 0;
+}
+
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
 
 const MEMBER = "member ";
 const FORMER = "former ";
 const EMPTIED = "emptied";
+const CLOSED = "closed";
 const ACCEPTED = "accepted ";
 const GIVEN_BACK = "given back ";
 

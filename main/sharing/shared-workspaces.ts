@@ -36,7 +36,7 @@ import {
 import type { Memo } from "../sync/engine/marks.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
-import { GuestList } from "./guest-list.ts";
+import { closedEpochOf, GuestList } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
@@ -382,6 +382,7 @@ export class SharedWorkspaces {
         const { shared } = registry.get(id) ?? {};
         const row = rows.find((one) => shared && isOf(one, shared.owner, shared.workspace));
         if (row) await this.#followEpoch(id, row);
+        this.#closeEpochs(id);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
       }
@@ -440,7 +441,7 @@ export class SharedWorkspaces {
     const isEnded = () => {
       const { shared } = registry.get(id) ?? {};
       // Without an epoch, only the server has said that the sharing was over.
-      return shared?.status === "unshared" && keyEpoch <= (shared.epoch ?? 0);
+      return shared?.status === "unshared" && keyEpoch <= this.#lastEpoch(id);
     };
     if (!isEnded()) return;
     // Another device may have shared it again.
@@ -693,7 +694,7 @@ export class SharedWorkspaces {
     const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
     // If the server was restored from a backup, it may begin with an epoch whose key earlier
     // members still have. The next `reconcile` then makes a later one.
-    this.#setBinding(id, { ...sharing, epoch: (earlier?.epoch ?? 0) + 1 });
+    this.#setBinding(id, { ...sharing, epoch: this.#lastEpoch(id) + 1 });
     memos.keepMemo(`${SHARE}${id}`);
   }
 
@@ -752,7 +753,33 @@ export class SharedWorkspaces {
     await transport.unshareWorkspace(accountId, id);
     const { shared } = this.#requireOwned(id);
     this.#setBinding(id, { ...shared, status: "unshared", epoch: keyEpoch ?? shared.epoch });
-    await engineFor(id)?.syncNow();
+    const engine = engineFor(id);
+    await engine?.syncNow();
+    if (!engine || engine.status().bootstrapRequired) return;
+    // This goes on in the background, and `#closeEpochs` notices when it is done.
+    engine.requestReemit(0);
+    engine.keepMemo("closing", String(shared.epoch ?? 0));
+    void engine.syncNow();
+  }
+
+  /**
+   * Former members keep the keys of the time when the workspace was shared, and with the help of
+   * the server they could go on writing. So these keys no longer count once everything has been
+   * sent again under the account's own key. Before that, other devices may still need them.
+   */
+  #closeEpochs(id: string): void {
+    const engine = this.#deps.engineFor(id);
+    const lastEpoch = engine?.memo("closing");
+    if (!engine || lastEpoch === undefined) return;
+    if (engine.reemitOwed() || engine.status().pendingPush > 0) return;
+    this.#guests(id).closeEpochs(Number(lastEpoch));
+    engine.keepMemo("closing");
+  }
+
+  /** The entry lacks the epoch if another device heard of the end from the server first. */
+  #lastEpoch(id: string): number {
+    const entry = this.#deps.registry.get(id);
+    return Math.max(entry?.shared?.epoch ?? 0, closedEpochOf(entry));
   }
 
   async #readToTheEnd(id: string): Promise<ReadToEnd> {

@@ -56,8 +56,8 @@ export interface WorkspaceRegistryBacking {
   markComplete(): void;
   list(): SyncedWorkspace[];
   get(id: string): SyncedWorkspace | undefined;
-  /** How a workspace is shared. Also for a deleted one whose files are still on this device. */
-  sharingOf(id: string): WorkspaceSharing | undefined;
+  /** Like `get`, but also for a deleted workspace whose files are still on this device. */
+  entryOf(id: string): SyncedWorkspace | undefined;
   /** Stores an entry from another device, without announcing it. */
   applyRemote(workspace: SyncedWorkspace): void;
   /**

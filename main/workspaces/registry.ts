@@ -303,7 +303,7 @@ export class WorkspaceManager {
         present()
           .map(toSynced)
           .find((workspace) => workspace.id === id),
-      sharingOf: (id) => this.get(id)?.shared,
+      entryOf: (id) => this.get(id),
       applyRemote: (workspace) => this.#applyRemote(workspace),
       removeRemote: (id, last) => this.#removeRemote(id, last),
       onLocalChange: (listener) => {

@@ -3,8 +3,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
 import type { AccountSnapshotPayload } from "../../main/account/account-snapshot.ts";
+import { fromHex } from "../../main/crypto/encodings.ts";
+import { deriveSharingPrivateKey } from "../../main/crypto/keys.ts";
 import { generatePairingKeyPair } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
+import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
+import { sealChanges } from "../../main/sync/engine/log-records.ts";
+import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
+import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 
@@ -485,6 +491,83 @@ test("a server that copies a private log into a shared one shows nobody a word o
     });
     await ben.page.workspaceSwitch(joined.id);
     await eventually(async () => expect(await ben.titles()).toEqual(["Tickets"]));
+  } finally {
+    await other.close();
+  }
+});
+
+test("a server and a former member write nothing into a workspace that is private again", async () => {
+  const ada = await home.device("laptop");
+  const created = await ada.page.workspaceCreate({ name: "Trip", shared: true });
+  const { activeId: trip } = created as { activeId: string };
+  const email = "ben-writes@home.example";
+  const other = household(server, startHost, email);
+  try {
+    const ben = await other.device("ben");
+    await ada.page.sharedWorkspaceInvite(trip, email);
+    const [invite] = await ben.page.sharedWorkspaceInvites();
+    await ben.page.sharedWorkspaceAccept(invite!.id);
+    await eventually(async () => {
+      await ada.page.sharedWorkspaceReconcile();
+      await ben.page.sharedWorkspaceReconcile();
+      const list = await ben.page.workspacesList();
+      await ben.page.workspaceSwitch(list.find(({ shared }) => shared?.status === "active")!.id);
+      await ben.page.docsCreate({ type: "note", title: "Tickets" });
+    });
+    const { accountId } = await ada.page.accountStatus();
+    const { transport } = await server.signIn(email);
+    const { keys } = await transport.sharedWorkspaceKeys(accountId!, trip);
+    const key = openWorkspaceKeys(keys, {
+      workspace: trip,
+      memberPrivateKey: deriveSharingPrivateKey(fromHex(other.vaultKeyHex)),
+      ownerPublicKey: await transport.sharedWorkspaceOwnerKey(accountId!, trip),
+      lastEarlierEpoch: 0,
+    }).get(1)!;
+    await eventually(async () => {
+      await ben.page.syncNow();
+      await ada.page.syncNow();
+      expect(await ada.titles()).toEqual(["Tickets"]);
+    });
+
+    await ada.page.sharedWorkspaceUnshare(trip);
+    const list = join(ada.profile, "accounts", accountId!, "workspaces.json");
+    await eventually(async () => {
+      await ada.page.syncNow();
+      expect(readFileSync(list, "utf8")).toContain('"closed"');
+    });
+    const note = (await ada.page.docsList({ type: "note" }))[0]!;
+    const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot({ ...note, title: "Planted" }))));
+    const place = `owner = '${accountId}' AND workspace = '${trip}'`;
+    const plant = () => {
+      tamper(
+        `INSERT INTO changes SELECT owner, workspace, latest + 1, 'x', 1, ? FROM partitions WHERE ${place}`,
+        sealChanges(key, "planted", planted)[0]!,
+      );
+      tamper(`UPDATE partitions SET latest = latest + 1 WHERE ${place}`);
+    };
+    plant();
+    const tablet = await home.device("tablet");
+    await tablet.page.syncNow();
+    for (const device of [ada, tablet]) {
+      await eventually(async () => {
+        await device.page.syncNow();
+        await device.page.workspaceSwitch(trip);
+        expect(await device.titles()).toEqual(["Tickets"]);
+      });
+    }
+
+    // Nor does such a record keep the workspace from being deleted.
+    await ada.quit();
+    await tablet.page.workspaceSwitch("default");
+    await tablet.page.workspaceDelete(trip);
+    await tablet.page.syncNow();
+    plant();
+    await ada.start();
+    await eventually(async () => {
+      await ada.page.syncNow();
+      const list = await ada.page.workspacesList();
+      expect(list.map(({ id }) => id)).toEqual(["default"]);
+    });
   } finally {
     await other.close();
   }

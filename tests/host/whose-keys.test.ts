@@ -528,3 +528,33 @@ test("a workspace that was made private stays so when the server was put back", 
   expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
   expect(await allTitles(ben)).toEqual(["Beds", "Route"]);
 });
+
+test("what an owner's computer wrote before it heard that a workspace is private stays, also after the server was put back", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  const desk = await ada.home.device("desk");
+  await eventually(async () => {
+    await settle(desk);
+    expect(await allTitles(desk)).toEqual(["Beds", "Route"]);
+  });
+  await desk.quit();
+  await server.backUp();
+  await ada.page.workspaceSwitch(trip);
+  await eventually(() => ada.page.sharedWorkspaceUnshare(trip));
+  await settle(ada);
+  await ada.quit();
+  await server.putBack();
+
+  await desk.start();
+  await desk.page.workspaceSwitch(trip);
+  await desk.page.docsCreate({ type: "note", title: "Late" });
+  await settle(desk);
+  await ada.start();
+  const tablet = await ada.home.device("tablet");
+  for (const device of [ada, desk, tablet]) {
+    await eventually(async () => {
+      await settle(ada, desk, device);
+      expect(await allTitles(device)).toEqual(["Beds", "Late", "Route"]);
+    });
+  }
+});

@@ -169,6 +169,7 @@ class Family {
     wake: [10, async () => this.#turnOn(this.#pick(this.#computers))],
     remove: [6, () => this.#remove()],
     invite: [8, () => this.#inviteAgain()],
+    "make private": [3, () => this.#makePrivate()],
     "back up the server": [3, () => this.#backUp()],
     "put the server back": [5, () => this.#putBack()],
     "lose a computer": [4, () => this.#replace()],
@@ -234,6 +235,27 @@ class Family {
     await this.#settle();
   }
 
+  /** The members keep copies. The next invite shares the workspace again. */
+  async #makePrivate(): Promise<void> {
+    const [owner, ...others] = this.#people as [Person, ...Person[]];
+    for (const computer of this.#computers) {
+      if (computer.person !== owner) await this.#turnOn(computer);
+    }
+    const ada = await this.#someOfAda();
+    await this.#settle();
+    await this.#open(ada, "family");
+    const { page } = ada.device;
+    const family = (await page.workspacesList()).find(({ id }) => id === this.#familyId);
+    if (family?.shared?.status !== "active") return;
+    this.#log(`    ${ada.name} makes the family's workspace private`);
+    await this.#until(() => page.sharedWorkspaceUnshare(this.#familyId));
+    for (const person of others) {
+      if (this.#members.family.delete(person)) this.#onceOut.family.add(person);
+    }
+    this.#mayBeIn.family.clear();
+    await this.#settle();
+  }
+
   async #inviteAgain(): Promise<void> {
     const place = this.#pick(PLACES);
     const out = this.#people.filter((person) => !this.#members[place].has(person));
@@ -289,7 +311,8 @@ class Family {
       if (word.place !== place) continue;
       // A copy of the workspace comes back in with whoever has it.
       if (place === "family" && word.keptBy?.has(person)) delete word.keptBy;
-      const isBroughtAlong = place === "family" && word.readers.has(person);
+      const isBroughtAlong =
+        place === "family" && !word.readers.isDisjointFrom(this.#members.family);
       if (!word.keptBy || isBroughtAlong) word.readers = word.readers.union(this.#members[place]);
     }
   }
@@ -402,11 +425,11 @@ class Family {
     return home;
   }
 
-  async #addComputer(person: Person): Promise<Computer> {
+  async #addComputer(person: Person, hasCopy = true): Promise<Computer> {
     const name = `${person.name}-${++this.#count}`;
     const device = await person.home.device(name);
     const other = this.#computers.find((one) => one.person === person && one.isOn);
-    if (other) await this.#copy(other.device, device);
+    if (other && hasCopy) await this.#copy(other.device, device);
     const computer = { name, person, device, isOn: true, isBackedUp: false };
     this.#computers.push(computer);
     return computer;
@@ -519,7 +542,8 @@ class Family {
   async judge(): Promise<string[]> {
     this.#log("everybody is there");
     await this.#settleAll();
-    for (const person of this.#people) await this.#addComputer(person);
+    // Ada owns all that is shared, so a new computer of hers can read everything from the logs.
+    for (const person of this.#people) await this.#addComputer(person, person !== this.#people[0]);
     await this.#settle();
     await this.#seeWhoIsOut();
     let faults: string[] = [];

@@ -28,6 +28,15 @@ import type { ParkedChanges } from "./types.ts";
 
 export type EpochKeys = Map<number, Uint8Array>;
 
+/** Leaves out the records that former members could have written with the help of the server. */
+export function countingOf(
+  { shared }: Pick<EngineContext, "shared">,
+  changes: RemoteChange[],
+): RemoteChange[] {
+  const closedEpoch = shared?.closedEpoch?.() ?? 0;
+  return changes.filter(({ keyEpoch }) => keyEpoch === undefined || keyEpoch > closedEpoch);
+}
+
 /** Throws if a key is missing, because the changes can't be merged without each other. */
 export async function epochKeys(
   engine: Pick<EngineContext, "shared" | "isLostEpoch">,
@@ -330,7 +339,7 @@ export async function absorbParked(
   needsKeys: boolean,
 ): Promise<number> {
   const { database } = engine;
-  const changes = pending.list();
+  const changes = countingOf(engine, pending.list());
   const cursor = pending.cursor();
   const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
   await ingestChanges(engine, changes, keys);

@@ -1,7 +1,7 @@
 // Tells whether a partition has changed since a certain position. When a device deletes a
 // workspace, it notes up to where it had read.
 
-import { epochKeys } from "./apply.ts";
+import { countingOf, epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
 import { openRecord } from "../records/log-record.ts";
 
@@ -18,7 +18,8 @@ export async function documentsChangedSince(
       owner: shared?.owner,
     });
     if (page.floor > since || page.latest < since) return "pruned";
-    const theirs = page.changes.filter(({ deviceId }) => deviceId !== by);
+    const counting = countingOf({ shared }, page.changes);
+    const theirs = counting.filter(({ deviceId }) => deviceId !== by);
     const keys = await epochKeys({ shared, isLostEpoch }, theirs);
     for (const { data, keyEpoch } of theirs) {
       const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);

@@ -2,7 +2,7 @@
 // stored, because the server may delete what was read. Reading continues while long changes are
 // being merged.
 
-import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
+import { applyRemote, countingOf, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
@@ -23,8 +23,8 @@ export async function pull(engine: EngineContext): Promise<void> {
       known: database.getMeta("logHead"),
     });
     if (engine.isClosed) return;
-    const isOther = isOtherLog(page, cursor);
     const isBehind = page.floor > cursor;
+    const isOther = isOtherLog(page, cursor) || (!isBehind && hasClosedEpochs(engine));
     // For a member, the log begins where the sharing has begun.
     if (!withoutOwn && !isOther && !isBehind) checkWhole(page, cursor, { isPart: !!shared?.owner });
     if (!withoutOwn) reading.hasReadOwn(page.latest);
@@ -58,8 +58,9 @@ export async function pull(engine: EngineContext): Promise<void> {
       if (page.latest > cursor) reading.moveTo(page.latest);
       return;
     }
-    const keys = await epochKeys(engine, page.changes);
-    await ingestChanges(engine, page.changes, keys, (documents) => takeOutLate(engine, documents));
+    const changes = countingOf(engine, page.changes);
+    const keys = await epochKeys(engine, changes);
+    await ingestChanges(engine, changes, keys, (documents) => takeOutLate(engine, documents));
     if (engine.isClosed) return;
     // Meanwhile, the changes that were kept while the workspace was closed may have been merged and
     // have moved the position.
@@ -89,6 +90,18 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
   }
 }
 
+/**
+ * Whether records have stopped to count since this device has read the log. Some may be its own
+ * that nobody else has read, because the server was restored from a backup in the meantime.
+ */
+function hasClosedEpochs({ database, shared }: EngineContext): boolean {
+  const closedEpoch = shared?.closedEpoch?.() ?? 0;
+  if (closedEpoch <= database.getCursor("closedEpoch")) return false;
+  const hasRead = database.getMeta("ownUntil") !== undefined;
+  if (!hasRead) database.setCursor("closedEpoch", closedEpoch);
+  return hasRead;
+}
+
 /** Reads a new log of the server from the beginning. The devices send again what it lacks. */
 async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void> {
   const { database, reading, shared } = engine;
@@ -100,6 +113,7 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
     database.setCursor("ownUntil", latest);
     database.setCursor("reemitAfter", latest);
     database.setCursor("changeCursor", floor);
+    database.setCursor("closedEpoch", shared?.closedEpoch?.() ?? 0);
     keepHead(database, "logHead", page);
   });
   reading.held = new Set();

@@ -9,7 +9,7 @@ import { readSaved } from "../merging/crdt-reading.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
-import { sharesReceivedFrom } from "./routing.ts";
+import { isShared, sharesReceivedFrom } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 
 /** Requests that all histories are sent again when the log has been read up to this position. */
@@ -49,7 +49,9 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // device would take them for private ones and refuse them in the share.
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
     // Events from the time when the workspace was private don't concern its members.
-    if (saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) return;
+    if (isShared(engine) && saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) {
+      return;
+    }
     const changes = changesOf(saved.state, held);
     emitPersonal(engine, docId, changes);
     hasQueued ||= changes.length > 0;

@@ -338,7 +338,7 @@ export function collectionsForDoc(
   return rows.filter((row) => ids.has(row.collection_id));
 }
 
-function isShared({ shared }: EngineContext): boolean {
+export function isShared({ shared }: EngineContext): boolean {
   return shared !== undefined && shared.isPrivate !== true;
 }
 

@@ -97,6 +97,8 @@ export interface SharedPartition {
   isPrivate?: boolean;
   /** The first epoch whose key may be used. People who were removed may know earlier ones. */
   leastEpoch?: () => number | undefined;
+  /** Records under the keys up to this epoch don't count. Former members still have these keys. */
+  closedEpoch?: () => number;
   /** The workspace was joined again, and its private copy from the time before is used for it. */
   carriesCopy?: boolean;
 }
