@@ -267,8 +267,8 @@ export interface BridgeCalls {
   sharedWorkspaceLeave(id: string): PublicWorkspace[];
   sharedWorkspaceInvites(): WorkspaceInvite[];
   /**
-   * If a copy from an earlier time is kept here, its changes go to everybody in the workspace,
-   * unless it is kept apart.
+   * If the user has changed their copy from an earlier time, it is only used when `sharedCopy`
+   * names it: the others then get its changes.
    */
   sharedWorkspaceAccept(inviteId: string, sharedCopy?: string): PublicWorkspace[];
   sharedWorkspaceDecline(inviteId: string): void;

@@ -1,7 +1,7 @@
 // Repeating events. Only a series' first start is stored; occurrence number n is n steps later, at
-// the same time on the wall of the series' own time zone. A month without the day has no
-// occurrence, but uses up its number. Deleted occurrences are kept as numbers, so host and screens
-// must count alike.
+// the same time of day in the series' own time zone. A month without the day has no occurrence, but
+// uses up its number. Deleted occurrences are kept as numbers, so host and screens must count
+// alike.
 
 import { addDaysKey, daysBetweenKeys } from "./day-keys.ts";
 import type { Document, DocumentData } from "./documents.ts";
@@ -245,7 +245,7 @@ export function bareAllDayEvent(document: Document): Document {
   return data === document.data ? document : { ...document, data };
 }
 
-/** A start that the clocks skip moves on. If it would reach the end, the end moves on too. */
+/** The end to store. A start that the clocks skip moves on, and so does an end that it reaches. */
 export function endAsEntered(start: string, end: string): string | undefined {
   const startMs = timeMs(start);
   const lengthMs = Date.parse(`${end}Z`) - Date.parse(`${start}Z`);
@@ -507,7 +507,7 @@ function wholeSteps({ recur, interval }: EventRule, from: number, to: number): n
   return Math.floor(months / (interval * (recur === "yearly" ? 12 : 1)));
 }
 
-/** How many calendar days, weeks, months or years lie between two walls; weeks begin on Sunday. */
+/** How many calendar days, weeks, months or years lie between two times. Weeks begin on Sunday. */
 function periodsBetween(recur: EventRecur, from: number, to: number): number {
   if (recur === "daily") return dayNumber(to) - dayNumber(from);
   // The first day of 1970 was a Thursday.

@@ -260,7 +260,7 @@ export function isOpen(todo: Pick<Document, "data">): boolean {
   return todo.data.status !== "done";
 }
 
-/** It may exist already. Undefined when another instance is open, or the series has ended. */
+/** The next to-do, stored or new. Undefined when another one is open, or the series has ended. */
 export function successorOf(
   todo: Document,
   series: readonly Document[],

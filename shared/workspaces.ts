@@ -12,6 +12,9 @@ export interface WorkspaceSharing {
   inviteId?: string;
   /** The user's private copy from an earlier time, which is used when they join again. */
   into?: string;
+  /**
+   * That copy has become the shared workspace again, and everything in it is sent to the others.
+   */
   rejoined?: boolean;
   /** The number of the latest known key. Nothing is sent under an earlier one. */
   epoch?: number;
@@ -92,9 +95,10 @@ export type WorkspaceOpenResult =
 
 export interface WorkspaceInvite {
   id: string;
-  /** If the user kept a copy from an earlier time and changed it since: when that time ended. */
-  copyWrittenSince?: number;
+  /** The user's copy from an earlier time, if they have changed it since. */
   copyId?: string;
+  /** When that time ended. */
+  copyWrittenSince?: number;
   fromEmail?: string | null;
   name: string;
   icon: string;

@@ -87,7 +87,7 @@ function mirroredId(
  * Each document is replaced by a new one, because people who join the workspace would also get the
  * history of the old one, with its description.
  */
-export function leaveDescriptions(store: SyncableStore): void {
+export function removeDescriptions(store: SyncableStore): void {
   store.transaction(() => {
     for (const copy of store.list({ type: CALENDAR_TYPE })) {
       const { title, data, space } = copy;

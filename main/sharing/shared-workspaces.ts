@@ -14,7 +14,7 @@ import type {
   WorkspaceSharing,
 } from "../../shared/workspaces.ts";
 import { clearCalendarsOfAccounts, clearCalendarsOutside } from "../calendar/calendar-sources.ts";
-import { leaveDescriptions } from "../calendar/mirror-documents.ts";
+import { removeDescriptions } from "../calendar/mirror-documents.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OnError } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
@@ -115,7 +115,7 @@ export class SharedWorkspaces {
     const key: Memo = `${SHARE}${id}`;
     underWay.add(key);
     memos.keepMemo(key, id);
-    this.#clearCalendars(id, leaveDescriptions);
+    this.#clearCalendars(id, removeDescriptions);
     try {
       // Earlier changes are sent first, encrypted with the account's own key.
       await engine.syncNow().catch(() => {});
@@ -689,7 +689,7 @@ export class SharedWorkspaces {
     const earlier = registry.get(id)?.shared;
     if (!earlier) this.#guests(id).begin();
     // The workspace may have been shared on another device, so this is done here too.
-    this.#clearCalendars(id, leaveDescriptions);
+    this.#clearCalendars(id, removeDescriptions);
     engineFor(id)?.requestReemit(row.sharedFromSeq);
     const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
     // If the server was restored from a backup, it may begin with an epoch whose key earlier

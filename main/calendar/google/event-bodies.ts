@@ -1,4 +1,5 @@
-// All of this happens before any request, so if something throws here, nothing has been changed.
+// Turns the arguments of the tools into events as Google takes them. This happens before any request,
+// so if something throws here, nothing has been changed.
 
 import { addDaysKey } from "../../../shared/day-keys.ts";
 import { filled } from "../../../shared/json.ts";
