@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { aDocument, createFakeBridge } from "../../../tests/stand-ins/fake-bridge.ts";
 import { answerDeeds } from "../../../tests/stand-ins/host-deeds.ts";
 import { undo } from "../../lib/undo.ts";
-import { newList, renameList, storeNewList } from "./list-changes.ts";
+import { deleteList, newList, renameList, storeNewList } from "./list-changes.ts";
 import type { ListDoc } from "./lists.ts";
 
 test.each([
@@ -26,4 +26,15 @@ test("undoing a new name leaves the one that somebody else has given since", asy
   await bridge.api.docsUpdate("l", { title: "Bakery" });
   await undo(["list"]);
   expect(bridge.docs.get("l")?.title).toBe("Bakery");
+});
+
+test("a deleted list comes back to the place that it had among the others", async () => {
+  const shop = aDocument({ type: "list", id: "l", createdAt: "2024-01-01T08:00:00.000Z" });
+  const bridge = createFakeBridge([shop]);
+  answerDeeds(bridge);
+  globalThis.assistant = bridge.api;
+  await deleteList(shop);
+  expect(bridge.docs.size).toBe(0);
+  await undo(["list"]);
+  expect(bridge.docs.get("l")?.createdAt).toBe(shop.createdAt);
 });

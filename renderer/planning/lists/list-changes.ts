@@ -101,14 +101,7 @@ export const deleteList = listsUndo.action(async ({ id, title }: ListDoc): Promi
   const [list] = await assistant.docsList({ ids: [id] });
   const whose = await forEveryone(id);
   if (!list || !(await assistant.docsDelete(id))) return;
-  listsUndo.push({
-    label: `Deleted ${named(title)}${whose}`,
-    revert() {
-      // The list is created again, so it comes with the newest ones.
-      const now = new Date().toISOString();
-      return assistant.docsTakeBack([{ before: { ...list, createdAt: now, updatedAt: now } }]);
-    },
-  });
+  listsUndo.pushSteps(`Deleted ${named(title)}${whose}`, [{ before: list }]);
 });
 
 /** Lists that this account may only read don't change. */
