@@ -101,8 +101,8 @@ export function NotePane({
 
   // Outside of the text fields, the browser would undo the last change of the title.
   useUndoKey(() => {
-    // In the empty field for a new folder's name, the key isn't meant for the note.
-    if (document.activeElement?.matches(":is(input, textarea):not(.note-pane *)")) return;
+    // The last change was to a folder, for example, and not to the note.
+    if (document.activeElement?.matches(":not(body, .note-pane *)")) return;
     const restoreFocus = rememberFocus();
     editor.current?.undo();
     restoreFocus();
