@@ -53,7 +53,7 @@ export function HomeView({ openView, openNew, openNote, hasView }: Navigation) {
           />
         </div>
       </div>
-      <UndoMessage of={["todo", "ring", "card"]} />
+      <UndoMessage of={["todo", "ring", "card"]} shows={({ type }) => type !== "alarm"} />
     </div>
   );
 }

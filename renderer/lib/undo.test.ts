@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { aDocument } from "../../tests/stand-ins/fake-bridge.ts";
 import { clearUndo, undo, undoable, undoFor, undoNews } from "./undo.ts";
 
 const { push, action } = undoFor("todo");
@@ -59,8 +60,35 @@ test("where nothing was left to take back, the message says so, and older deeds 
   await undo(["todo"]);
   expect(undoNews.getSnapshot()).toMatchObject({
     text: "Not taken back: Completed “Milk” (changed or deleted since)",
-    canUndo: false,
   });
   await undo(["todo"]);
   expect(reverted).toEqual(["older"]);
+});
+
+test("what the screen doesn't show is named first, and taken back when undo is pressed again", async () => {
+  const made = (id: string) =>
+    push({
+      label: `Created “${id}”`,
+      steps: [{ after: aDocument({ type: "todo", id }) }],
+      revert: async () => reverted.push(id),
+    });
+  const press = () => undo(["todo"], ({ id }) => id === "shown");
+  ["hidden", "shown", "just made"].forEach(made);
+  await Promise.all([press(), press()]);
+  expect(reverted).toEqual(["just made", "shown"]);
+  await press();
+  expect(undoNews.getSnapshot()).toMatchObject({ text: "Created “hidden”" });
+  expect(reverted).toHaveLength(2);
+  await press();
+  expect(reverted).toEqual(["just made", "shown", "hidden"]);
+});
+
+test("after something that can't be taken back, undo says so before it goes on", async () => {
+  done("Set “Nap”");
+  push({ label: "Dismissed “Tea”" });
+  await undo(["todo"]);
+  expect(undoNews.getSnapshot()?.text).toBe("Not taken back: Dismissed “Tea”");
+  expect(reverted).toEqual([]);
+  await undo(["todo"]);
+  expect(reverted).toEqual(["Set “Nap”"]);
 });

@@ -3,7 +3,7 @@
 // reopened on the to-do screen too.
 
 import { useEffect, useEffectEvent } from "react";
-import type { DocumentStep } from "../../shared/documents.ts";
+import type { Document, DocumentStep } from "../../shared/documents.ts";
 import { errorText } from "./error-text.ts";
 import { createStore } from "./store.ts";
 
@@ -14,9 +14,17 @@ interface Deed {
   /** Describes the action: "Deleted “Milk”". */
   label: string;
   at: number;
-  /** Answers false if nothing is left to take back, for example because somebody has deleted it. */
-  revert: () => Promise<unknown>;
+  /** What was changed. When missing, every screen of this kind shows it. */
+  steps?: readonly DocumentStep[];
+  /**
+   * Answers false if nothing is left to take back, for example because somebody has deleted it.
+   * When missing, the action can't be taken back.
+   */
+  revert?: () => Promise<unknown>;
 }
+
+/** Says whether the screen shows a thing, given as it was before an action or as it became. */
+export type Shows = (version: Document) => boolean;
 
 /** A form that is a part of the screen, so that its changes are taken back in turn with actions. */
 export interface FormChanges {
@@ -26,7 +34,8 @@ export interface FormChanges {
 
 interface News extends Pick<Deed, "kind"> {
   text: string;
-  canUndo: boolean;
+  /** The action that the message names, while it can be taken back. */
+  deed?: Deed;
 }
 
 /** Each action stores earlier versions of documents, and a window may stay open for weeks. */
@@ -34,9 +43,10 @@ const MOST_DEEDS = 200;
 
 /** All actions that can be taken back, the newest last. */
 const deeds = createStore<readonly Deed[]>([]);
-/** The last action, or the last one that was taken back. */
+/** The message that the user sees: the last action, or the last one that was taken back. */
 const news = createStore<News | null>(null);
 export const undoNews: Pick<typeof news, "getSnapshot" | "subscribe"> = news;
+export const hideUndoNews = (): void => news.set(null);
 
 const reverting = new Set<Deed>();
 const underWay = new Map<Promise<unknown>, DeedKind>();
@@ -45,16 +55,16 @@ let last: Promise<unknown> = Promise.resolve();
 /** Records the actions for one kind of thing. */
 export function undoFor(kind: DeedKind) {
   /** Call this when everything that belongs to the action has been saved. */
-  const push = ({ label, revert }: Omit<Deed, "kind" | "at">): void => {
-    const deed = { kind, label, revert, at: performance.now() };
+  const push = (action: Omit<Deed, "kind" | "at">): void => {
+    const deed = { ...action, kind, at: performance.now() };
     deeds.set((all) => [...all, deed].slice(-MOST_DEEDS));
-    news.set({ kind, text: label, canUndo: true });
+    announce(deed);
   };
   return {
     push,
     /** Records an action that the host can take back, if it changed anything. */
     pushSteps(label: string, steps: readonly DocumentStep[]): void {
-      if (steps.length) push({ label, revert: () => assistant.docsTakeBack(steps) });
+      if (steps.length) push({ label, steps, revert: () => assistant.docsTakeBack(steps) });
     },
     /** If the user presses undo before the action has finished, it is taken back afterwards. */
     action:
@@ -79,8 +89,24 @@ export function clearUndo(): void {
   news.set(null);
 }
 
-/** Takes back the newest action on these kinds of things. If this fails, it can be tried again. */
-export function undo(kinds: readonly DeedKind[]): Promise<unknown> {
+function announce(deed: Deed): void {
+  news.set({ kind: deed.kind, text: deed.label, ...(deed.revert && { deed }) });
+}
+
+/** Whether the user sees what would be taken back, in the message or on the screen. */
+function isSeen(deed: Deed, shows: Shows): boolean {
+  if (!deed.steps || news.getSnapshot()?.deed === deed) return true;
+  // Nothing is lost when something deleted comes back.
+  return deed.steps.some(
+    ({ before, after }) => !after || shows(after) || (before !== undefined && shows(before)),
+  );
+}
+
+/**
+ * Takes back the newest action on these kinds of things. If this fails, it can be tried again. An
+ * action that the user can't see is only named at first, and taken back when undo is pressed again.
+ */
+export function undo(kinds: readonly DeedKind[], shows: Shows = () => true): Promise<unknown> {
   const known = deeds.getSnapshot();
   const newest = (isMeant = (_: Deed) => true) => {
     const isFree = (deed: Deed) => kinds.includes(deed.kind) && !reverting.has(deed);
@@ -91,6 +117,11 @@ export function undo(kinds: readonly DeedKind[]): Promise<unknown> {
   const [acting] = [...underWay].findLast(([, kind]) => kinds.includes(kind)) ?? [];
   if (acting) underWay.delete(acting);
   const deed = acting ? undefined : newest();
+  if (deed && !isSeen(deed, shows)) {
+    reverting.delete(deed);
+    last = last.then(() => announce(deed));
+    return last;
+  }
   last = Promise.allSettled([acting, last]).then(() =>
     // If the unfinished action fails, nothing is taken back, and certainly not an older one.
     takeBack(acting ? newest((one) => !known.includes(one)) : deed),
@@ -119,14 +150,12 @@ async function takeBack(deed: Deed | undefined): Promise<void> {
   if (!deed) return;
   const { kind, label } = deed;
   try {
-    const isDone = (await deed.revert()) !== false;
+    const isDone = deed.revert !== undefined && (await deed.revert()) !== false;
     deeds.set((all) => all.filter((one) => one !== deed));
-    const text = isDone
-      ? `Taken back: ${label}`
-      : `Not taken back: ${label} (changed or deleted since)`;
-    news.set({ kind, text, canUndo: false });
+    const why = deed.revert ? " (changed or deleted since)" : "";
+    news.set({ kind, text: isDone ? `Taken back: ${label}` : `Not taken back: ${label}${why}` });
   } catch (failure) {
-    news.set({ kind, text: `Not taken back: ${errorText(failure)}`, canUndo: true });
+    news.set({ kind, text: `Not taken back: ${errorText(failure)}`, deed });
   } finally {
     reverting.delete(deed);
   }

@@ -1,13 +1,15 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { useStore } from "../lib/store.ts";
 import {
+  hideUndoNews,
   undo,
   undoInTurn,
   undoNews,
   useUndoKey,
   type DeedKind,
   type FormChanges,
+  type Shows,
 } from "../lib/undo.ts";
 import { Button } from "./Button.tsx";
 
@@ -16,30 +18,32 @@ const SHOWN_MS = 8_000;
 interface UndoMessageProps {
   /** The kinds of things that the undo key applies to. */
   of: readonly DeedKind[];
+  /** Given if the screen doesn't show all of them. */
+  shows?: Shows;
   /** The form that the screen shows at the moment. */
   form?: FormChanges | undefined;
 }
 
 /** Shows what was last done or taken back. */
-export function UndoMessage({ of, form }: UndoMessageProps) {
+export function UndoMessage({ of, shows, form }: UndoMessageProps) {
   const news = useStore(undoNews);
-  // Actions from before this screen was opened aren't shown.
-  const [read, setRead] = useState(news);
-  useUndoKey(() => void (form ? undoInTurn(of, form) : undo(of)));
+  // On the next screen, nothing from this one is shown.
+  useLayoutEffect(() => hideUndoNews, []);
+  useUndoKey(() => void (form ? undoInTurn(of, form) : undo(of, shows)));
 
   const restoreFocus = useRef(() => {});
   useEffect(() => {
     restoreFocus.current = rememberFocus();
-    const timer = setTimeout(() => setRead(news), SHOWN_MS);
+    const timer = setTimeout(hideUndoNews, SHOWN_MS);
     return () => clearTimeout(timer);
   }, [news]);
 
   return (
     <div className="undo-message" role="status">
-      {news && news !== read && of.includes(news.kind) && (
+      {news && of.includes(news.kind) && (
         <div>
           <span className="ellipsis">{news.text}</span>
-          {news.canUndo && (
+          {news.deed && (
             <Button
               small
               look="quiet"

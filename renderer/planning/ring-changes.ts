@@ -33,8 +33,9 @@ export const setSoundFor = ringUndo.action(
 /** Ends a timer or an alarm. If it has already rung, this can't be taken back. */
 export async function endRing(doc: Document): Promise<void> {
   const end = (data: object) => ringDismissal({ ...doc, data: { ...data } })?.data;
-  if (doc.data.status === "ringing") await changeData(doc.id, end);
-  else await changeRing(doc, "Stopped", end);
+  if (doc.data.status !== "ringing") return changeRing(doc, "Stopped", end);
+  await changeData(doc.id, end);
+  ringUndo.push({ label: `Dismissed “${doc.title}”` });
 }
 
 export const setRing = ringUndo.action(
@@ -48,7 +49,7 @@ export const setRing = ringUndo.action(
 export const resetRing = ringUndo.action(
   async (id: string, title: string, data: object): Promise<void> => {
     const step = await changeDocument(id, () => ({ title, data: { ...data } }));
-    ringUndo.pushSteps(`Set “${title}”`, step ? [step] : []);
+    ringUndo.pushSteps(`Edited “${title}”`, step ? [step] : []);
   },
 );
 

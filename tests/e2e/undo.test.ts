@@ -160,12 +160,23 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
   expect(await page.getByLabel("Label (optional)").inputValue()).toBe("Timer");
   expect(await titles("alarm")).toHaveLength(2);
 
+  // Home doesn't show the alarm, so it isn't deleted there by a single press.
+  await go("Home");
+  await undo();
+  await says("Set “Wake up”");
+  expect(await titles("alarm")).toHaveLength(2);
+
   await go("Notes");
   await button("+ New note").click();
   const text = page.locator(".note-body [contenteditable=true]").first();
   await text.click();
   await keyboard.type("Dear diary");
   await page.getByTitle("New folder").click();
+  await undo();
+  expect(await text.textContent()).toBe("Dear diary");
+  await keyboard.type("Attic");
+  await keyboard.press("Enter");
+  await page.getByRole("treeitem", { name: "Attic" }).waitFor();
   await undo();
   expect(await text.textContent()).toBe("Dear diary");
 });

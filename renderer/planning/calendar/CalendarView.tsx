@@ -31,7 +31,7 @@ import { deleteEvent, submitEvent, toggleConfirmed, wholeEvent } from "./event-c
 import type { EditScope } from "./event-form.ts";
 import { EventFormPanel, NEW_EVENT } from "./EventFormPanel.tsx";
 import { EventPopover } from "./EventPopover.tsx";
-import { expandAround, weekDays } from "./layout.ts";
+import { eventDayKeys, expandAround, weekDays } from "./layout.ts";
 import { AgendaList, MonthGrid, WeekGrid } from "./views.tsx";
 import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import "./calendar.css";
@@ -171,7 +171,14 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
       onClickCapture={keepToFirstButton}
       onClick={() => setSelectedDay(null)}
     >
-      <UndoMessage of={["event"]} />
+      <UndoMessage
+        of={["event"]}
+        shows={(event) =>
+          entriesAround([event], hidden, shownDay.slice(0, 7)).some((entry) =>
+            eventDayKeys(entry).some(isInSight),
+          )
+        }
+      />
       <div className="planning-main">
         <header className="planning-bar" onClick={(event) => event.stopPropagation()}>
           <ScreenTitle id="events">Calendar</ScreenTitle>

@@ -161,7 +161,7 @@ export function ListsView() {
           <Loading />
         )}
       </section>
-      <UndoMessage of={["list"]} />
+      <UndoMessage of={["list"]} shows={({ id }) => id === selectedId} />
     </div>
   );
 }

@@ -94,9 +94,14 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   // The tag no longer exists if its last to-do was deleted.
   const tag = chosenTag !== null && tagOrder.includes(chosenTag) ? chosenTag : null;
   const filtered = useMemo(() => {
-    const passes = (todo: Todo) =>
-      (!priority || todo.data.priority === priority) && (!tag || todo.tags.includes(tag));
-    return { todos: docs.filter(passes), open: open.filter(passes), done: done.filter(passes) };
+    const passes = ({ data, tags }: Pick<Document, "data" | "tags">) =>
+      (!priority || data.priority === priority) && (!tag || tags.includes(tag));
+    return {
+      passes,
+      todos: docs.filter(passes),
+      open: open.filter(passes),
+      done: done.filter(passes),
+    };
   }, [docs, open, done, priority, tag]);
 
   const openForm = (editing: Document<TodoData> | null) => {
@@ -129,7 +134,12 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
   return (
     <ReadOnlyTodos value={readOnlyIds}>
       <div className="todos" onClickCapture={keepToFirstButton}>
-        <UndoMessage of={["todo"]} />
+        <UndoMessage
+          of={["todo"]}
+          shows={(todo) =>
+            filtered.passes(todo) && (status === "all" || isOpen(todo) === (status === "open"))
+          }
+        />
         <aside className="planning-side" aria-label="Filters">
           <ScreenTitle id="todos">To-dos</ScreenTitle>
           {mode === "list" && (

@@ -62,6 +62,7 @@ export const reorderTodo = todosUndo.action(
         label: isMoved
           ? `Moved “${moved.title}” to ${PRIO[key].label}`
           : `Reordered “${moved.title}”`,
+        steps,
         async revert() {
           let isChanged = false;
           for (let from = 0; from < steps.length; from += AT_A_TIME) {
