@@ -25,13 +25,19 @@ afterEach(async () => {
 });
 
 /** The account on one computer; the same name is the same computer, started again. */
-async function computer(name = "laptop", serverUrl = server.url) {
+async function computer(name = "laptop", serverUrl = server.url, syncIntervalMs?: null) {
   const credentials = new FileCredentialStore(join(folder, `${name}.json`));
   const onEvent = vi.fn();
   const reports = errors;
   const onError = (context: string, error: unknown) =>
     void reports.push(`${context}: ${errorText(error)}`);
-  const options = { serverUrl: () => `${serverUrl}/`, credentials, onEvent, onError };
+  const options = {
+    serverUrl: () => `${serverUrl}/`,
+    credentials,
+    onEvent,
+    onError,
+    syncIntervalMs,
+  };
   const account = new AccountManager(options);
   await account.resume();
   const signIn = async (email = "ada@home.example") =>
@@ -150,6 +156,23 @@ test("a key that was replaced here does not come back when somebody publishes it
   await laptop.signIn();
   expect(await laptop.account.adoptKeptVaultKey()).toBe(false);
   expect(await vaultKeyOf(laptop.credentials)).toBeUndefined();
+});
+
+test("a computer that missed the notice finds out with its next sync that its key counts again", async () => {
+  const { account, credentials, signIn } = await computer("laptop", server.url, null);
+  await signIn();
+  await account.setupNewVault();
+  const ours = publishedKeyOf((await vaultKeyOf(credentials))!);
+  const { transport } = await server.signIn("ada@home.example");
+  await vi.waitFor(async () => {
+    expect((await transport.getSharingKey()).publicKey).toBe(ours);
+  }, 60_000);
+  await transport.publishSharingKey("ab".repeat(32));
+  await account.resume();
+  await vi.waitFor(() => expect(account.status()).toMatchObject({ keyReplaced: true }), 60_000);
+  await transport.publishSharingKey(ours);
+  await account.syncNow();
+  expect(account.status()).not.toHaveProperty("keyReplaced");
 });
 
 test("a session that cannot be read leaves the computer signed out, and is not lost", async () => {

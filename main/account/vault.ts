@@ -156,9 +156,12 @@ export function backfillSharingKey(account: AccountContext): Promise<void> {
   return account.sharingBackfill;
 }
 
-/** If this device's key replaces the account's, this tells the server, unless it already knows. */
+/**
+ * If this device's key replaces the account's, this tells the server, unless it already knows. If it
+ * was replaced itself, this asks whether it counts again, because the notice of that can be missed.
+ */
 export async function publishNewKey(account: AccountContext): Promise<void> {
-  if (account.session?.replacesKey) await backfillSharingKey(account);
+  if (account.session?.replacesKey || account.isKeyReplaced) await backfillSharingKey(account);
 }
 
 async function publishSharingKey(account: AccountContext): Promise<void> {
