@@ -112,7 +112,14 @@ for (const { source, kind, message, permanent = true } of failures) {
 
 // Each of these scripts has to end with a message, and the host must stay responsive all the time.
 const short = { cpuMs: 300, wallMs: 20_000, hostCallTimeoutMs: 1_000 };
-const attacks: { name: string; source: string; error: object; wallMs?: number }[] = [
+/** Using up all memory takes time of its own, on a busy machine more than the scripts above get. */
+const patient = { cpuMs: 20_000 };
+const attacks: {
+  name: string;
+  source: string;
+  error: object;
+  limits?: Partial<SandboxLimits>;
+}[] = [
   {
     name: "an endless loop",
     source: "for (;;);",
@@ -127,7 +134,7 @@ const attacks: { name: string; source: string; error: object; wallMs?: number }[
     name: "a loop inside the engine that never asks",
     source: "Array.prototype.indexOf.call({ length: 2 ** 53 - 1 }, 1)",
     error: { kind: expect.stringMatching(/^(cpu|wall)-limit$/) },
-    wallMs: 1_500,
+    limits: { wallMs: 1_500 },
   },
   {
     name: "a slow regular expression",
@@ -148,11 +155,13 @@ const attacks: { name: string; source: string; error: object; wallMs?: number }[
     name: "endless memory",
     source: "const a = []; for (;;) a.push(new Array(1e5).fill(1))",
     error: { kind: "memory-limit", message: "out of memory" },
+    limits: patient,
   },
   {
     name: "endless buffers",
     source: "const a = []; for (;;) a.push(new Uint8Array(1e7))",
     error: { kind: "memory-limit" },
+    limits: patient,
   },
   {
     name: "deep recursion",
@@ -213,12 +222,13 @@ const attacks: { name: string; source: string; error: object; wallMs?: number }[
     name: "calls without end that wait",
     source: "for (;;) await tools.echo(1)",
     error: { kind: expect.stringMatching(/-limit$/) },
+    limits: { wallMs: 1_500 },
   },
   {
     name: "work that goes on behind an answer until the time is up",
     source: "(async () => { for (;;) await tools.echo(1); })(); return 'done'",
     error: { kind: expect.stringMatching(/-limit$/) },
-    wallMs: 1_500,
+    limits: { wallMs: 1_500 },
   },
   {
     name: "a tool that never answers",
@@ -242,9 +252,9 @@ const attacks: { name: string; source: string; error: object; wallMs?: number }[
     error: { kind: "runtime" },
   },
 ];
-for (const { name, source, error, wallMs = short.wallMs } of attacks) {
+for (const { name, source, error, limits } of attacks) {
   test(`${name} ends in a sentence`, async () => {
-    expect(await errorOf(source, { ...short, wallMs })).toMatchObject(error);
+    expect(await errorOf(source, { ...short, ...limits })).toMatchObject(error);
   });
 }
 
