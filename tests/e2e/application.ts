@@ -30,6 +30,14 @@ declare const assistant: AssistantBridge;
 const ROOT = join(import.meta.dirname, "../..");
 const LIMIT_MS = 90_000;
 
+/** Without a display, the browser needs fewer processes. Each takes longer to start than many tests. */
+const HEADLESS = [
+  "--headless=new",
+  "--in-process-gpu",
+  "--disable-gpu",
+  "--enable-features=NetworkServiceInProcess2",
+];
+
 export interface StartOptions {
   /**
    * A profile folder to open again. When absent, a new one is created and deleted after the test
@@ -97,7 +105,7 @@ export function startApplication(options: StartOptions = {}): RunningApplication
   const { profile = newProfile(), environment = {}, argv = [], single = false } = options;
   const flags = ["--remote-debugging-port=0"];
   if (process.platform === "linux" && !process.env.DISPLAY && !environment.DISPLAY) {
-    flags.push("--headless=new");
+    flags.push(...HEADLESS);
   }
   const child = spawn(process.execPath, [join(ROOT, "main/run.js"), ...argv], {
     env: {
