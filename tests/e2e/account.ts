@@ -1,25 +1,16 @@
 // What people do on the account's screens, with the keyboard alone.
 
-import axe from "axe-core";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { openApplication, pressTabUntil, type OpenApplication } from "./application.ts";
+import { barriers } from "./barriers.ts";
 
 declare const assistant: AssistantBridge;
 
 /** Checks that the screen can be used with a keyboard and a screen reader. */
 export async function expectNoBarriers(page: Page): Promise<void> {
-  await page.evaluate(axe.source);
-  const barriers = await page.evaluate(async () => {
-    const { violations } = await (
-      globalThis as unknown as { axe: typeof import("axe-core") }
-    ).axe.run();
-    return violations
-      .filter(({ impact }) => impact === "serious" || impact === "critical")
-      .map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(" ")}`);
-  });
-  expect(barriers).toEqual([]);
+  expect(await barriers(page)).toEqual([]);
 }
 
 /** Goes to a button with the Tab key, as somebody without a mouse does, and presses it. */

@@ -1,33 +1,17 @@
 // Opens every screen with some content, with each theme by day and by night, and checks that it can
 // be used with a keyboard and a screen reader.
 
-import axe from "axe-core";
 import type { Frame, Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { localDateKey } from "../../shared/time.ts";
 import { openApplication, startServer } from "./application.ts";
+import { barriers } from "./barriers.ts";
 import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
 const shared = oneApplication();
-
-/** The problems that axe finds in the window. */
-async function barriers(page: Page | Frame): Promise<string[]> {
-  if (!(await page.evaluate("'axe' in globalThis"))) await page.evaluate(axe.source);
-  return page.evaluate(async () => {
-    const { run } = (globalThis as unknown as { axe: typeof import("axe-core") }).axe;
-    // Animations are completed first, so that everything is checked in its final place.
-    for (const animation of document.getAnimations()) {
-      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish();
-    }
-    const { violations } = await run(document, { resultTypes: ["violations"] });
-    return violations.flatMap(({ id, nodes }) =>
-      nodes.map(({ html, any }) => `${id}: ${html.slice(0, 160)} ${any[0]?.message ?? ""}`),
-    );
-  });
-}
 
 const DRESSES = [
   ["paper", "light"],

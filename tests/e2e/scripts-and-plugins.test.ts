@@ -1,22 +1,10 @@
 // The assistant writes a script and a plugin. This follows them from the first draft and the user's
 // approval to their use as tools, jobs, hooks and a screen, and to their removal.
 
-import axe from "axe-core";
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { startModelServer } from "../stand-ins/model-server.ts";
 import { openApplication, say, startServer } from "./application.ts";
-
-/** Problems for users with a keyboard or a screen reader. */
-async function barriers(page: Page): Promise<string[]> {
-  await page.evaluate(axe.source);
-  return page.evaluate(async () => {
-    const { violations } = await (
-      globalThis as unknown as { axe: typeof import("axe-core") }
-    ).axe.run("main");
-    return violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(" ")}`);
-  });
-}
+import { barriers } from "./barriers.ts";
 
 const shouts = {
   name: "shout",
