@@ -141,7 +141,7 @@ test("a device that missed what the server has forgotten catches up from another
   await laptop.page.getByText(/^The backup was imported\. If something newer/).waitFor();
   await laptop.page.getByText("Hotel address").waitFor();
   await laptop.close();
-}, 120_000);
+});
 
 test("what has run out can be asked for again, and a booked deletion be called off", async () => {
   await using server = await startServerHere();
@@ -192,4 +192,4 @@ test("what has run out can be asked for again, and a booked deletion be called o
   await press(laptop.page, "Send the key");
   await compareCodes(laptop, desk);
   await desk.page.getByText("Packing list").first().waitFor();
-}, 120_000);
+});

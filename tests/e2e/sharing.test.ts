@@ -374,6 +374,7 @@ test("the keyboard alone protects, locks, unlocks, shares and leaves a workspace
   // The new list is below Ben's own ones.
   await ben.page.keyboard.press("Escape");
   await openMenu(ben);
+  await expect.poll(() => ben.page.locator(".switcher-open").count()).toBe(2);
   await ben.page.keyboard.press("ArrowDown");
   await ben.page.keyboard.press("Enter");
   await ben.page.getByText("Ada's plan").first().waitFor();
