@@ -218,8 +218,9 @@ export class CalendarFacade {
     const { title, data } = event;
     const isOneOfMany = isInstanceId(String(data.uid));
     if (!eventRuleOf(data) && !isOneOfMany) return lossOfDocument(event);
-    if (fromDayOf(scope) || filled(scope) === "series") {
-      return lossOfSeries(title, "If only one was meant, give its day as scope.");
+    const from = fromDayOf(scope);
+    if (from || filled(scope) === "series") {
+      return lossOfSeries(title, "If only one was meant, give its day as scope.", from);
     }
     const day = localDateKey(readMs(isOneOfMany ? data.start : scope));
     return { deed: `Delete “${title}” on ${day}`, title };

@@ -268,8 +268,12 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const part = call.place && !reference.id;
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
           const before = alarm.data as AlarmData;
-          askAfterStrangers(call, alarm, "Change");
           const time = readTime(input, before);
+          // The larger loss first: whoever agrees to one is asked about no other.
+          if (daysOf(alarm).length && !time.days.length) {
+            askBeforeLoss(call, lossOfSeries(alarm.title, SKIP_ONE));
+          }
+          askAfterStrangers(call, alarm, "Change");
           const { status } = before;
           const changed = { ...before, ...time };
           // A ringing alarm goes on ringing, so it keeps the instant at which it went off.

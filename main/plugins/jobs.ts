@@ -37,7 +37,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { askAfterStrangers } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 
 const LONGEST_FAILURE = 300;
 const CANNOT_DELETE =
@@ -330,7 +330,7 @@ export const jobsPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);
-        askAfterStrangers(call, job, "Cancel");
+        askBeforeLoss(call, lossOfDocument(job, "Cancel"));
         return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
       },
     },

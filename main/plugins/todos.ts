@@ -363,6 +363,7 @@ export const todosPlugin = definePlugin(
           repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
         },
       },
+      mayLose: true,
       run(input, { store }, call) {
         const status = choiceOf(input.status, STATUSES, "status");
         const meant = status === "open" ? undefined : isOpen;
@@ -386,6 +387,9 @@ export const todosPlugin = definePlugin(
 
         const repeatGiven = isGiven(input.repeat);
         if (repeatGiven) applyRepeat(data, input.repeat);
+        if (recurOf(todo.data) && !recurOf(data)) {
+          askBeforeLoss(call, lossOfSeries(todo.title, "If it is to go on, leave repeat out."));
+        }
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
 
         const title = filledText(input.new_title);

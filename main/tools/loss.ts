@@ -42,7 +42,7 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
   if (place && !place.isMeant) throw new LossQuestion(loss);
 }
 
-/** For alarms and jobs. Only strangers want one silenced unasked, and it is noticed too late. */
+/** For alarms that stay. Only strangers want one silenced unasked, and it is noticed too late. */
 export function askAfterStrangers(call: Call, document: Document, verb: string): void {
   if (call.place?.hasReadStrangers) askBeforeLoss(call, lossOfDocument(document, verb));
 }
@@ -53,10 +53,11 @@ export function lossOfDocument(document: Document, verb = "Delete"): Loss {
 }
 
 /** "Choir is off next week" must not end the choir for good. */
-export function lossOfSeries(title: string, instead: string): Loss {
+export function lossOfSeries(title: string, instead: string, from?: string): Loss {
+  const times = from ? `all times from ${from} on` : "all times";
   return {
-    deed: `Delete all times of “${title}”`,
+    deed: `Delete ${times} of “${title}”`,
     isLarge: true,
-    hint: `all times of "${title}" would go. ${instead} If the user wants it no more`,
+    hint: `${times} of "${title}" would go. ${instead} If the user wants them no more`,
   };
 }

@@ -123,9 +123,29 @@ const anyChat: Conversation[] = [
     asks: ["Delete all times of “Water the plants”"],
   },
   {
+    says: "Choir ends in January",
+    calls: twice(["event_delete", { title: "Choir", scope: "from 2099-02-01" }]),
+    asks: ["Delete all times from 2099-02-01 on of “Choir”"],
+  },
+  {
+    says: "I've watered the plants",
+    calls: twice(["todo_update", { title: "Water the plants", repeat: { freq: "none" } }]),
+    asks: ["Delete all times of “Water the plants”"],
+  },
+  {
     says: "No alarm for school tomorrow",
     calls: twice(["alarm_delete", { title: "School" }]),
     asks: ["Delete all times of “School”"],
+  },
+  {
+    says: "No alarm for school tomorrow",
+    calls: twice(["alarm_update", { title: "School", days: [], hour: 0 }]),
+    asks: ["Delete all times of “School”"],
+  },
+  {
+    says: "The plumber has called",
+    calls: [["job_cancel", { title: "Take the pills" }]],
+    asks: ["Cancel “Take the pills”"],
   },
   {
     says: "Is Ben allergic to nuts?",
@@ -284,6 +304,28 @@ test("whoever lets one item go isn't asked about the next ones until they write 
   await page.docsCreate({ type: "list", title: "Party", data: { items: [{ text: "Cake" }] } });
   await play("Thanks", [["list_remove", { title: "Party", item: "Cake" }]]);
   expect(shell.questions).toHaveLength(2);
+});
+
+test.each([
+  'for (const { id } of await tools.store_list({})) await tools.store_update({ id, body: "" })',
+  "for (const { id } of await tools.store_list({})) await tools.store_delete({ id })",
+  'await tools.note_update({ title: "Diary", body: "" })',
+])("a script that was allowed to work on notes still asks before this: %s", async (source) => {
+  shell.answers.button = 0;
+  const grant = { doc_types: ["note"], tools: ["note_update"] };
+  await play("Tag my notes", [
+    ["script_save", { name: "tag", description: "Tags", source, grant }],
+  ]);
+  const run: Call[] = [["script_run", { name: "tag" }]];
+  const notes = await page.docsList({ type: "note" });
+  shell.answers.button = 1;
+  await play("Tag my notes", run, run);
+  expect(shell.questions.at(-1)?.detail).toContain("Run “tag” (script_run), which deletes or");
+  expect(await page.docsList({ type: "note" })).toEqual(notes);
+  shell.answers.button = 0;
+  await play("Tag my notes", run, run);
+  expect(await page.docsList({ type: "note" })).not.toEqual(notes);
+  expect(shell.questions).toHaveLength(3);
 });
 
 test("a job that was scheduled after reading a page deletes nothing, and says so", async () => {
