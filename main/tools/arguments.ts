@@ -23,11 +23,11 @@ export function argumentsOf(
   return call.place ? withoutFillers(given) : given;
 }
 
-// An empty name or id can't be meant, so it shows a model that fills in every argument. Then all
-// other empty arguments are ignored too.
+// An empty name or id can't be meant, nor can several empty arguments: they show a model that fills
+// in every one. Then all of them are ignored.
 function withoutFillers(input: ToolArguments): ToolArguments {
   const names = [input.id, input.title, input.new_title, input.script_name];
-  if (!names.includes("")) return input;
+  if (!names.includes("") && Object.values(input).filter(isEmpty).length < 2) return input;
   return Object.fromEntries(Object.entries(input).filter(([, value]) => !isEmpty(value)));
 }
 
