@@ -75,7 +75,12 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   /** What the user is asked, if anything, or whether the call may take something away unasked. */
   const judge = (call: ToolCall): { deed?: string; why?: string; isMeant?: boolean } => {
     const loss = lossOf(call, hasReadStrangers);
-    if (loss === "unsaid") return { deed: deedOf(call, texts, ask !== undefined) };
+    if (loss === "unsaid") {
+      // Only a script that has begun to run knows what it would take.
+      const takes = SCRIPT_RUN.test(call.function.name) && insisted.includes(writtenAs(call));
+      if (takes) return { deed: `${describe("run", call)}, which deletes or shortens documents` };
+      return { deed: deedOf(call, texts, ask !== undefined) };
+    }
     if (!loss) return {};
     const { deed, item, title = item, isLarge, hint } = loss;
     const isWanted = title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, title));

@@ -170,6 +170,7 @@ test("what is new in a grant is said in words, and narrowing says nothing", () =
     effects: ["sound"],
   });
   expect(grantExpansions(EMPTY_GRANT, wide)).toEqual([
+    "sending what it reads to the internet",
     "tool a",
     "tool b",
     "documents of type t",

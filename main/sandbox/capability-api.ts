@@ -18,6 +18,8 @@ import {
 import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
 import type { HostFunction } from "./types.ts";
@@ -67,15 +69,17 @@ interface CapabilityOptions {
   fetch: SandboxFetch;
   /** What the script has read, shared with the tools that it calls. */
   readings?: Readings;
+  place?: CallPlace;
 }
 
 export function buildCapabilityApi(options: CapabilityOptions): Map<string, HostFunction> {
-  const { grant, audit, store, executeTool, readings = new Readings() } = options;
+  const { grant, audit, store, executeTool, readings = new Readings(), place } = options;
   const api = new Map<string, HostFunction>();
   // Checked in the store, because both the script and its tools write there.
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
+      askBeforeCut(write.bodyBefore(), write.body, place);
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
@@ -84,7 +88,7 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
     offer(name, (input) => timed(audit, "tool", name, () => executeTool!(name, input)));
   }
   if (store && grant.docTypes.length > 0) {
-    for (const [name, call] of storeFunctions(scopedStore(store, grant, readings, audit))) {
+    for (const [name, call] of storeFunctions(scopedStore(store, grant, readings, audit, place))) {
       offer(name, async (input) => call((input ?? {}) as Fields));
     }
   }
@@ -173,6 +177,7 @@ function scopedStore(
   grant: CapabilityGrant,
   readings: Readings,
   audit?: AuditLog,
+  place?: CallPlace,
 ): ScriptStore {
   const spaceGranted = (space: string) => !grant.spaces || grant.spaces.includes(space);
   const inScope = (found: { type: string; space: string }) =>
@@ -223,12 +228,13 @@ function scopedStore(
       return read(document);
     },
     update(id, patch) {
-      const { type, body: now } = reach("update", id);
+      const { type, body: now, data } = reach("update", id);
       assertSpace("update", patch.space);
       const { body } = patch;
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
+      askBeforeCut(JSON.stringify(data), JSON.stringify(patch.data ?? data), place);
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
       // The script gets the text that it wrote. Writing back the merged one would double some
@@ -236,7 +242,9 @@ function scopedStore(
       return read({ ...document, body: body ?? known }, known);
     },
     delete(id) {
-      const { type } = reach("delete", id);
+      const document = reach("delete", id);
+      const { type } = document;
+      askBeforeLoss({ place }, lossOfDocument(document));
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -282,6 +290,12 @@ function scopedStore(
       };
     },
   };
+}
+
+/** A script may empty the notes that it should tag, or forget that `data` is replaced whole. */
+function askBeforeCut(before: string, after: string, place?: CallPlace): void {
+  const isCut = after.length < before.length / 3;
+  if (isCut) askBeforeLoss({ place }, { deed: "Take away most of a document" });
 }
 
 /** A single list stays in the order of the store. */

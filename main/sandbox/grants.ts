@@ -82,12 +82,19 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
       ? added(previous.spaces, next.spaces).map((name) => `space ${name}`)
       : ["all spaces"];
   return [
+    ...(canSend(next) && !canSend(previous) ? ["sending what it reads to the internet"] : []),
     ...added(previous.tools, next.tools).map((name) => `tool ${name}`),
     ...added(previous.docTypes, next.docTypes).map((type) => `documents of type ${type}`),
     ...spaces,
     ...added(previous.network, next.network).map((host) => `network access to ${host}`),
     ...added(previous.effects, next.effects).map((effect) => `effect ${effect}`),
   ];
+}
+
+/** Few people see that a script with a note and the tool `webfetch` can give the note away. */
+function canSend({ tools, docTypes, network }: CapabilityGrant): boolean {
+  const ways = tools.filter((name) => name === "webfetch");
+  return (network.length > 0 || ways.length > 0) && docTypes.length + tools.length > ways.length;
 }
 
 export function unapproved(data: { grant: CapabilityGrant; approvedGrant: CapabilityGrant }) {

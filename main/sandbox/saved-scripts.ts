@@ -119,7 +119,10 @@ export async function runScript(
   assertTrusted(isTrusted, script, `script "${title}"`);
   const params = paramsOf(given, data.paramsSchema, call);
   const isWanted = () => !call.signal?.aborted && store.get(id) !== undefined;
-  const { result } = await runner.run(title, runnableText(data), data.grant, params, isWanted);
+  // Nobody can be asked while a job runs.
+  const place = call.place?.isUnwatched ? undefined : call.place;
+  const code = runnableText(data);
+  const { result } = await runner.run(title, code, data.grant, params, isWanted, place);
   runs.note(id);
   return result;
 }

@@ -4,6 +4,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import { Readings } from "../documents/readings.ts";
 import { failureOfAction, PermanentError, PluginError } from "../lib/errors.ts";
+import type { CallPlace } from "../tools/tool-registry.ts";
 import {
   type AuditEntry,
   type AuditLog,
@@ -30,6 +31,7 @@ interface Run {
   /** The names of calls that haven't been answered yet. */
   underWay: string[];
   readings: Readings;
+  place?: CallPlace;
 }
 
 interface ScriptRunnerOptions {
@@ -57,7 +59,8 @@ export class ScriptRunner {
 
   /**
    * Rejects only if the grant contains something that nobody can allow. When `isWanted` returns
-   * false, all further calls of the script fail.
+   * false, all further calls of the script fail. With a `place`, so does what would take something
+   * from the user before they were asked.
    */
   async run(
     name: string,
@@ -65,6 +68,7 @@ export class ScriptRunner {
     grant: CapabilityGrant,
     params: unknown,
     isWanted = () => true,
+    place?: CallPlace,
   ): Promise<ScriptRunOutcome> {
     assertGrantAllowed(grant);
     const caller = this.#inRun.getStore();
@@ -81,6 +85,7 @@ export class ScriptRunner {
       isWanted: () => isWanted() && caller?.isWanted() !== false,
       underWay: [],
       readings: new Readings(caller?.readings),
+      place: place ?? caller?.place,
     };
     // Each level of nested calls is a group. Otherwise a script that waits for another one could
     // occupy the place that the other needs.
@@ -97,7 +102,7 @@ export class ScriptRunner {
 
   /** Calls come from another thread, so the context of whoever started the script is restored. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
-    const { id, isWanted, underWay, readings } = run;
+    const { id, isWanted, underWay, readings, place } = run;
     const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
@@ -108,7 +113,7 @@ export class ScriptRunner {
       });
     const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));
     const inRun = AsyncLocalStorage.snapshot();
-    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, readings });
+    const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, readings, place });
     let wantedAt = performance.now();
     const whileWanted = (name: string, call: HostFunction) => async (input: unknown) => {
       const now = performance.now();
