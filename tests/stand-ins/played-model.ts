@@ -16,6 +16,8 @@
 // and then only what is new, or what the user reads when the conversation rests; and what the
 // user was asked meanwhile.
 //
+// With --window 4096 the model takes in no more than that many tokens.
+//
 // With --alone it is a model server for an application that runs elsewhere: enter the address that
 // it prints under Settings → Model, write in the chat there, and play with `asked` and `answer`.
 
@@ -26,6 +28,11 @@ import { parseJson } from "../../shared/json.ts";
 import { startTestServer } from "./account-server.ts";
 import { household } from "./device.ts";
 import { startModelServer, type ScriptedReply } from "./model-server.ts";
+
+function numberAfter(option: string): number | undefined {
+  const at = process.argv.indexOf(option);
+  return at < 0 ? undefined : Number(process.argv[at + 1]);
+}
 
 /** Requests that wait for their answers. */
 const asked: { request: ChatRequest; answer: (reply: ScriptedReply) => void }[] = [];
@@ -54,7 +61,7 @@ async function openHost() {
   const { startHost } = await import("../../main/host/start.ts");
   const home = household(account, startHost);
   const { page, shell } = await home.device("played");
-  const models = [{ id: "m", manual: true }];
+  const models = [{ id: "m", manual: true, contextWindow: numberAfter("--window") }];
   await page.settingsUpdate({
     modelProvider: "server",
     servers: [{ id: "played", name: "played", url: model.url, models }],
@@ -158,8 +165,7 @@ const control = createServer((request, response) => {
       (error: unknown) => response.end(`${String(error)}\n`),
     );
 });
-const at = process.argv.indexOf("--port");
-control.listen(at < 0 ? 0 : Number(process.argv[at + 1]), "127.0.0.1", () => {
+control.listen(numberAfter("--port") ?? 0, "127.0.0.1", () => {
   console.log(`http://127.0.0.1:${(control.address() as AddressInfo).port}`);
   if (!host) console.log(`The model server for the application: ${model.url}`);
 });
