@@ -78,7 +78,9 @@ test("an unclear item or a taken name is refused", async () => {
 test("the list is none in particular, also where one is called so", async () => {
   const { call, refusal } = await openTools();
   for (const title of ["Shopping", "Packing list"]) await call("list_create", { title });
-  expect(await refusal("list_add", { title: "list", items: ["Tea"] })).toContain('"Shopping"');
+  for (const title of ["list", "Einkaufsliste"]) {
+    expect(await refusal("list_add", { title, items: ["Tea"] })).toContain('"Shopping"');
+  }
 });
 
 test("where there is only one list, it is meant", async () => {

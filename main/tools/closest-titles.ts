@@ -15,20 +15,21 @@ export function wordsOf(text: string): string[] {
   return plain.match(/[\p{L}\p{N}]+/gu) ?? [];
 }
 
-function isAlike(a: string, b: string): boolean {
-  if (a === b) return true;
+/** The letters that one word has of the other: "Einkaufsliste" has few of "list". */
+function lettersShared(a: string, b: string): number {
   const [short, long] = a.length < b.length ? [a, b] : [b, a];
-  return short.length >= MIN_WORD_LENGTH && long.includes(short);
+  const isAlike = a === b || (short.length >= MIN_WORD_LENGTH && long.includes(short));
+  return isAlike ? short.length : 0;
 }
 
 /** So much of the letters must match, or "for" would find "Packing for skiing". */
 const LEAST_SHARE = 2 / 5;
 
-/** The share of the wanted words that it contains, weighted by length: short words say little. */
+/** The share of the wanted letters that it contains: short words say little. */
 function likeness(wanted: string[], title: string): number {
   const words = wordsOf(title);
-  const found = wanted.filter((word) => words.some((other) => isAlike(word, other)));
-  const share = found.join("").length / wanted.join("").length;
+  const found = wanted.map((word) => Math.max(...words.map((other) => lettersShared(word, other))));
+  const share = found.reduce((sum, letters) => sum + letters, 0) / wanted.join("").length;
   return share >= LEAST_SHARE ? share - words.length / 1000 : 0;
 }
 
