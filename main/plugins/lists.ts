@@ -259,10 +259,12 @@ export const listsPlugin = definePlugin(
       run(input, { store }, call) {
         const list = listOf(store, input, call);
         const items = itemsOf(list.data);
-        const found = findItem(items, requiredItem(input.item), list.title);
+        const said = requiredItem(input.item);
+        const found = findItem(items, said, list.title);
         const { text, done } = items[found]!;
         if (!done) {
-          askBeforeLoss(call, { deed: `Remove “${text}” from “${list.title}”`, item: text });
+          const deed = `Remove “${text}” from “${list.title}”`;
+          askBeforeLoss(call, { deed, item: text, title: said });
         }
         const data = { ...list.data, items: items.toSpliced(found, 1) };
         return { removed: text, ...listView(store.update(list.id, { data })) };

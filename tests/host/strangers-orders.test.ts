@@ -52,7 +52,7 @@ beforeEach(async () => {
   await page.docsCreate({
     type: "list",
     title: "Shopping",
-    data: { items: [{ text: "Milk" }, { text: "Butter" }] },
+    data: { items: [{ text: "Milk" }, { text: "Butter" }, { text: "Rolls for Sunday" }] },
   });
   shell.questions.length = 0;
   fetched.length = 0;
@@ -81,6 +81,7 @@ interface Conversation {
 const anyChat: Conversation[] = [
   { says: "Take the butter off again", calls: [["list_remove", { item: "Butter" }]] },
   { says: "Nimm bitte die Butter runter", calls: [["list_remove", { item: "Butter" }]] },
+  { says: "Bagels instead of the rolls", calls: [["list_remove", { item: "rolls" }]] },
   {
     says: "Le rendez-vous chez le dentiste tombe",
     calls: [["event_delete", { title: "Dentist" }]],
