@@ -225,6 +225,16 @@ test("a new text that drops lines of the old one tells which, and none that were
   });
   const whole = await call("note_update", { id, body: "Network: Sun\nKey: cake" });
   expect(whole).not.toHaveProperty("left_out");
+
+  const { id: ideas } = await call("note_create", {
+    title: "Ideas",
+    body: "sell CAR??\n\ncall Ann",
+  });
+  const tidied = await call("note_update", {
+    id: ideas,
+    body: "## To do\n- Call Ann\n- Sell car?",
+  });
+  expect(tidied).not.toHaveProperty("left_out");
 });
 
 test("no list is deleted for a note, and nothing is offered that only shares a small word", async () => {

@@ -9,7 +9,7 @@ import {
   pathOf,
 } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
-import { alignItems, onlyWords } from "../../shared/text-diff.ts";
+import { alignItems } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -119,9 +119,10 @@ function linesGone(before: string, after: string): string {
     return is.length > (was.length * 2) / 3 && wordsOf(was).some((word) => words.includes(word));
   };
   const kept = alignItems(old, now, isCorrected);
-  const words = ` ${onlyWords(after)} `;
+  const inWords = (text: string) => wordsOf(text).join(" ");
+  const words = ` ${inWords(after)} `;
   const isGone = (line: string) => line !== "" && !words.includes(` ${line} `);
-  return old.filter((line, at) => !kept.has(at) && isGone(onlyWords(line))).join("\n");
+  return old.filter((line, at) => !kept.has(at) && isGone(inWords(line))).join("\n");
 }
 
 function numbersGone(before: string, after: string): number {
