@@ -1,4 +1,5 @@
-// Runs the benchmarks in bench/, either all or those named, and prints each beside its floor.
+// Runs the benchmarks in bench/, either all or those named. Prints each beside the least time that
+// the same work can take.
 
 import { readdirSync } from "node:fs";
 import { join } from "node:path";

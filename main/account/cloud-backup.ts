@@ -94,7 +94,7 @@ export class CloudBackup implements PlatformCopies {
     return this.backUpToCloud({ force: true });
   }
 
-  /** Otherwise a new phone would bring the deleted workspace back when it restores the copy. */
+  /** A new phone that restores an older copy would bring the deleted workspace back. */
   backUpAfterWorkspaceRemoved(): void {
     if (!this.#backup.hasSnapshotStore) return;
     this.#backup

@@ -227,7 +227,7 @@ export class FeedUpdateEngine implements InstallingUpdateEngine {
     return archive;
   }
 
-  /** Otherwise the user might download for an hour, and restart into the old version. */
+  /** Without this, the user might download for an hour, and restart into the old version. */
   #checkFolder({ version }: Release): void {
     const { installFolder } = this.#options;
     if (!installFolder) return;

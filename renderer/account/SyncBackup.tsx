@@ -101,7 +101,7 @@ function missingText(titles: string[]): string {
   return `The backup also has what you have deleted or emptied since: ${named.join(", ")}${more}. Bring it back?`;
 }
 
-/** It protects the account's key, and whoever has the file can try as many as they like. */
+/** The backup has the account's key, and whoever has the file can try as many as they like. */
 const LEAST_PASSPHRASE = 10;
 
 interface ExportFormProps {

@@ -5,7 +5,7 @@ import {
 } from "../../shared/account.ts";
 import { timeOfDay } from "../lib/time-labels.ts";
 
-/** Both delete the key on this device. */
+/** Both do the same. Only the text on the button differs. */
 export type ForgetKeyAction = "forget" | "remove";
 
 export interface Warning {

@@ -6,7 +6,7 @@ import { errorText } from "../lib/error-text.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
-import { setRing } from "../planning/ring-changes.ts";
+import { createRing } from "../planning/ring-changes.ts";
 import { actionLabel, firstLine } from "./spotlight-choice.ts";
 
 interface SuggestionProps {
@@ -47,7 +47,7 @@ export function Suggestion(props: SuggestionProps) {
       if (action?.type === "open-view") return openView(action.viewId);
       if (action?.type !== "start-timer") return onDismiss();
       const data = startTimer(action.minutes * 60_000, Date.now());
-      await setRing("timer", action.label || doc.title, data);
+      await createRing("timer", action.label || doc.title, data);
       await assistant.docsDelete(doc.id);
     });
   const dismiss = () => attempt(onDismiss);

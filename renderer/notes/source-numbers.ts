@@ -41,7 +41,7 @@ const gaps = StateField.define<{ from: number; to: number }[]>({
 export function rememberLostNumbers(othersBefore: (tr: Transaction) => Words | undefined) {
   const effects = invertedEffects.of((tr) => {
     const others = othersBefore(tr);
-    const losesOne = others && othersNumbers(tr, others).some(({ isLeft }) => isLeft);
+    const losesOne = others && othersNumbers(tr, others).some(({ isLeftOver }) => isLeftOver);
     return [
       ...(losesOne ? [lacksNumbers.of(null)] : []),
       ...replacedNumbers(tr).map((number) => writesNumber.of(number)),
@@ -52,8 +52,8 @@ export function rememberLostNumbers(othersBefore: (tr: Transaction) => Words | u
 
 /** The changes that correct the numbers after the step, in order. */
 export function numbersOf(tr: Transaction, others: Words): TextChange[] {
-  const changes = othersNumbers(tr, others).map(({ from, to, isLeft }) => {
-    return { from, to, insert: isLeft ? "" : NEXT };
+  const changes = othersNumbers(tr, others).map(({ from, to, isLeftOver }) => {
+    return { from, to, insert: isLeftOver ? "" : NEXT };
   });
   for (const stray of strayNumbers(tr)) {
     const beside = changes.find(({ from, to }) => from <= stray.to && stray.from <= to);
@@ -101,11 +101,11 @@ function othersNumbers({ startState, changes, newDoc }: Transaction, others: Wor
 
     if (!stays(sign)) {
       const [from, to] = [changes.mapPos(start, 1), changes.mapPos(sign, -1)];
-      return isOnlyNumber ? [{ from, to, isLeft: true }] : [];
+      return isOnlyNumber ? [{ from, to, isLeftOver: true }] : [];
     }
     const to = changes.mapPos(sign, 1);
     const [, digits] = /^[ \t>]*(\d+)$/.exec(newDoc.sliceString(newDoc.lineAt(to).from, to)) ?? [];
-    return digits ? [{ from: to - digits.length, to, isLeft: false }] : [];
+    return digits ? [{ from: to - digits.length, to, isLeftOver: false }] : [];
   });
 }
 

@@ -38,7 +38,7 @@ export async function endRing(doc: Document): Promise<void> {
   ringUndo.push({ label: `Dismissed “${doc.title}”` });
 }
 
-export const setRing = ringUndo.action(
+export const createRing = ringUndo.action(
   async (type: "timer" | "alarm", title: string, data: object): Promise<Document> => {
     const after = await assistant.docsCreate({ type, title, data: { ...data } });
     ringUndo.pushSteps(`Set “${title}”`, [{ after }]);
@@ -46,7 +46,7 @@ export const setRing = ringUndo.action(
   },
 );
 
-export const resetRing = ringUndo.action(
+export const editRing = ringUndo.action(
   async (id: string, title: string, data: object): Promise<void> => {
     const step = await changeDocument(id, () => ({ title, data: { ...data } }));
     ringUndo.pushSteps(`Edited “${title}”`, step ? [step] : []);

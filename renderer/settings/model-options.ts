@@ -16,7 +16,7 @@ function isDanglingSelection(server: ModelServer | undefined, modelId: string): 
 }
 
 /**
- * The selected route is always among them. While the server's routes aren't known, `unloaded` is
+ * The selected route is always among the options. While the server's routes aren't known, `unloaded` is
  * added to its name.
  */
 export function modelOptions(

@@ -24,7 +24,7 @@ export function ShellNotices({ account, warning }: ShellNoticesProps) {
     setReturned((titles) => [...titles.filter((known) => known !== title), title]);
   });
 
-  // The documents and the key stay here, and are there after the next sign-in.
+  // The sign-in only appears once signed out. The documents and the key stay on this computer.
   const signInAgain = async () => {
     // Without a connection the user couldn't sign in again, and couldn't read anything until then.
     if (navigator.onLine === false) return setError(OFFLINE);

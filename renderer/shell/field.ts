@@ -234,7 +234,7 @@ export function startField(canvases: FieldCanvases): () => void {
     }
   }
 
-  // Behind another window, or if nobody is there, this would waste processor time.
+  // Nothing moves behind another window or if nobody is there: that would waste processor time.
 
   function isWatched(): boolean {
     const isQuiet = performance.now() - lastSignAt > QUIET_AFTER_MS;

@@ -83,7 +83,7 @@ const VIEW_SCREENS: Readonly<Record<string, (props: ScreenProps) => ReactNode>> 
   timers: () => <AlarmTimerView />,
 };
 
-/** Both are at the bottom of the navigation. This group is folded. */
+/** The screens at the bottom of the navigation. The first ones are in a group that can be folded. */
 export const ASSISTANT_GROUP_IDS = ["timeline", "memory", "jobs", "scripts", "plugins"];
 export const FOOT_IDS = ["settings", "account"];
 

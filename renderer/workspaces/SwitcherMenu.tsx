@@ -34,7 +34,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
   const isJoining = (workspace: PublicWorkspace) =>
     workspace.shared?.status === "pending" && workspace !== active;
   const listed = workspaces.filter((workspace) => !isJoining(workspace));
-  const then = (act: () => void) => () => {
+  const closeAnd = (act: () => void) => () => {
     onClose();
     act();
   };
@@ -69,7 +69,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
                 autoFocus={workspace.id === focusId}
                 data-stop
                 aria-current={workspace === active || undefined}
-                onClick={then(() => workspace !== active && props.onSwitch(workspace.id))}
+                onClick={closeAnd(() => workspace !== active && props.onSwitch(workspace.id))}
               >
                 <span aria-hidden="true">{workspace.icon}</span>
                 <span className="ellipsis">
@@ -92,7 +92,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
                   small
                   label={`Delete ${workspace.name}`}
                   title="Delete"
-                  onClick={then(() => props.onAskDelete(workspace))}
+                  onClick={closeAnd(() => props.onAskDelete(workspace))}
                 >
                   <Sign text="🗑" size={14} />
                 </IconButton>
@@ -104,35 +104,35 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
         )}
       </div>
       {listed.length > 0 && <MenuLine />}
-      <Entry onClick={then(props.onNew)}>
+      <Entry onClick={closeAnd(props.onNew)}>
         <WidePlus /> New workspace
       </Entry>
       {active &&
         (isWorkspaceShared(active) ? (
-          <Entry onClick={then(() => props.onMembers(active.id))}>
+          <Entry onClick={closeAnd(() => props.onMembers(active.id))}>
             <Sign text="👥" /> Members…
           </Entry>
         ) : (
-          <Entry onClick={then(() => props.onShareWorkspace(active.id))}>
+          <Entry onClick={closeAnd(() => props.onShareWorkspace(active.id))}>
             <Sign text="👥" /> Share this workspace…
           </Entry>
         ))}
       {active && !active.encrypted && (
-        <Entry onClick={then(() => props.onManagePassword("set"))}>
+        <Entry onClick={closeAnd(() => props.onManagePassword("set"))}>
           <Sign text="🔒" /> Set password…
         </Entry>
       )}
       {active?.encrypted && (
         <>
-          <Entry onClick={then(() => props.onManagePassword("change"))}>
+          <Entry onClick={closeAnd(() => props.onManagePassword("change"))}>
             <span className="sign-room" />
             Change password…
           </Entry>
-          <Entry onClick={then(() => props.onManagePassword("remove"))}>
+          <Entry onClick={closeAnd(() => props.onManagePassword("remove"))}>
             <span className="sign-room" />
             Remove password…
           </Entry>
-          <Entry onClick={then(props.onLock)}>
+          <Entry onClick={closeAnd(props.onLock)}>
             <Sign text="🔒" /> Lock now
           </Entry>
         </>

@@ -432,7 +432,7 @@ export class BrowserShell implements DesktopShell {
     resolve(window);
   }
 
-  /** Otherwise the window would have the size of an earlier one. */
+  /** The browser gives a new window the size of an earlier one. */
   async #resize({ targetId, options }: BrowserWindow): Promise<void> {
     const devTools = this.#devTools as DevTools;
     const { windowId, bounds } = (await devTools.send("Browser.getWindowForTarget", {

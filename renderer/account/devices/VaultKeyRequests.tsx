@@ -29,7 +29,7 @@ export function VaultKeyRequests() {
   const [answered, setAnswered] = useState<readonly string[]>([]);
   /** The message for each request that another device has already answered. */
   const [settled, setSettled] = useState<Readonly<Record<string, string>>>({});
-  /** Kept here, because it may leave the list before the result is known. */
+  /** The request being answered. It may leave the list before the result is known. */
   const [answering, setAnswering] = useState<VaultKeyRequest | null>(null);
   const { busy, error, run } = useAction();
 

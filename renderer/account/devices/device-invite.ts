@@ -90,7 +90,7 @@ export function createDeviceInvite(): DeviceInvite {
         if (!isWaiting()) return;
         set({ device });
         const ending = ENDINGS[device.status];
-        // If it were withdrawn now, the other device would be told that it was refused.
+        // This doesn't withdraw the invite: the other device would be told that it was refused.
         if (ending) end(ending);
         else if (device.status === "redeemed" && device.confirmationCode) set({ stage: "confirm" });
         else pollLater(invite, isOpen);

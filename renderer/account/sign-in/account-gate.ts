@@ -1,5 +1,6 @@
 // Decides what the user sees before the application: the sign-in, or the search for the account's
-// key. A new key is created only if the server has just said that no other device has one.
+// key. A new key is created only if the server has just said that no other device has one, or if
+// the user starts afresh.
 
 import type { AccountStatus } from "../../../shared/account.ts";
 import { onBridgeEvent } from "../../lib/bridge.ts";
@@ -96,7 +97,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     if (!isLatest()) return;
     const { status: previous, knownEmail } = store.getSnapshot();
     set({ status, knownEmail: status?.forgotten ? null : (status?.email ?? knownEmail) });
-    followIntent(previous, status);
+    updatePairing(previous, status);
 
     const before = keyless;
     keyless = status?.signedIn && !status.vaultReady ? status.deviceId : null;
@@ -108,8 +109,8 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     if (keyless) void settle();
   }
 
-  /** A link that was used must not be used again after the next sign-out. */
-  function followIntent(previous: AccountStatus | null, status: AccountStatus | null): void {
+  /** Signed in, the user no longer wants to be added. After a sign-out, the old link is dropped. */
+  function updatePairing(previous: AccountStatus | null, status: AccountStatus | null): void {
     if (!status) return;
     const isIn = gateStep(status, "idle") === "done";
     const wasIn = previous && gateStep(previous, "idle") === "done";

@@ -47,7 +47,7 @@ export function EventPopover(props: EventPopoverProps) {
     const element = box.current;
     const room = element?.offsetParent as HTMLElement | null;
     if (!element || !room) return;
-    const stand = () => {
+    const moveInside = () => {
       const place = room.getBoundingClientRect();
       const zoom = place.width / room.offsetWidth || 1;
       const within = (value: number, most: number) => Math.max(8, Math.min(value, most));
@@ -56,9 +56,9 @@ export function EventPopover(props: EventPopoverProps) {
       element.style.left = `${within(x, room.offsetWidth - element.offsetWidth - 8)}px`;
       element.style.top = `${within(y, room.offsetHeight - element.offsetHeight - 8)}px`;
     };
-    stand();
+    moveInside();
     element.querySelector<HTMLElement>("button:not(.quiet)")?.focus({ preventScroll: true });
-    const observer = new ResizeObserver(stand);
+    const observer = new ResizeObserver(moveInside);
     observer.observe(room);
     return () => observer.disconnect();
   }, [at, asking]);

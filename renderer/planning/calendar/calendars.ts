@@ -37,7 +37,7 @@ export function parseTargetKey(key: string): CalendarHome {
   return { kind: "mcp", serverId: key.slice(0, at), calendarId: key.slice(at + 2) };
 }
 
-/** A calendar server or another member could write a style here that loads a picture. */
+/** Only accepts a colour. Otherwise others could add a style here that loads a picture. */
 function shownColor(color: unknown, key: string): string {
   return /^(#[\da-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/]+\))$/i.test(textOf(color))
     ? textOf(color)

@@ -189,12 +189,12 @@ export function eventFormTimes(
   if (allDay) return { start: startDay, end: addDaysKey(endDay || startDay, 1) };
   const { stored } = state;
   const typed = `${startDay}T${startTime}`;
-  const isStartLeft = stored && clockOf(timeMs(stored.start)).join("T") === typed;
-  const start = isStartLeft ? stored.start : (toStoredTime(typed) ?? typed);
+  const isStartUnchanged = stored && clockOf(timeMs(stored.start)).join("T") === typed;
+  const start = isStartUnchanged ? stored.start : (toStoredTime(typed) ?? typed);
   if (!endTime) return { start, end: undefined };
   const typedEnd = `${endDay || startDay}T${endTime}`;
-  const isEndLeft = stored && timeMs(stored.end) && endClockOf(stored).join("T") === typedEnd;
-  return { start, end: isEndLeft ? stored.end : (endAsEntered(typed, typedEnd) ?? typedEnd) };
+  const isEndUnchanged = stored && timeMs(stored.end) && endClockOf(stored).join("T") === typedEnd;
+  return { start, end: isEndUnchanged ? stored.end : (endAsEntered(typed, typedEnd) ?? typedEnd) };
 }
 
 /** A text says what to correct; undefined means that the form isn't complete yet. */

@@ -97,7 +97,7 @@ export interface WeekSegment<Doc = Document> {
   lane: number;
 }
 
-/** The long bars come first. Each is in the highest lane where it touches no other. */
+/** Sorted by first day, and then the longer first. Each gets the first lane where it fits. */
 export function packWeekSegs<Doc extends Entry>(
   entries: readonly Doc[],
   columns: readonly (DayKey | undefined)[],

@@ -43,7 +43,7 @@ export function deleteItem(shown: ListItem, index: number): ItemEdit {
 }
 
 /** The items after one was renamed; undefined if that isn't allowed. */
-function retextItem(
+function withNewText(
   items: readonly ListItem[],
   at: number,
   newText: string,
@@ -59,7 +59,7 @@ export function editItem(shown: ListItem, index: number, newText: string): ItemE
   const was = shown.text;
   const text = tidyLines(newText);
   return (items) => {
-    const edited = retextItem(items, placeOf(items, shown, index), newText);
+    const edited = withNewText(items, placeOf(items, shown, index), newText);
     if (edited) return edited;
     const isThere = (item: ListItem) => item.text === was || isSameText(item.text, text);
     if (!text || text === was || items.some(isThere)) return undefined;

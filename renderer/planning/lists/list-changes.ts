@@ -55,7 +55,7 @@ export function newList(lists: readonly ListDoc[], text: string): ListDoc | unde
 }
 
 export async function storeNewList({ id, title, data }: ListDoc): Promise<void> {
-  created(await assistant.docsCreate({ id, type: LIST_TYPE, title, data }), "Created", title);
+  undoableList(await assistant.docsCreate({ id, type: LIST_TYPE, title, data }), "Created", title);
 }
 
 export async function duplicateList(lists: readonly ListDoc[], list: ListDoc): Promise<ListDoc> {
@@ -67,7 +67,7 @@ export async function duplicateList(lists: readonly ListDoc[], list: ListDoc): P
     tags: list.tags,
     data: atBottom(data, lists),
   });
-  return created(copy, "Duplicated", list.title);
+  return undoableList(copy, "Duplicated", list.title);
 }
 
 function atBottom(data: Data, lists: readonly ListDoc[]): DocumentData {
@@ -75,7 +75,8 @@ function atBottom(data: Data, lists: readonly ListDoc[]): DocumentData {
   return order === undefined ? data : { ...data, order };
 }
 
-function created(doc: object, deed: string, title: string): ListDoc {
+/** Returns the list that was just stored, and lets the user take that back. */
+function undoableList(doc: object, deed: string, title: string): ListDoc {
   const list = doc as ListDoc;
   listsUndo.push({
     label: `${deed} ${named(title)}`,

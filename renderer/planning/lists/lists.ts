@@ -76,6 +76,7 @@ export const named = (text: string): string => `“${itemLines(text).head}”`;
 export interface RowIds {
   texts: readonly string[];
   ids: readonly string[];
+  /** How many ids were given out so far. The next one has this number. */
   made: number;
 }
 

@@ -22,7 +22,7 @@ import { checkedAlarm, useAlarms, useTimers } from "../../lib/use-rings.ts";
 import { ErrorLine } from "../../parts/Notice.tsx";
 import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import { keepToFirstButton } from "../double-click.ts";
-import { changeRing, deleteRing, endRing, resetRing, setRing } from "../ring-changes.ts";
+import { changeRing, deleteRing, endRing, editRing, createRing } from "../ring-changes.ts";
 import { soonestRunningEndsAt } from "./clock-text.ts";
 import {
   alarmTime,
@@ -106,7 +106,7 @@ export function AlarmTimerView() {
 
   const create = async (type: Mode, title: string, data: TimerData | AlarmData) => {
     const audience = composer.silent ? { ringFor: [] } : {};
-    const doc = await setRing(type, title, { ...data, ...audience });
+    const doc = await createRing(type, title, { ...data, ...audience });
     setMade(doc);
     return doc.id;
   };
@@ -143,7 +143,7 @@ export function AlarmTimerView() {
     setOnce(async () => {
       // If the alarm was deleted elsewhere while it was edited, it is created again.
       const [edited] = ids.length ? await assistant.docsList({ ids, withoutBody: true }) : [];
-      if (edited) await resetRing(edited.id, title, data);
+      if (edited) await editRing(edited.id, title, data);
       const id = edited?.id ?? (await create("alarm", title, data));
       endEdit();
       showSet("alarm", id);

@@ -192,7 +192,7 @@ async function writeEdited(
   const isAsOpened = (form: TodoFormState) => JSON.stringify(form) === JSON.stringify(opened);
   if (isAsOpened(state)) return;
   const { title, notes, tags, priority } = state;
-  const handedOn = { ...opened, title, notes, tags, priority };
+  const forNext = { ...opened, title, notes, tags, priority };
   const { steps, isDone } = await writeChanges(editing, state, opened);
   try {
     // Completed elsewhere while the form was open: the next one was created without these changes.
@@ -204,8 +204,8 @@ async function writeEdited(
     steps.push(...renewed);
     // If the next one was created again, it already has the new text.
     const isReplaced = renewed.some(({ after }) => after?.createdAt !== next?.createdAt);
-    if (!next || isReplaced || isAsOpened(handedOn)) return;
-    steps.push(...(await writeChanges(next, handedOn, opened)).steps);
+    if (!next || isReplaced || isAsOpened(forNext)) return;
+    steps.push(...(await writeChanges(next, forNext, opened)).steps);
   } finally {
     todosUndo.pushSteps(`Edited “${title.trim()}”`, steps);
   }

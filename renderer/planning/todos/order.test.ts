@@ -47,8 +47,8 @@ test("a drop counts the places of its group anew and leaves fitting ones alone",
 });
 
 test("a drop in another column takes its priority, and closes the gap it leaves", () => {
-  const stamps = planReorder(column, order, "a", "high", 5);
-  expect(stamps).toEqual([
+  const places = planReorder(column, order, "a", "high", 5);
+  expect(places).toEqual([
     { id: "a", order: 0 },
     { id: "b", order: 0 },
     { id: "c", order: 1 },

@@ -132,7 +132,7 @@ export function droppedPlace(shown: readonly Todo[], stored: readonly Todo[], id
   return above === undefined ? 0 : others.indexOf(above) + 1;
 }
 
-export interface Stamp {
+export interface NewPlace {
   id: string;
   order: number;
 }
@@ -144,7 +144,7 @@ export function planReorder(
   movedId: string,
   key: PrioKey,
   index: number,
-): Stamp[] {
+): NewPlace[] {
   const groups = groupByPriority(todos.filter(isOpen), order);
   const next = moveInGroups(groups, movedId, key, index);
   if (next === groups) return [];

@@ -38,7 +38,7 @@ export function useRowsInPlace<Row extends Todo>(todos: readonly Row[]) {
       onPointerEnter: () => setOver(true),
       onPointerLeave: () => setOver(false),
       onClick({ detail }: MouseEvent) {
-        // After a key, the focus goes to the next row.
+        // With the keyboard no row has to stay: the focus goes to the next one.
         if (detail === 0 || held !== NONE) return;
         setHeld(new Set(todos.filter(isOpen).map(({ id }) => id)));
       },

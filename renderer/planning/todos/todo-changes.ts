@@ -43,10 +43,10 @@ export const reorderTodo = todosUndo.action(
     index: number,
   ): Promise<void> => {
     const moved = todos.find(({ id }) => id === movedId);
-    const stamps = planReorder(todos, displayOrderFor(tagOrder), movedId, key, index);
-    if (!moved || stamps.length === 0) return;
+    const places = planReorder(todos, displayOrderFor(tagOrder), movedId, key, index);
+    if (!moved || places.length === 0) return;
     const isMoved = prioKeyOf(moved) !== key;
-    const results = await someAtATime(stamps, ({ id, order }) =>
+    const results = await someAtATime(places, ({ id, order }) =>
       changeData<TodoData>(id, (data) => {
         if (id !== movedId || !isMoved) return { ...data, order };
         const { priority: _, ...rest } = data;

@@ -133,11 +133,11 @@ export function repeatProblem(
 ): string | undefined {
   const rule = draftRule(state);
   const fields = ["dueDay", "ends", "until", "count"] as const;
-  const isLeft =
+  const isUnchanged =
     opened &&
     sameRhythm(rule, draftRule(opened)) &&
     fields.every((field) => state[field] === opened[field]);
-  if (!rule || isLeft) return undefined;
+  if (!rule || isUnchanged) return undefined;
   if (state.ends === "on" && !state.until) return "The day on which the repeat ends is missing.";
   if (state.ends === "after" && !(Number(state.count) >= 1)) {
     return "The number of times it repeats is missing.";

@@ -5,7 +5,7 @@ import type { ConnectionInfo } from "../../../shared/connections.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
 
-/** With this message the user has cancelled themselves, so no error is shown. */
+/** The failure after the user has cancelled the sign-in. It isn't shown as an error. */
 const CANCELLED = "Google sign-in was cancelled.";
 
 const CHANGES = ["mcp-changed", "docs-changed"] as const;
