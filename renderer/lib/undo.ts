@@ -129,21 +129,15 @@ export function undo(kinds: readonly DeedKind[], shows: Shows = () => true): Pro
   return last;
 }
 
-/** If the key is held down in a text field, it must stop when everything typed is taken back. */
-let formUndoneAt = 0;
-
 /** Takes back what was done last, in the form or outside it. */
-export function undoInTurn(kinds: readonly DeedKind[], form: FormChanges): void {
+export function undoInTurn(kinds: readonly DeedKind[], form: FormChanges, isHeld: boolean): void {
   const changedAt = form.changedAt();
-  const since = isWriting(document.activeElement)
-    ? Math.max(changedAt || Infinity, formUndoneAt)
-    : changedAt;
+  const since = changedAt || (isWriting(document.activeElement) ? Infinity : 0);
   const isLater = (deed: Deed) =>
     kinds.includes(deed.kind) && !reverting.has(deed) && deed.at > since;
   const isActing = [...underWay.values()].some((kind) => kinds.includes(kind));
-  if (isActing || deeds.getSnapshot().some(isLater)) return void undo(kinds);
-  formUndoneAt = performance.now();
-  form.undo();
+  if (!isActing && !deeds.getSnapshot().some(isLater)) form.undo();
+  else if (!isHeld) void undo(kinds);
 }
 
 async function takeBack(deed: Deed | undefined): Promise<void> {
@@ -161,15 +155,21 @@ async function takeBack(deed: Deed | undefined): Promise<void> {
   }
 }
 
+/**
+ * A key that is held down may go on through typed text, but never takes back further actions: the
+ * user couldn't read what they were.
+ */
+type OnUndo = (isHeld: boolean) => void;
+
 /** What is open at the moment; the topmost is the last one. */
-const layers: (() => void)[] = [];
+const layers: OnUndo[] = [];
 
 /** Calls `onUndo` for the undo key, unless the user types or something else is open on top. */
-export function useUndoKey(onUndo: () => void, isOpen = true): void {
+export function useUndoKey(onUndo: OnUndo, isOpen = true): void {
   const layer = useEffectEvent(onUndo);
   useEffect(() => {
     if (!isOpen) return;
-    const mine = () => layer();
+    const mine: OnUndo = (isHeld) => layer(isHeld);
     layers.push(mine);
     return () => void layers.splice(layers.indexOf(mine), 1);
   }, [isOpen]);
@@ -204,7 +204,8 @@ function onBeforeInput(event: InputEvent): void {
   event.preventDefault();
   event.stopPropagation();
   // From the title of a note its text can be undone, unless something lies over the note.
-  if (inputType === "historyUndo" && (target as HTMLElement).isContentEditable) layers.at(-1)?.();
+  if (inputType === "historyUndo" && (target as HTMLElement).isContentEditable)
+    layers.at(-1)?.(false);
 }
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -215,7 +216,7 @@ function onKeyDown(event: KeyboardEvent): void {
   const top = layers.at(-1);
   if (!top) return;
   event.preventDefault();
-  top();
+  top(event.repeat);
 }
 
 // In the capture phase, because dialogs and menus stop keys from getting any further.

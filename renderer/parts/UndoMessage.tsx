@@ -29,7 +29,10 @@ export function UndoMessage({ of, shows, form }: UndoMessageProps) {
   const news = useStore(undoNews);
   // On the next screen, nothing from this one is shown.
   useLayoutEffect(() => hideUndoNews, []);
-  useUndoKey(() => void (form ? undoInTurn(of, form) : undo(of, shows)));
+  useUndoKey((isHeld) => {
+    if (form) undoInTurn(of, form, isHeld);
+    else if (!isHeld) void undo(of, shows);
+  });
 
   const restoreFocus = useRef(() => {});
   useEffect(() => {

@@ -107,8 +107,13 @@ test("the undo key takes back what one sees, on every screen and whatever lies o
     await page.getByRole("checkbox", { name: "Tent" }).waitFor();
     await undo();
   }
-  await undo();
+  // While the key is held down, nothing more follows.
+  await keyboard.down("Control");
+  for (let time = 0; time < 3; time++) await keyboard.down("z");
+  await keyboard.up("z");
+  await keyboard.up("Control");
   await says("Taken back: Added “Tent”");
+  expect(await titles("list")).toEqual(["Trip"]);
 
   await go("Alarm / Timer");
   await page.getByRole("radio", { name: "Alarm", exact: true }).click();
