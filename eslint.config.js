@@ -27,6 +27,8 @@ export default tseslint.config(
       // Parts that implement an asynchronous contract may have nothing to wait for.
       "@typescript-eslint/require-await": "off",
       "@typescript-eslint/no-unnecessary-type-assertion": "error",
+      // Statements of SQL are called as templates.
+      "@typescript-eslint/no-unused-expressions": ["error", { allowTaggedTemplates: true }],
       "@typescript-eslint/prefer-promise-reject-errors": "off",
       "@typescript-eslint/restrict-template-expressions": [
         "error",

@@ -17,7 +17,7 @@ export function accountPages(
   const forms = new OneTime<{ account: string }>(server.now);
 
   const list = (note = "") => {
-    const accounts = store.all<AccountRow>("SELECT * FROM accounts ORDER BY created_at");
+    const accounts = store.all<AccountRow>`SELECT * FROM accounts ORDER BY created_at`;
     const when =
       server.deletionDays > 0
         ? `This happens in ${server.deletionDays} days; until then it can be called off here.`
@@ -46,8 +46,7 @@ export function accountPages(
       path: PATH,
       answer({ response, form }) {
         const account = hasOutsideProvider ? undefined : forms.take(form.get("page"))?.account;
-        const row =
-          account && store.one<AccountRow>("SELECT * FROM accounts WHERE id = ?", account);
+        const row = account && store.one<AccountRow>`SELECT * FROM accounts WHERE id = ${account}`;
         if (!row) {
           const note = '<p>This page has expired. <a href="/account">Open it again</a></p>';
           return showPage(response, 400, TITLE, note);

@@ -29,8 +29,7 @@ export interface AccountRow {
 export function accountRoutes(server: ServerContext, provider: IdentityProvider): Route[] {
   const { store, now } = server;
   const checkIdentity = ({ body }: Call) => verifyIdToken(provider, textOf(body, "idToken"), now());
-  const accountOf = (id: string) =>
-    store.one<AccountRow>("SELECT * FROM accounts WHERE id = ?", id)!;
+  const accountOf = (id: string) => store.one<AccountRow>`SELECT * FROM accounts WHERE id = ${id}`!;
 
   const notOffered = () => {
     throw new Refusal(501, "This account server does not offer Apple sign-in.", "not_offered");
@@ -88,7 +87,7 @@ export function accountRoutes(server: ServerContext, provider: IdentityProvider)
       if (publicKey === earlier) return;
       // Nothing that is shared with the earlier key opens under this one.
       if (earlier) endAllSharing(server, call);
-      store.run("UPDATE accounts SET sharing_key = ? WHERE id = ?", publicKey, account);
+      store.run`UPDATE accounts SET sharing_key = ${publicKey} WHERE id = ${account}`;
       announceSharingKey(server, call);
     }),
 
@@ -107,27 +106,25 @@ export function deleteAccount(server: ServerContext, account: string): string | 
     return undefined;
   }
   const scheduledFor = isoTime(server.now() + server.deletionDays * DAY_MS);
-  server.store.run("UPDATE accounts SET deletion_at = ? WHERE id = ?", scheduledFor, account);
+  server.store.run`UPDATE accounts SET deletion_at = ${scheduledFor} WHERE id = ${account}`;
   return scheduledFor;
 }
 
 export function keepAccount({ store }: ServerContext, account: string): void {
-  store.run("UPDATE accounts SET deletion_at = NULL WHERE id = ?", account);
+  store.run`UPDATE accounts SET deletion_at = NULL WHERE id = ${account}`;
 }
 
 export function eraseDueAccounts(server: ServerContext): void {
-  const due = server.store.all<{ id: string }>(
-    "SELECT id FROM accounts WHERE deletion_at <= ?",
-    isoTime(server.now()),
-  );
+  const due = server.store.all<{ id: string }>`SELECT id FROM accounts
+    WHERE deletion_at <= ${isoTime(server.now())}`;
   for (const { id } of due) eraseAccount(server, id);
 }
 
 function eraseAccount(server: ServerContext, account: string): void {
   const { store, disconnect } = server;
   endAllSharing(server, { account, device: "" });
-  const devices = store.all<{ id: string }>("SELECT id FROM devices WHERE account = ?", account);
-  store.run("DELETE FROM accounts WHERE id = ?", account);
+  const devices = store.all<{ id: string }>`SELECT id FROM devices WHERE account = ${account}`;
+  store.run`DELETE FROM accounts WHERE id = ${account}`;
   for (const { id } of devices) disconnect(id);
 }
 
@@ -135,26 +132,17 @@ function accountFor(server: ServerContext, identity: Identity): string {
   const { store, now } = server;
   // An account whose day has come must not let anybody in at the last moment.
   eraseDueAccounts(server);
-  const known = store.one<AccountRow>(
-    "SELECT * FROM accounts WHERE issuer = ? AND subject = ?",
-    identity.issuer,
-    identity.subject,
-  );
+  const known = store.one<AccountRow>`SELECT * FROM accounts
+    WHERE issuer = ${identity.issuer} AND subject = ${identity.subject}`;
   if (known) {
     if (identity.email && identity.email !== known.email) {
-      store.run("UPDATE accounts SET email = ? WHERE id = ?", identity.email, known.id);
+      store.run`UPDATE accounts SET email = ${identity.email} WHERE id = ${known.id}`;
     }
     return known.id;
   }
   const id = randomUUID();
-  store.run(
-    "INSERT INTO accounts VALUES (?, ?, ?, ?, NULL, NULL, ?)",
-    id,
-    identity.issuer,
-    identity.subject,
-    identity.email,
-    isoTime(now()),
-  );
+  store.run`INSERT INTO accounts VALUES (${id}, ${identity.issuer}, ${identity.subject},
+    ${identity.email}, NULL, NULL, ${isoTime(now())})`;
   return id;
 }
 

@@ -20,40 +20,23 @@ export function backupRoutes({ store, now }: ServerContext): Route[] {
         throw new Refusal(400, "The request needs its list of workspaces.", "malformed");
       }
       for (const mark of workspaces as Record<string, unknown>[]) {
-        store.run(
-          "INSERT OR REPLACE INTO backup_holds VALUES (?, ?, ?, ?)",
-          account,
-          textOf(mark, "workspace"),
-          Number(mark.upToSeq),
-          isoTime(now()),
-        );
+        store.run`INSERT OR REPLACE INTO backup_holds VALUES (${account},
+          ${textOf(mark, "workspace")}, ${Number(mark.upToSeq)}, ${isoTime(now())})`;
       }
     }),
 
     route("PUT", "/v1/backup/shares/:id", ({ account, params, body }) => {
       const share = textOf(body, "r");
-      store.run(
-        "INSERT OR REPLACE INTO backup_shares VALUES (?, ?, ?)",
-        account,
-        params.id!,
-        share,
-      );
+      store.run`INSERT OR REPLACE INTO backup_shares VALUES (${account}, ${params.id!}, ${share})`;
     }),
     route("GET", "/v1/backup/shares/:id", ({ account, params }) => {
-      const share = store.one<{ r: string }>(
-        "SELECT r FROM backup_shares WHERE account = ? AND share_id = ?",
-        account,
-        params.id!,
-      );
+      const share = store.one<{ r: string }>`SELECT r FROM backup_shares
+        WHERE account = ${account} AND share_id = ${params.id!}`;
       if (!share) throw notFound();
       return { r: share.r };
     }),
     route("DELETE", "/v1/backup/shares/:id", ({ account, params }) => {
-      store.run(
-        "DELETE FROM backup_shares WHERE account = ? AND share_id = ?",
-        account,
-        params.id!,
-      );
+      store.run`DELETE FROM backup_shares WHERE account = ${account} AND share_id = ${params.id!}`;
     }),
   ];
 }

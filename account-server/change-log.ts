@@ -38,14 +38,10 @@ interface ChangeRow {
 export function changeLogRoutes(server: ServerContext): Route[] {
   const { store } = server;
   const identity = (call: SignedInCall, owner: string, workspace: string) =>
-    identityOf(readPartition(server, owner, workspace), call.query.get("known"), (seq) =>
-      store.one<ChangeRow>(
-        "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq = ?",
-        owner,
-        workspace,
-        seq,
-      ),
-    );
+    identityOf(readPartition(server, owner, workspace), call.query.get("known"), (seq) => {
+      return store.one<ChangeRow>`SELECT * FROM changes
+        WHERE owner = ${owner} AND workspace = ${workspace} AND seq = ${seq}`;
+    });
 
   return [
     route("POST", "/v1/sync/changes", (call) => {
@@ -57,24 +53,13 @@ export function changeLogRoutes(server: ServerContext): Route[] {
       let { latest } = readPartition(server, owner, workspace);
       if (changes.length === 0) return { latest };
 
-      store.run("INSERT OR IGNORE INTO partitions VALUES (?, ?, 0, 0)", owner, workspace);
+      store.run`INSERT OR IGNORE INTO partitions VALUES (${owner}, ${workspace}, 0, 0)`;
       for (const change of changes) {
-        store.run(
-          "INSERT INTO changes VALUES (?, ?, ?, ?, ?, ?)",
-          owner,
-          workspace,
-          ++latest,
-          call.device,
-          shared?.key_epoch ?? null,
-          Buffer.from(change, "base64"),
-        );
+        store.run`INSERT INTO changes VALUES (${owner}, ${workspace}, ${++latest}, ${call.device},
+          ${shared?.key_epoch ?? null}, ${Buffer.from(change, "base64")})`;
       }
-      store.run(
-        "UPDATE partitions SET latest = ? WHERE owner = ? AND workspace = ?",
-        latest,
-        owner,
-        workspace,
-      );
+      store.run`UPDATE partitions SET latest = ${latest}
+        WHERE owner = ${owner} AND workspace = ${workspace}`;
       const notice = { type: "changes", latest, workspace };
       server.notify(call, notice, [owner]);
       if (shared) server.notify(call, { ...notice, owner }, activeMembers(server, shared));
@@ -88,14 +73,12 @@ export function changeLogRoutes(server: ServerContext): Route[] {
       const { shared, isMember } = requirePartition(server, call.account, owner, workspace);
       // What is older than the sharing belongs to the owner alone, under the owner's own key.
       const firstSeq = isMember && shared ? shared.shared_from_seq : 0;
-      const rows = store.each<ChangeRow>(
-        "SELECT * FROM changes WHERE owner = ? AND workspace = ? AND seq > ? AND device <> ? ORDER BY seq LIMIT ?",
-        owner,
-        workspace,
-        Math.max(wholeNumber(call, "since"), firstSeq),
-        call.query.get("exclude") === "self" ? call.device : "",
-        recordLimit(wholeNumber(call, "limit")),
-      );
+      const since = Math.max(wholeNumber(call, "since"), firstSeq);
+      const excluded = call.query.get("exclude") === "self" ? call.device : "";
+      const rows = store.each<ChangeRow>`SELECT * FROM changes
+        WHERE owner = ${owner} AND workspace = ${workspace} AND seq > ${since}
+          AND device <> ${excluded}
+        ORDER BY seq LIMIT ${recordLimit(wholeNumber(call, "limit"))}`;
       const changes = pageOf(rows).map((row) => ({
         seq: row.seq,
         deviceId: row.device,
@@ -123,25 +106,14 @@ export function pruneLog(
   }
   const { store, now } = server;
   const { latest, floor } = readPartition(server, owner, workspace);
-  const hold = store.one<{ up_to_seq: number }>(
-    "SELECT up_to_seq FROM backup_holds WHERE account = ? AND workspace = ? AND confirmed_at > ?",
-    owner,
-    workspace,
-    isoTime(now() - BACKUP_HOLD_DAYS * DAY_MS),
-  );
+  const hold = store.one<{ up_to_seq: number }>`SELECT up_to_seq FROM backup_holds
+    WHERE account = ${owner} AND workspace = ${workspace}
+      AND confirmed_at > ${isoTime(now() - BACKUP_HOLD_DAYS * DAY_MS)}`;
   const next = Math.max(floor, Math.min(upToSeq, latest, hold?.up_to_seq ?? latest));
-  store.run(
-    "DELETE FROM changes WHERE owner = ? AND workspace = ? AND seq <= ?",
-    owner,
-    workspace,
-    next,
-  );
-  store.run(
-    "UPDATE partitions SET floor = ? WHERE owner = ? AND workspace = ?",
-    next,
-    owner,
-    workspace,
-  );
+  store.run`DELETE FROM changes
+    WHERE owner = ${owner} AND workspace = ${workspace} AND seq <= ${next}`;
+  store.run`UPDATE partitions SET floor = ${next}
+    WHERE owner = ${owner} AND workspace = ${workspace}`;
 }
 
 /**
@@ -169,10 +141,7 @@ export function readPartition(
   workspace: string,
 ): PartitionRow {
   return (
-    store.one<PartitionRow>(
-      "SELECT latest, floor FROM partitions WHERE owner = ? AND workspace = ?",
-      owner,
-      workspace,
-    ) ?? { latest: 0, floor: 0 }
+    store.one<PartitionRow>`SELECT latest, floor FROM partitions
+      WHERE owner = ${owner} AND workspace = ${workspace}` ?? { latest: 0, floor: 0 }
   );
 }

@@ -45,13 +45,10 @@ interface ChangeRow {
 export function collectionRoutes(server: ServerContext): Route[] {
   const { store, now } = server;
 
-  const find = (id: string) =>
-    store.one<CollectionRow>("SELECT * FROM collections WHERE id = ?", id);
+  const find = (id: string) => store.one<CollectionRow>`SELECT * FROM collections WHERE id = ${id}`;
   const grantsOf = (id: string) =>
-    store.all<GrantRow>(
-      "SELECT * FROM grants WHERE collection = ? ORDER BY created_at DESC, rowid DESC",
-      id,
-    );
+    store.all<GrantRow>`SELECT * FROM grants
+      WHERE collection = ${id} ORDER BY created_at DESC, rowid DESC`;
   const owned = ({ account, params }: SignedInCall): CollectionRow => {
     const row = find(params.id!);
     if (row?.owner !== account) throw notFound();
@@ -76,33 +73,20 @@ export function collectionRoutes(server: ServerContext): Route[] {
     if (typeof docId !== "string" || typeof gen !== "number" || !Number.isSafeInteger(gen)) return;
     if (kind === "dkwrap" || kind === "out") {
       if (role !== "owner") return;
-      store.run(
-        "INSERT INTO document_keys VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET shared_at = coalesce(shared_at, excluded.shared_at)",
-        id,
-        docId,
-        gen,
-        kind === "out" ? null : isoTime(now()),
-      );
+      store.run`INSERT INTO document_keys
+        VALUES (${id}, ${docId}, ${gen}, ${kind === "out" ? null : isoTime(now())})
+        ON CONFLICT DO UPDATE SET shared_at = coalesce(shared_at, excluded.shared_at)`;
       return;
     }
-    const newer = store.one(
-      "SELECT 1 FROM document_keys WHERE collection = ? AND document = ? AND gen > ? AND (? = 'owner' OR shared_at <= ?)",
-      id,
-      docId,
-      gen,
-      role,
-      since,
-    );
+    const newer = store.one`SELECT 1 FROM document_keys WHERE collection = ${id}
+      AND document = ${docId} AND gen > ${gen} AND (${role} = 'owner' OR shared_at <= ${since})`;
     if (newer) throw new Refusal(422, "The keys of what is shared have changed.", "key_rotated");
   };
   const identity = (call: SignedInCall, id: string, latest: number) =>
-    identityOf({ latest }, call.query.get("known"), (seq) =>
-      store.one<ChangeRow>(
-        "SELECT * FROM collection_changes WHERE collection = ? AND seq = ?",
-        id,
-        seq,
-      ),
-    );
+    identityOf({ latest }, call.query.get("known"), (seq) => {
+      return store.one<ChangeRow>`SELECT * FROM collection_changes
+        WHERE collection = ${id} AND seq = ${seq}`;
+    });
   const answerOf = ({ grantee, invite, role, status }: GrantRow) => {
     return { granteeAccount: grantee, inviteId: invite, role, status };
   };
@@ -110,7 +94,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
   return [
     route("POST", "/v1/collections", ({ account, body }) => {
       const id = textOf(body, "id");
-      store.run("INSERT OR IGNORE INTO collections VALUES (?, ?, 0, 0)", id, account);
+      store.run`INSERT OR IGNORE INTO collections VALUES (${id}, ${account}, 0, 0)`;
       const row = find(id)!;
       if (row.owner !== account) throw new Refusal(409, "That id is taken.", "conflict");
       return { id, epoch: row.epoch };
@@ -131,16 +115,10 @@ export function collectionRoutes(server: ServerContext): Route[] {
       if (earlier && earlier.status !== "active") {
         throw new Refusal(409, "This person was removed. Invite them again.", "revoked");
       }
-      store.run(
-        "INSERT INTO grants VALUES (?, ?, ?, ?, ?, 'active', ?) ON CONFLICT DO UPDATE SET role = excluded.role, wrapped_key = excluded.wrapped_key",
-        id,
-        invite.id,
-        invite.to_account,
-        role,
-        textOf(call.body, "wrappedKey"),
-        isoTime(now()),
-      );
-      store.run("UPDATE invites SET spent = 1 WHERE id = ?", invite.id);
+      store.run`INSERT INTO grants VALUES (${id}, ${invite.id}, ${invite.to_account}, ${role},
+        ${textOf(call.body, "wrappedKey")}, 'active', ${isoTime(now())})
+        ON CONFLICT DO UPDATE SET role = excluded.role, wrapped_key = excluded.wrapped_key`;
+      store.run`UPDATE invites SET spent = 1 WHERE id = ${invite.id}`;
       const notice = { type: "share", change: "granted", collection: id };
       server.notify(call, notice, [invite.to_account]);
       return answerOf(grantsOf(id).find((grant) => grant.invite === invite.id)!);
@@ -158,11 +136,8 @@ export function collectionRoutes(server: ServerContext): Route[] {
       const { id } = owned(call);
       const grantee = call.params.account!;
       if (!grantsOf(id).some((grant) => grant.grantee === grantee)) throw notFound();
-      const ended = store.run(
-        "UPDATE grants SET status = 'revoked' WHERE collection = ? AND grantee = ? AND status <> 'revoked'",
-        id,
-        grantee,
-      );
+      const ended = store.run`UPDATE grants SET status = 'revoked'
+        WHERE collection = ${id} AND grantee = ${grantee} AND status <> 'revoked'`;
       server.notify(call, { type: "share", change: "revoked", collection: id }, [grantee]);
       // Two devices may end the same grant. Only the one that is told `ended` renews the keys.
       return { ended };
@@ -171,19 +146,17 @@ export function collectionRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/collections/:id/leave", (call) => {
       const { id, owner } = reachable(call);
       if (owner === call.account) throw notFound();
-      store.run(
-        "UPDATE grants SET status = 'left' WHERE collection = ? AND grantee = ? AND status = 'active'",
-        id,
-        call.account,
-      );
+      store.run`UPDATE grants SET status = 'left'
+        WHERE collection = ${id} AND grantee = ${call.account} AND status = 'active'`;
       server.notify(call, { type: "share", change: "left", collection: id }, [owner]);
     }),
 
     route("GET", "/v1/shared-with-me", ({ account }) => {
-      const grants = store.all<GrantRow & { into_workspace: string; from_account: string }>(
-        "SELECT grants.*, into_workspace, from_account FROM grants JOIN invites ON invites.id = invite WHERE grantee = ? AND grants.status = 'active' ORDER BY grants.created_at, grants.rowid",
-        account,
-      );
+      const grants = store.all<GrantRow & { into_workspace: string; from_account: string }>`
+        SELECT grants.*, into_workspace, from_account
+        FROM grants JOIN invites ON invites.id = invite
+        WHERE grantee = ${account} AND grants.status = 'active'
+        ORDER BY grants.created_at, grants.rowid`;
       // The newest grant of each collection counts.
       const newest = new Map(grants.map((grant) => [grant.collection, grant]));
       return {
@@ -209,16 +182,10 @@ export function collectionRoutes(server: ServerContext): Route[] {
       for (const change of changes) {
         const data = Buffer.from(change, "base64");
         checkKey(reached, data);
-        store.run(
-          "INSERT INTO collection_changes VALUES (?, ?, ?, ?, ?)",
-          id,
-          ++latest,
-          call.account,
-          call.device,
-          data,
-        );
+        store.run`INSERT INTO collection_changes
+          VALUES (${id}, ${++latest}, ${call.account}, ${call.device}, ${data})`;
       }
-      store.run("UPDATE collections SET latest = ? WHERE id = ?", latest, id);
+      store.run`UPDATE collections SET latest = ${latest} WHERE id = ${id}`;
       const readers = grantsOf(id).filter(({ status }) => status === "active");
       server.notify(call, { type: "share", change: "changes", collection: id }, [
         owner,
@@ -229,12 +196,9 @@ export function collectionRoutes(server: ServerContext): Route[] {
 
     route("GET", "/v1/collections/:id/changes", (call) => {
       const { id, latest, epoch } = reachable(call);
-      const rows = store.each<ChangeRow>(
-        "SELECT * FROM collection_changes WHERE collection = ? AND seq > ? ORDER BY seq LIMIT ?",
-        id,
-        wholeNumber(call, "since"),
-        recordLimit(wholeNumber(call, "limit")),
-      );
+      const rows = store.each<ChangeRow>`SELECT * FROM collection_changes
+        WHERE collection = ${id} AND seq > ${wholeNumber(call, "since")}
+        ORDER BY seq LIMIT ${recordLimit(wholeNumber(call, "limit"))}`;
       const changes = pageOf(rows).map(({ seq, account, device, data }) => ({
         seq,
         authorAccount: account,
@@ -247,8 +211,8 @@ export function collectionRoutes(server: ServerContext): Route[] {
     // The log continues its numbers. Readers notice the higher epoch and start again.
     route("POST", "/v1/collections/:id/reset", (call) => {
       const { id, epoch } = owned(call);
-      store.run("DELETE FROM collection_changes WHERE collection = ?", id);
-      store.run("UPDATE collections SET epoch = ? WHERE id = ?", epoch + 1, id);
+      store.run`DELETE FROM collection_changes WHERE collection = ${id}`;
+      store.run`UPDATE collections SET epoch = ${epoch + 1} WHERE id = ${id}`;
       return { epoch: epoch + 1 };
     }),
   ];

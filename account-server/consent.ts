@@ -104,9 +104,8 @@ export function consentPages(server: ServerContext, autoSignInAs?: string): Page
  * There are two forms, because Enter in the field would press the first button.
  */
 function chooser({ store }: ServerContext, pageToken: string): string {
-  const accounts = store.all<{ email: string }>(
-    "SELECT email FROM accounts WHERE issuer = 'local' AND email IS NOT NULL ORDER BY created_at",
-  );
+  const accounts = store.all<{ email: string }>`SELECT email FROM accounts
+    WHERE issuer = 'local' AND email IS NOT NULL ORDER BY created_at`;
   const page = `<input type="hidden" name="page" value="${pageToken}">`;
   const known = accounts.map(({ email }) => {
     const address = escapeHtml(email);

@@ -41,24 +41,14 @@ export interface NewDevice {
  */
 export function enrolDevice(server: ServerContext, device: NewDevice): Record<string, unknown> {
   const { store, now } = server;
-  const older = store.one<DeviceRow>(
-    "SELECT * FROM devices WHERE account = ? AND install_id = ?",
-    device.account,
-    device.installId,
-  );
+  const older = store.one<DeviceRow>`SELECT * FROM devices
+    WHERE account = ${device.account} AND install_id = ${device.installId}`;
   if (older) removeDevice(server, older.id);
 
   const id = randomUUID();
-  store.run(
-    "INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, NULL, 1, ?)",
-    id,
-    device.account,
-    device.installId,
-    device.deviceName,
-    device.devicePublicKey,
-    isoTime(now()),
-    isoTime(now() + SESSION_DAYS * DAY_MS),
-  );
+  store.run`INSERT INTO devices VALUES (${id}, ${device.account}, ${device.installId},
+    ${device.deviceName}, ${device.devicePublicKey}, ${isoTime(now())}, NULL, 1,
+    ${isoTime(now() + SESSION_DAYS * DAY_MS)})`;
   server.notify({ account: device.account, device: id }, { type: "devices-changed" });
   return { accountId: device.account, deviceId: id, ...tokensOf(server, id) };
 }
@@ -74,24 +64,20 @@ export function readDeviceIntroduction(body: Record<string, unknown>): Omit<NewD
 export function callerOf({ store, now }: ServerContext, token: string): Caller | undefined {
   const claim = readAccessToken(store.secret, token);
   if (!claim || claim.expiresMs <= now()) return undefined;
-  const device = store.one<DeviceRow>(
-    "SELECT * FROM devices WHERE id = ? AND refresh_expires_at IS NOT NULL",
-    claim.device,
-  );
+  const device = store.one<DeviceRow>`SELECT * FROM devices
+    WHERE id = ${claim.device} AND refresh_expires_at IS NOT NULL`;
   if (!device) return undefined;
 
   if (!device.last_seen_at || Date.parse(device.last_seen_at) <= now() - MINUTE_MS) {
-    store.run("UPDATE devices SET last_seen_at = ? WHERE id = ?", isoTime(now()), device.id);
+    store.run`UPDATE devices SET last_seen_at = ${isoTime(now())} WHERE id = ${device.id}`;
   }
   return { account: device.account, device: device.id };
 }
 
 /** Drops devices that were not heard of for as long as a session can last. */
 export function dropSilentDevices(server: ServerContext): void {
-  const silent = server.store.all<{ id: string }>(
-    "SELECT id FROM devices WHERE coalesce(last_seen_at, enrolled_at) < ?",
-    isoTime(server.now() - SESSION_DAYS * DAY_MS),
-  );
+  const silent = server.store.all<{ id: string }>`SELECT id FROM devices
+    WHERE coalesce(last_seen_at, enrolled_at) < ${isoTime(server.now() - SESSION_DAYS * DAY_MS)}`;
   for (const { id } of silent) removeDevice(server, id);
 }
 
@@ -109,22 +95,15 @@ export function deviceRoutes(server: ServerContext): Route[] {
           "another_server",
         );
       }
-      const device = store.one<DeviceRow>(
-        "SELECT * FROM devices WHERE id = ? AND refresh_expires_at > ?",
-        claim.device,
-        isoTime(now()),
-      );
+      const device = store.one<DeviceRow>`SELECT * FROM devices
+        WHERE id = ${claim.device} AND refresh_expires_at > ${isoTime(now())}`;
       // The last answer may have got lost, so the token before counts too. So does one that is
       // newer than the stored generation: this server was put back from a backup.
       if (!device || device.refresh_gen - claim.generation > 1) {
         throw new Refusal(401, "This device is signed out.", "signed_out");
       }
-      store.run(
-        "UPDATE devices SET refresh_gen = ?, refresh_expires_at = ? WHERE id = ?",
-        claim.generation + 1,
-        isoTime(now() + SESSION_DAYS * DAY_MS),
-        device.id,
-      );
+      store.run`UPDATE devices SET refresh_gen = ${claim.generation + 1},
+        refresh_expires_at = ${isoTime(now() + SESSION_DAYS * DAY_MS)} WHERE id = ${device.id}`;
       return tokensOf(server, device.id);
     }),
 
@@ -132,23 +111,18 @@ export function deviceRoutes(server: ServerContext): Route[] {
     openRoute("POST", "/v1/auth/logout", ({ body }) => {
       const claim = readRefreshToken(store.secret, textOf(body, "refreshToken"));
       if (!claim) return;
-      const device = store.one<DeviceRow>(
-        "SELECT * FROM devices WHERE id = ? AND refresh_gen - ? <= 1",
-        claim.device,
-        claim.generation,
-      );
+      const device = store.one<DeviceRow>`SELECT * FROM devices
+        WHERE id = ${claim.device} AND refresh_gen - ${claim.generation} <= 1`;
       if (!device) return;
-      store.run("UPDATE devices SET refresh_expires_at = NULL WHERE id = ?", device.id);
+      store.run`UPDATE devices SET refresh_expires_at = NULL WHERE id = ${device.id}`;
       server.disconnect(device.id);
       server.notify({ account: device.account, device: device.id }, { type: "devices-changed" });
     }),
 
     route("GET", "/v1/auth/devices", ({ account, device }) => {
       dropSilentDevices(server);
-      const rows = store.all<DeviceRow>(
-        "SELECT * FROM devices WHERE account = ? ORDER BY enrolled_at, rowid",
-        account,
-      );
+      const rows = store.all<DeviceRow>`SELECT * FROM devices
+        WHERE account = ${account} ORDER BY enrolled_at, rowid`;
       return {
         devices: rows.map((row) => ({
           id: row.id,
@@ -163,22 +137,15 @@ export function deviceRoutes(server: ServerContext): Route[] {
     }),
 
     route("PATCH", "/v1/auth/devices/:id", ({ account, device, params, body }) => {
-      const renamed = store.run(
-        "UPDATE devices SET name = ? WHERE id = ? AND account = ?",
-        textOf(body, "name"),
-        params.id!,
-        account,
-      );
+      const renamed = store.run`UPDATE devices SET name = ${textOf(body, "name")}
+        WHERE id = ${params.id!} AND account = ${account}`;
       if (renamed === 0) throw notFound();
       server.notify({ account, device }, { type: "devices-changed" });
     }),
 
     route("DELETE", "/v1/auth/devices/:id", ({ account, device, params }) => {
-      const row = store.one(
-        "SELECT 1 FROM devices WHERE id = ? AND account = ?",
-        params.id!,
-        account,
-      );
+      const row = store.one`SELECT 1 FROM devices
+        WHERE id = ${params.id!} AND account = ${account}`;
       if (!row) throw notFound();
       removeDevice(server, params.id!);
       server.notify({ account, device }, { type: "devices-changed" });
@@ -189,23 +156,17 @@ export function deviceRoutes(server: ServerContext): Route[] {
 function removeDevice(server: ServerContext, id: string): void {
   const { store } = server;
   // Devices that it has approved and that haven't joined yet can't join any more.
-  store.run(
-    `UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL
-     WHERE status <> 'completed'
-       AND id IN (SELECT pairing FROM pairing_devices WHERE device = ?)`,
-    id,
-  );
-  store.run(
-    `UPDATE vault_requests SET status = 'denied', sealed_payload = NULL
-     WHERE status = 'approved' AND approved_by = ?`,
-    id,
-  );
-  store.run("DELETE FROM devices WHERE id = ?", id);
+  store.run`UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL
+    WHERE status <> 'completed'
+      AND id IN (SELECT pairing FROM pairing_devices WHERE device = ${id})`;
+  store.run`UPDATE vault_requests SET status = 'denied', sealed_payload = NULL
+    WHERE status = 'approved' AND approved_by = ${id}`;
+  store.run`DELETE FROM devices WHERE id = ${id}`;
   server.disconnect(id);
 }
 
 function tokensOf({ store, now, accessTtlMs }: ServerContext, id: string): Record<string, string> {
-  const device = store.one<DeviceRow>("SELECT * FROM devices WHERE id = ?", id)!;
+  const device = store.one<DeviceRow>`SELECT * FROM devices WHERE id = ${id}`!;
   const expiresMs = now() + accessTtlMs;
   return {
     accessToken: accessToken(store.secret, { device: id, expiresMs }),

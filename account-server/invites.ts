@@ -2,6 +2,8 @@
 // whether or not the address has an account here, or has blocked the sender.
 
 import { randomUUID } from "node:crypto";
+import type { AccountRow } from "./accounts.ts";
+import { normalAddress } from "./identity.ts";
 import {
   DAY_MS,
   isoTime,
@@ -43,11 +45,10 @@ export interface InviteRow {
 
 export function inviteRoutes(server: ServerContext): Route[] {
   const { store, now } = server;
-  const emailOf = (account: string) =>
-    store.one<{ email: string | null }>(
-      "SELECT lower(email) AS email FROM accounts WHERE id = ?",
-      account,
-    )?.email;
+  const emailOf = (account: string) => {
+    const row = store.one<AccountRow>`SELECT * FROM accounts WHERE id = ${account}`;
+    return row?.email ?? "";
+  };
 
   const received = ({ account, params }: SignedInCall): InviteRow => {
     const row = inviteOf(server, params.id!);
@@ -56,23 +57,14 @@ export function inviteRoutes(server: ServerContext): Route[] {
     return row;
   };
   const settle = (id: string, status: InviteRow["status"], account?: string, into?: string) => {
-    store.run(
-      "UPDATE invites SET status = ?, to_account = ?, into_workspace = ? WHERE id = ?",
-      status,
-      account ?? null,
-      into ?? null,
-      id,
-    );
+    store.run`UPDATE invites SET status = ${status}, to_account = ${account ?? null},
+      into_workspace = ${into ?? null} WHERE id = ${id}`;
   };
   const block = (account: string, email: string) => {
-    const createdAt = isoTime(now());
-    store.run(
-      "INSERT OR IGNORE INTO blocks VALUES (?, ?, ?)",
-      account,
-      addressKey(email),
-      createdAt,
-    );
-    return { email: addressKey(email), createdAt };
+    const blocked = { email: normalAddress(email), createdAt: isoTime(now()) };
+    store.run`INSERT OR IGNORE INTO blocks
+      VALUES (${account}, ${blocked.email}, ${blocked.createdAt})`;
+    return blocked;
   };
 
   return [
@@ -80,10 +72,10 @@ export function inviteRoutes(server: ServerContext): Route[] {
       const { account, body } = call;
       const email = textOf(body, "targetEmail");
       const { payload } = body;
-      if (typeof payload !== "object" || payload === null || addressKey(email) === "") {
+      if (typeof payload !== "object" || payload === null || normalAddress(email) === "") {
         throw new Refusal(400, "The invite needs an address and what it is for.", "malformed");
       }
-      if (addressKey(email) === emailOf(account)) {
+      if (normalAddress(email) === emailOf(account)) {
         throw new Refusal(400, "That is your own address.", "own_address");
       }
       const { kind, workspace, collectionId } = payload as Record<string, unknown>;
@@ -92,24 +84,16 @@ export function inviteRoutes(server: ServerContext): Route[] {
 
       const id = optionalText(body, "id") ?? randomUUID();
       if (inviteOf(server, id)) throw new Refusal(409, "That id is taken.", "conflict");
-      store.run(
-        "INSERT INTO invites VALUES (?, ?, ?, ?, ?, 'pending', NULL, NULL, 0, ?, ?, ?, ?)",
-        id,
-        account,
-        email,
-        addressKey(email),
-        JSON.stringify(payload),
-        isoTime(now()),
-        isoTime(now() + LIFE_DAYS * DAY_MS),
-        isForWorkspace ? String(workspace) : null,
-        !isForWorkspace && typeof collectionId === "string" ? collectionId : null,
-      );
+      const expiresAt = isoTime(now() + LIFE_DAYS * DAY_MS);
+      const collection = typeof collectionId === "string" ? collectionId : null;
+      store.run`INSERT INTO invites VALUES (
+        ${id}, ${account}, ${email}, ${normalAddress(email)}, ${JSON.stringify(payload)},
+        'pending', NULL, NULL, 0, ${isoTime(now())}, ${expiresAt},
+        ${isForWorkspace ? String(workspace) : null}, ${isForWorkspace ? null : collection})`;
       const row = inviteOf(server, id)!;
-      const invitees = store.all<{ id: string }>(
-        "SELECT id FROM accounts WHERE lower(email) = ? AND NOT EXISTS (SELECT 1 FROM blocks WHERE account = accounts.id AND email = ?)",
-        row.target_key,
-        emailOf(account) ?? "",
-      );
+      const invitees = store.all<{ id: string }>`SELECT id FROM accounts
+        WHERE email = ${row.target_key} AND NOT EXISTS (
+          SELECT 1 FROM blocks WHERE account = accounts.id AND email = ${emailOf(account)})`;
       server.notify(
         call,
         inviteNotice(row, "invited"),
@@ -118,24 +102,25 @@ export function inviteRoutes(server: ServerContext): Route[] {
       return outgoing(server, row);
     }),
 
-    route("GET", "/v1/invites/outgoing", ({ account }) => ({
-      invites: invitesWhere(server, "from_account = ?", account).map((row) =>
-        outgoing(server, row),
-      ),
-    })),
+    route("GET", "/v1/invites/outgoing", ({ account }) => {
+      const rows = store.all<InviteRow>`SELECT * FROM invites
+        WHERE from_account = ${account} ORDER BY created_at DESC, rowid DESC`;
+      return { invites: rows.map((row) => outgoing(server, currentState(server, row))) };
+    }),
 
     route("GET", "/v1/invites/incoming", ({ account }) => {
-      const blocked = store
-        .all<{ email: string }>("SELECT email FROM blocks WHERE account = ?", account)
-        .map(({ email }) => email);
-      const invites = invitesWhere(server, "target_key = ?", emailOf(account) ?? "")
-        .filter(({ status }) => status === "pending")
-        .map((row) => ({ row, fromEmail: emailOf(row.from_account) ?? null }))
-        .filter(({ fromEmail }) => !fromEmail || !blocked.includes(fromEmail));
+      const rows = store.all<InviteRow & { from_email: string | null }>`
+        SELECT invites.*, sender.email AS from_email
+        FROM invites JOIN accounts AS sender ON sender.id = from_account
+        WHERE target_key = ${emailOf(account)}
+          AND status = 'pending' AND expires_at > ${isoTime(now())}
+          AND NOT EXISTS (
+            SELECT 1 FROM blocks WHERE account = ${account} AND email = sender.email)
+        ORDER BY invites.created_at DESC, invites.rowid DESC`;
       return {
-        invites: invites.map(({ row, fromEmail }) => ({
+        invites: rows.map((row) => ({
           id: row.id,
-          fromEmail,
+          fromEmail: row.from_email,
           fromAccount: row.from_account,
           payload: JSON.parse(row.payload) as unknown,
           createdAt: row.created_at,
@@ -167,20 +152,15 @@ export function inviteRoutes(server: ServerContext): Route[] {
     }),
 
     route("GET", "/v1/sharing/blocks", ({ account }) => ({
-      blocks: store.all(
-        'SELECT email, created_at AS "createdAt" FROM blocks WHERE account = ? ORDER BY created_at, email',
-        account,
-      ),
+      blocks: store.all`SELECT email, created_at AS "createdAt" FROM blocks
+        WHERE account = ${account} ORDER BY created_at, email`,
     })),
     route("POST", "/v1/sharing/blocks", ({ account, body }) =>
       block(account, textOf(body, "email")),
     ),
     route("DELETE", "/v1/sharing/blocks/:email", ({ account, params }) => {
-      store.run(
-        "DELETE FROM blocks WHERE account = ? AND email = ?",
-        account,
-        addressKey(params.email!),
-      );
+      store.run`DELETE FROM blocks
+        WHERE account = ${account} AND email = ${normalAddress(params.email!)}`;
     }),
 
     route("POST", "/v1/sharing/reports", ({ account, body }) => {
@@ -189,21 +169,22 @@ export function inviteRoutes(server: ServerContext): Route[] {
         throw new Refusal(400, "That is no reason for a report.", "malformed");
       }
       optionalText(body, "note");
-      store.run(
-        "INSERT INTO reports VALUES (?, ?, 'sender', ?, ?)",
-        randomUUID(),
-        account,
-        JSON.stringify(body),
-        isoTime(now()),
-      );
+      store.run`INSERT INTO reports VALUES (${randomUUID()}, ${account}, 'sender',
+        ${JSON.stringify(body)}, ${isoTime(now())})`;
       block(account, email);
     }),
   ];
 }
 
-/** The invite with its true state: one that has lapsed is no longer pending. */
 export function inviteOf(server: ServerContext, id: string): InviteRow | undefined {
-  return invitesWhere(server, "id = ?", id)[0];
+  const row = server.store.one<InviteRow>`SELECT * FROM invites WHERE id = ${id}`;
+  return row && currentState(server, row);
+}
+
+/** An invite that has lapsed is no longer pending. */
+function currentState({ now }: ServerContext, row: InviteRow): InviteRow {
+  const hasLapsed = row.status === "pending" && row.expires_at <= isoTime(now());
+  return hasLapsed ? { ...row, status: "expired" } : row;
 }
 
 /**
@@ -211,33 +192,16 @@ export function inviteOf(server: ServerContext, id: string): InviteRow | undefin
  * cannot look up. Owners who still wait are told when the key comes.
  */
 export function announceSharingKey(server: ServerContext, caller: Caller): void {
-  const waiting = invitesWhere(server, "to_account = ?", caller.account).filter(
-    ({ status, spent }) => status === "accepted" && spent === 0,
-  );
+  const waiting = server.store.all<InviteRow>`SELECT * FROM invites
+    WHERE to_account = ${caller.account} AND status = 'accepted' AND spent = 0`;
   for (const row of waiting)
     server.notify(caller, inviteNotice(row, "accepted"), [row.from_account]);
-}
-
-function invitesWhere(server: ServerContext, condition: string, value: string): InviteRow[] {
-  const { store, now } = server;
-  return store
-    .all<InviteRow>(
-      `SELECT * FROM invites WHERE ${condition} ORDER BY created_at DESC, rowid DESC`,
-      value,
-    )
-    .map((row) => {
-      const hasLapsed = row.status === "pending" && row.expires_at <= isoTime(now());
-      return hasLapsed ? { ...row, status: "expired" } : row;
-    });
 }
 
 function outgoing({ store }: ServerContext, row: InviteRow): Record<string, unknown> {
   const acceptor =
     row.status === "accepted"
-      ? store.one<{ id: string; key: string | null }>(
-          "SELECT id, sharing_key AS key FROM accounts WHERE id = ?",
-          row.to_account,
-        )
+      ? store.one<AccountRow>`SELECT * FROM accounts WHERE id = ${row.to_account}`
       : undefined;
   return {
     id: row.id,
@@ -245,7 +209,7 @@ function outgoing({ store }: ServerContext, row: InviteRow): Record<string, unkn
     status: row.status,
     payload: JSON.parse(row.payload) as unknown,
     acceptor: acceptor?.id,
-    acceptorPublicKey: acceptor?.key ?? undefined,
+    acceptorPublicKey: acceptor?.sharing_key ?? undefined,
     createdAt: row.created_at,
     expiresAt: row.expires_at,
   };
@@ -256,17 +220,11 @@ function joinWorkspace(server: ServerContext, invite: InviteRow, account: string
   const { store, now } = server;
   const shared = requireShared(server, invite.from_account, invite.workspace!);
   if (liveStints(server, shared).some((stint) => stint.account === account)) {
-    store.run("UPDATE invites SET spent = 1 WHERE id = ?", invite.id);
+    store.run`UPDATE invites SET spent = 1 WHERE id = ${invite.id}`;
     return;
   }
-  store.run(
-    "INSERT INTO stints VALUES (?, ?, ?, ?, 'invited', NULL, ?)",
-    invite.id,
-    shared.owner,
-    shared.workspace,
-    account,
-    isoTime(now()),
-  );
+  store.run`INSERT INTO stints VALUES (${invite.id}, ${shared.owner}, ${shared.workspace},
+    ${account}, 'invited', NULL, ${isoTime(now())})`;
 }
 
 function requireShared(server: ServerContext, owner: string, workspace: string) {
@@ -286,8 +244,4 @@ function inviteNotice(row: InviteRow, change: "invited" | "accepted"): Notice {
 
 function over(): Refusal {
   return new Refusal(409, "This invite is no longer open.", "settled");
-}
-
-function addressKey(email: string): string {
-  return email.trim().toLowerCase();
 }

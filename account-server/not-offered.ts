@@ -34,13 +34,8 @@ export function otherRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/reports/ai-response", ({ account, body }) => {
       textOf(body, "reason");
       textOf(body, "content");
-      store.run(
-        "INSERT INTO reports VALUES (?, ?, 'ai-response', ?, ?)",
-        randomUUID(),
-        account,
-        JSON.stringify(body),
-        isoTime(now()),
-      );
+      store.run`INSERT INTO reports VALUES (${randomUUID()}, ${account}, 'ai-response',
+        ${JSON.stringify(body)}, ${isoTime(now())})`;
     }),
 
     route("POST", "/v1/web/search", noWeb),

@@ -39,7 +39,7 @@ export function pairingRoutes(server: ServerContext): Route[] {
 
   /** A lapsed pairing can still be asked about for a day. */
   const pairingOf = (id: string): PairingRow => {
-    const row = store.one<PairingRow>("SELECT * FROM pairings WHERE id = ?", id);
+    const row = store.one<PairingRow>`SELECT * FROM pairings WHERE id = ${id}`;
     if (!row || row.expires_at < isoTime(now() - DAY_MS)) throw notFound();
     const isOpen = ["pending", "redeemed", "approved"].includes(row.status);
     return isOpen && row.expires_at <= isoTime(now()) ? { ...row, status: "expired" } : row;
@@ -63,14 +63,9 @@ export function pairingRoutes(server: ServerContext): Route[] {
       const tokenHash = textOf(body, "redeemTokenHash");
       const pairingId = randomUUID();
       const expiresAt = isoTime(now() + LIFE_MS);
-      store.run(
-        "INSERT INTO pairings VALUES (?, ?, ?, 'pending', NULL, NULL, NULL, NULL, ?)",
-        pairingId,
-        account,
-        tokenHash,
-        expiresAt,
-      );
-      store.run("INSERT INTO pairing_devices VALUES (?, ?)", pairingId, device);
+      store.run`INSERT INTO pairings VALUES (${pairingId}, ${account}, ${tokenHash}, 'pending',
+        NULL, NULL, NULL, NULL, ${expiresAt})`;
+      store.run`INSERT INTO pairing_devices VALUES (${pairingId}, ${device})`;
       return { pairingId, expiresAt };
     }),
 
@@ -87,33 +82,24 @@ export function pairingRoutes(server: ServerContext): Route[] {
       const sealedPayload = textOf(body, "sealedPayload");
       if (ownPairing(params.id!, account).status !== "redeemed") throw conflict();
       // The approval gets more time, so that one in the last second can still be fetched.
-      store.run(
-        "UPDATE pairings SET status = 'approved', sealed_payload = ?, grant_token = ?, expires_at = ? WHERE id = ?",
-        sealedPayload,
-        randomBytes(32).toString("hex"),
-        isoTime(now() + LIFE_MS),
-        params.id!,
-      );
-      store.run("INSERT OR IGNORE INTO pairing_devices VALUES (?, ?)", params.id!, device);
+      store.run`UPDATE pairings SET status = 'approved', sealed_payload = ${sealedPayload},
+        grant_token = ${randomBytes(32).toString("hex")}, expires_at = ${isoTime(now() + LIFE_MS)}
+        WHERE id = ${params.id!}`;
+      store.run`INSERT OR IGNORE INTO pairing_devices VALUES (${params.id!}, ${device})`;
     }),
 
     route("POST", "/v1/auth/pairings/:id/cancel", ({ account, params }) => {
       if (ownPairing(params.id!, account).status === "completed") throw conflict();
-      store.run(
-        "UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL WHERE id = ?",
-        params.id!,
-      );
+      store.run`UPDATE pairings SET status = 'cancelled', sealed_payload = NULL, grant_token = NULL
+        WHERE id = ${params.id!}`;
     }),
 
     openRoute("POST", "/v1/auth/pairings/:id/redeem", ({ params, body }) => {
       const row = pairingByToken(params.id!, textOf(body, "redeemToken"));
       if (row.status !== "pending") throw conflict();
-      store.run(
-        "UPDATE pairings SET status = 'redeemed', new_public_key = ?, device_name = ? WHERE id = ?",
-        textOf(body, "newDevicePublicKey"),
-        optionalText(body, "deviceName"),
-        row.id,
-      );
+      store.run`UPDATE pairings
+        SET status = 'redeemed', new_public_key = ${textOf(body, "newDevicePublicKey")},
+        device_name = ${optionalText(body, "deviceName")} WHERE id = ${row.id}`;
     }),
 
     openRoute("POST", "/v1/auth/pairings/:id/poll", ({ params, body }) => {
@@ -131,15 +117,13 @@ export function pairingRoutes(server: ServerContext): Route[] {
       const row = pairingOf(textOf(body, "pairingId"));
       if (row.status !== "approved") throw conflict();
       if (!sameText(textOf(body, "grant"), row.grant_token ?? "")) throw notFound();
-      store.run(
-        "UPDATE pairings SET status = 'completed', sealed_payload = NULL, grant_token = NULL WHERE id = ?",
-        row.id,
-      );
+      store.run`UPDATE pairings SET status = 'completed', sealed_payload = NULL, grant_token = NULL
+        WHERE id = ${row.id}`;
       return enrolDevice(server, { account: row.account, ...device });
     }),
   ];
 }
 
 export function dropOldPairings({ store, now }: ServerContext): void {
-  store.run("DELETE FROM pairings WHERE expires_at < ?", isoTime(now() - DAY_MS));
+  store.run`DELETE FROM pairings WHERE expires_at < ${isoTime(now() - DAY_MS)}`;
 }

@@ -26,12 +26,6 @@ import {
 const SAFE_ID = /^[A-Za-z0-9_-]{1,64}$/;
 const RESERVED_IDS = ["_registry", "_all"];
 
-interface KeyRow {
-  epoch: number;
-  account: string;
-  wrapped_key: string;
-}
-
 export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
   const { store } = server;
 
@@ -55,27 +49,14 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
     if (row.owner !== call.account && !isMember) throw notFound();
     return row;
   };
-  const keysOf = ({ owner, workspace }: SharedWorkspace, account: string) =>
-    store.all<KeyRow>(
-      "SELECT * FROM workspace_keys WHERE owner = ? AND workspace = ? AND account = ? ORDER BY epoch",
-      owner,
-      workspace,
-      account,
-    );
   const keepKey = (
     { owner, workspace }: SharedWorkspace,
     account: string,
     epoch: number,
     wrappedKey: string,
   ) => {
-    store.run(
-      "INSERT OR REPLACE INTO workspace_keys VALUES (?, ?, ?, ?, ?)",
-      owner,
-      workspace,
-      epoch,
-      account,
-      wrappedKey,
-    );
+    store.run`INSERT OR REPLACE INTO workspace_keys
+      VALUES (${owner}, ${workspace}, ${epoch}, ${account}, ${wrappedKey})`;
   };
   const tell = (
     call: Caller,
@@ -98,27 +79,20 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       if (earlier?.status !== "active") {
         // Old records still name the earlier epochs, so the numbers go on.
         const epoch = (earlier?.key_epoch ?? 0) + 1;
-        store.run(
-          "INSERT INTO shared_workspaces VALUES (?, ?, 'active', ?, ?) ON CONFLICT DO UPDATE SET status = 'active', key_epoch = excluded.key_epoch, shared_from_seq = excluded.shared_from_seq",
-          account,
-          workspace,
-          epoch,
-          readPartition(server, account, workspace).latest,
-        );
+        store.run`INSERT INTO shared_workspaces VALUES (${account}, ${workspace}, 'active',
+          ${epoch}, ${readPartition(server, account, workspace).latest})
+          ON CONFLICT DO UPDATE SET status = 'active', key_epoch = excluded.key_epoch,
+          shared_from_seq = excluded.shared_from_seq`;
         keepKey(sharedWorkspaceOf(server, account, workspace)!, account, epoch, wrappedKey);
       }
       return ownerRow(sharedWorkspaceOf(server, account, workspace)!);
     }),
 
     route("GET", "/v1/shared-workspaces", ({ account }) => {
-      const own = store.all<SharedWorkspace>(
-        "SELECT * FROM shared_workspaces WHERE owner = ? ORDER BY workspace",
-        account,
-      );
-      const stints = store.all<Stint>(
-        "SELECT * FROM stints WHERE account = ? ORDER BY created_at DESC, rowid DESC",
-        account,
-      );
+      const own = store.all<SharedWorkspace>`SELECT * FROM shared_workspaces
+        WHERE owner = ${account} ORDER BY workspace`;
+      const stints = store.all<Stint>`SELECT * FROM stints
+        WHERE account = ${account} ORDER BY created_at DESC, rowid DESC`;
       return {
         workspaces: [
           ...own.map(ownerRow),
@@ -137,9 +111,9 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       const row = readable(call);
       return {
         keyEpoch: row.status === "active" ? row.key_epoch : null,
-        keys: keysOf(row, call.account).map(({ epoch, wrapped_key: wrappedKey }) => {
-          return { epoch, wrappedKey };
-        }),
+        keys: store.all`SELECT epoch, wrapped_key AS "wrappedKey" FROM workspace_keys
+          WHERE owner = ${row.owner} AND workspace = ${row.workspace} AND account = ${call.account}
+          ORDER BY epoch`,
       };
     }),
 
@@ -147,24 +121,14 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       const row = readable(call);
       const active = activeMembers(server, row);
       const members = [row.owner, ...active].map((account) => {
-        const person = store.one<{ email: string | null; sharing_key: string | null }>(
-          "SELECT email, sharing_key FROM accounts WHERE id = ?",
-          account,
-        )!;
-        return {
-          account,
-          email: person.email,
-          role: account === row.owner ? "owner" : "member",
-          publicKey: person.sharing_key,
-        };
+        const person = store.one<object>`SELECT email, sharing_key AS "publicKey"
+          FROM accounts WHERE id = ${account}`;
+        return { account, role: account === row.owner ? "owner" : "member", ...person };
       });
       if (row.owner !== call.account) return { members };
 
-      const spent = store.all<{ id: string }>(
-        "SELECT id FROM invites WHERE from_account = ? AND workspace = ? AND spent = 1",
-        row.owner,
-        row.workspace,
-      );
+      const spent = store.all<{ id: string }>`SELECT id FROM invites
+        WHERE from_account = ${row.owner} AND workspace = ${row.workspace} AND spent = 1`;
       return {
         members,
         spentInvites: spent.map(({ id }) => id),
@@ -190,8 +154,8 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       if (!isComplete) throw rotated(row);
 
       for (const { epoch, wrappedKey } of wraps) keepKey(row, stint.account, epoch, wrappedKey);
-      store.run("UPDATE stints SET status = 'active' WHERE invite = ?", invite.id);
-      store.run("UPDATE invites SET spent = 1 WHERE id = ?", invite.id);
+      store.run`UPDATE stints SET status = 'active' WHERE invite = ${invite.id}`;
+      store.run`UPDATE invites SET spent = 1 WHERE id = ${invite.id}`;
       tell(call, row, "admitted", activeMembers(server, row));
     }),
 
@@ -214,12 +178,8 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
 
       const leaving = liveStints(server, row).filter(({ account }) => remove.includes(account));
       for (const stint of leaving) endStint(server, stint, "removed", row.key_epoch);
-      store.run(
-        "UPDATE shared_workspaces SET key_epoch = ? WHERE owner = ? AND workspace = ?",
-        epoch as number,
-        row.owner,
-        row.workspace,
-      );
+      store.run`UPDATE shared_workspaces SET key_epoch = ${epoch as number}
+        WHERE owner = ${row.owner} AND workspace = ${row.workspace}`;
       for (const { member, wrappedKey } of wraps) keepKey(row, member, epoch as number, wrappedKey);
       if (leaving.length > 0) {
         const removed = leaving.map(({ account }) => account);
@@ -248,21 +208,12 @@ function unshare(server: ServerContext, caller: Caller, row: SharedWorkspace): v
   const live = liveStints(server, row);
   for (const stint of live) endStint(server, stint, "removed", row.key_epoch);
   // Only people who leave while it is shared make the owner change the key.
-  store.run(
-    "UPDATE stints SET removed_epoch = NULL WHERE owner = ? AND workspace = ?",
-    owner,
-    workspace,
-  );
-  store.run(
-    "UPDATE invites SET status = 'cancelled' WHERE from_account = ? AND workspace = ? AND status = 'pending'",
-    owner,
-    workspace,
-  );
-  store.run(
-    "UPDATE shared_workspaces SET status = 'unshared' WHERE owner = ? AND workspace = ?",
-    owner,
-    workspace,
-  );
+  store.run`UPDATE stints SET removed_epoch = NULL
+    WHERE owner = ${owner} AND workspace = ${workspace}`;
+  store.run`UPDATE invites SET status = 'cancelled'
+    WHERE from_account = ${owner} AND workspace = ${workspace} AND status = 'pending'`;
+  store.run`UPDATE shared_workspaces SET status = 'unshared'
+    WHERE owner = ${owner} AND workspace = ${workspace}`;
   const notice = { type: "shared-workspace", owner, workspace, change: "unshared" };
   server.notify(caller, notice, [owner, ...live.map(({ account }) => account)]);
 }
@@ -272,10 +223,8 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
   const { store } = server;
   const { account } = caller;
   leaveAllWorkspaces(server, caller);
-  const own = store.all<SharedWorkspace>(
-    "SELECT * FROM shared_workspaces WHERE owner = ? AND status = 'active'",
-    account,
-  );
+  const own = store.all<SharedWorkspace>`SELECT * FROM shared_workspaces
+    WHERE owner = ${account} AND status = 'active'`;
   for (const row of own) unshare(server, caller, row);
 
   const tell = (change: string, rows: { collection: string; other: string }[]) => {
@@ -283,39 +232,29 @@ export function endAllSharing(server: ServerContext, caller: Caller): void {
       server.notify(caller, { type: "share", change, collection }, [other]);
     }
   };
-  const had = store.all<{ collection: string; other: string }>(
-    "SELECT collection, owner AS other FROM grants JOIN collections ON id = collection WHERE grantee = ? AND status = 'active'",
-    account,
-  );
-  store.run("UPDATE grants SET status = 'left' WHERE grantee = ? AND status = 'active'", account);
+  const had = store.all<{ collection: string; other: string }>`SELECT collection, owner AS other
+    FROM grants JOIN collections ON id = collection
+    WHERE grantee = ${account} AND status = 'active'`;
+  store.run`UPDATE grants SET status = 'left' WHERE grantee = ${account} AND status = 'active'`;
   tell("left", had);
-  const gave = store.all<{ collection: string; other: string }>(
-    "SELECT collection, grantee AS other FROM grants JOIN collections ON id = collection WHERE owner = ? AND status <> 'revoked'",
-    account,
-  );
-  store.run(
-    "UPDATE grants SET status = 'revoked' WHERE collection IN (SELECT id FROM collections WHERE owner = ?)",
-    account,
-  );
+  const gave = store.all<{ collection: string; other: string }>`SELECT collection, grantee AS other
+    FROM grants JOIN collections ON id = collection
+    WHERE owner = ${account} AND status <> 'revoked'`;
+  store.run`UPDATE grants SET status = 'revoked'
+    WHERE collection IN (SELECT id FROM collections WHERE owner = ${account})`;
   tell("revoked", gave);
   // Accepted invites that nobody acted on yet end as well: they must not make anybody seal to the
   // new key.
-  store.run(
-    "UPDATE invites SET status = 'declined' WHERE to_account = ? AND status = 'accepted' AND spent = 0",
-    account,
-  );
-  store.run(
-    "UPDATE invites SET status = 'cancelled' WHERE from_account = ? AND status IN ('pending', 'accepted') AND spent = 0",
-    account,
-  );
+  store.run`UPDATE invites SET status = 'declined'
+    WHERE to_account = ${account} AND status = 'accepted' AND spent = 0`;
+  store.run`UPDATE invites SET status = 'cancelled'
+    WHERE from_account = ${account} AND status IN ('pending', 'accepted') AND spent = 0`;
 }
 
 /** Leaves the workspaces of others, whose owners then change the key. */
 function leaveAllWorkspaces(server: ServerContext, caller: Caller): void {
-  const stints = server.store.all<Stint>(
-    "SELECT * FROM stints WHERE account = ? AND status IN ('invited', 'active')",
-    caller.account,
-  );
+  const stints = server.store.all<Stint>`SELECT * FROM stints
+    WHERE account = ${caller.account} AND status IN ('invited', 'active')`;
   for (const stint of stints) {
     const { owner, workspace } = stint;
     const epoch = sharedWorkspaceOf(server, owner, workspace)!.key_epoch;
@@ -332,19 +271,11 @@ function endStint(
   status: "left" | "removed",
   epoch: number,
 ): void {
-  store.run(
-    "UPDATE stints SET status = ?, removed_epoch = ? WHERE invite = ?",
-    status,
-    stint.status === "active" ? epoch : null,
-    stint.invite,
-  );
-  store.run("UPDATE invites SET spent = 1 WHERE id = ?", stint.invite);
-  store.run(
-    "DELETE FROM workspace_keys WHERE owner = ? AND workspace = ? AND account = ?",
-    stint.owner,
-    stint.workspace,
-    stint.account,
-  );
+  store.run`UPDATE stints SET status = ${status},
+    removed_epoch = ${stint.status === "active" ? epoch : null} WHERE invite = ${stint.invite}`;
+  store.run`UPDATE invites SET spent = 1 WHERE id = ${stint.invite}`;
+  store.run`DELETE FROM workspace_keys WHERE owner = ${stint.owner}
+    AND workspace = ${stint.workspace} AND account = ${stint.account}`;
 }
 
 /** Everybody who has held a key of this sharing and is no member now, each once. */
@@ -353,11 +284,8 @@ function departedOf(
   { owner, workspace }: SharedWorkspace,
   active: string[],
 ) {
-  const ended = store.all<Stint>(
-    "SELECT * FROM stints WHERE owner = ? AND workspace = ? AND removed_epoch IS NOT NULL ORDER BY created_at, rowid",
-    owner,
-    workspace,
-  );
+  const ended = store.all<Stint>`SELECT * FROM stints WHERE owner = ${owner}
+    AND workspace = ${workspace} AND removed_epoch IS NOT NULL ORDER BY created_at, rowid`;
   const newest = new Map(ended.map((stint) => [stint.account, stint]));
   return [...newest.values()]
     .filter(({ account }) => !active.includes(account))

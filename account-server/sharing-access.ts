@@ -25,22 +25,16 @@ export function sharedWorkspaceOf(
   owner: string,
   workspace: string,
 ): SharedWorkspace | undefined {
-  return store.one<SharedWorkspace>(
-    "SELECT * FROM shared_workspaces WHERE owner = ? AND workspace = ?",
-    owner,
-    workspace,
-  );
+  return store.one<SharedWorkspace>`SELECT * FROM shared_workspaces
+    WHERE owner = ${owner} AND workspace = ${workspace}`;
 }
 
 export function liveStints(
   { store }: ServerContext,
   { owner, workspace }: { owner: string; workspace: string },
 ): Stint[] {
-  return store.all<Stint>(
-    "SELECT * FROM stints WHERE owner = ? AND workspace = ? AND status IN ('invited', 'active') ORDER BY created_at, rowid",
-    owner,
-    workspace,
-  );
+  return store.all<Stint>`SELECT * FROM stints WHERE owner = ${owner}
+    AND workspace = ${workspace} AND status IN ('invited', 'active') ORDER BY created_at, rowid`;
 }
 
 export function activeMembers(

@@ -220,12 +220,13 @@ const SCHEMA = `
   ) STRICT;
 `;
 
+/** Takes its statements as templates only, so that no value can become part of their text. */
 export interface Store {
-  one<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
-  all<Row>(sql: string, ...values: SqlValue[]): Row[];
-  each<Row>(sql: string, ...values: SqlValue[]): Iterable<Row>;
+  one<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Row | undefined;
+  all<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Row[];
+  each<Row>(sql: TemplateStringsArray, ...values: SqlValue[]): Iterable<Row>;
   /** Gives the number of rows changed. */
-  run(sql: string, ...values: SqlValue[]): number;
+  run(sql: TemplateStringsArray, ...values: SqlValue[]): number;
   transaction<T>(work: () => T): T;
   /** Signs the tokens of this server. */
   readonly secret: string;
@@ -240,18 +241,18 @@ export function openStore(path: string): Store {
   db.exec(SCHEMA);
 
   const kept = (key: string, make: () => string): string => {
-    const [known] = db.column("SELECT value FROM meta WHERE key = ?", key);
+    const [known] = db.column`SELECT value FROM meta WHERE key = ${key}`;
     if (known) return known;
     const value = make();
-    db.run("INSERT INTO meta VALUES (?, ?)", key, value);
+    db.run`INSERT INTO meta VALUES (${key}, ${value})`;
     return value;
   };
 
   return {
     one: (sql, ...values) => db.get(sql, ...values),
     all: (sql, ...values) => db.all(sql, ...values),
-    each: <Row>(sql: string, ...values: SqlValue[]) =>
-      db.prepare(sql).iterate(...values) as Iterable<Row>,
+    each: <Row>(sql: TemplateStringsArray, ...values: SqlValue[]) =>
+      db.prepare(sql.join("?")).iterate(...values) as Iterable<Row>,
     run: (sql, ...values) => db.run(sql, ...values).changes,
     transaction: (work) => db.transaction(work),
     secret: kept("token secret", () => randomBytes(32).toString("hex")),

@@ -36,13 +36,10 @@ export function transferRoutes(server: ServerContext): Route[] {
   const { store, now } = server;
 
   const transfersOf = ({ account, device }: Caller) =>
-    store
-      .all<TransferRow>(
-        "SELECT * FROM transfers WHERE account = ? AND expires_at > ? ORDER BY created_at, rowid",
-        account,
-        isoTime(now()),
-      )
-      .filter(({ requester, target }) => [requester, target ?? device].includes(device));
+    store.all<TransferRow>`SELECT * FROM transfers
+      WHERE account = ${account} AND expires_at > ${isoTime(now())}
+        AND ${device} IN (requester, coalesce(target, ${device}))
+      ORDER BY created_at, rowid`;
   const find = (call: SignedInCall, isAllowed: (row: TransferRow) => boolean): TransferRow => {
     const row = transfersOf(call).find(({ id }) => id === call.params.id);
     if (!row || !isAllowed(row)) throw notFound();
@@ -54,7 +51,7 @@ export function transferRoutes(server: ServerContext): Route[] {
     throw new Refusal(409, "Another device has already sent this copy.", "settled");
   };
   const keepAlive = ({ id }: TransferRow) =>
-    store.run("UPDATE transfers SET expires_at = ? WHERE id = ?", isoTime(now() + LIFE_MS), id);
+    store.run`UPDATE transfers SET expires_at = ${isoTime(now() + LIFE_MS)} WHERE id = ${id}`;
   /** A request to one device is told to no other. That device hears of it another way. */
   const announce = (call: Caller, { id, target, workspace }: TransferRow) => {
     if (!target) server.notify(call, { type: "relay-request", transferId: id, workspace });
@@ -64,26 +61,15 @@ export function transferRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/sync/transfers", (call) => {
       const { account, device, body, query } = call;
       const target = optionalText(body, "targetDeviceId");
-      const other = store.one(
-        "SELECT 1 FROM devices WHERE id = ? AND account = ? AND id <> ?",
-        target,
-        account,
-        device,
-      );
+      const other = store.one`SELECT 1 FROM devices
+        WHERE id = ${target} AND account = ${account} AND id <> ${device}`;
       if (target && !other) throw notFound();
 
       const id = randomUUID();
-      store.run(
-        "INSERT INTO transfers VALUES (?, ?, ?, ?, ?, 'pending', NULL, NULL, ?, ?)",
-        id,
-        account,
-        query.get("workspace") ?? "default",
-        device,
-        target,
-        isoTime(now()),
-        isoTime(now() + LIFE_MS),
-      );
-      const row = store.one<TransferRow>("SELECT * FROM transfers WHERE id = ?", id)!;
+      store.run`INSERT INTO transfers
+        VALUES (${id}, ${account}, ${query.get("workspace") ?? "default"}, ${device}, ${target},
+        'pending', NULL, NULL, ${isoTime(now())}, ${isoTime(now() + LIFE_MS)})`;
+      const row = store.one<TransferRow>`SELECT * FROM transfers WHERE id = ${id}`!;
       announce(call, row);
       return answerOf(row);
     }),
@@ -98,46 +84,31 @@ export function transferRoutes(server: ServerContext): Route[] {
       const row = toServe(call);
       const index = indexOf(call.body.index);
       const data = typeof call.body.data === "string" ? call.body.data : textOf(call.body, "data");
-      store.run(
-        "INSERT OR REPLACE INTO transfer_chunks VALUES (?, ?, ?, ?)",
-        row.id,
-        call.device,
-        index,
-        Buffer.from(data, "base64"),
-      );
+      store.run`INSERT OR REPLACE INTO transfer_chunks
+        VALUES (${row.id}, ${call.device}, ${index}, ${Buffer.from(data, "base64")})`;
       keepAlive(row);
     }),
 
     route("POST", "/v1/sync/transfers/:id/complete", (call) => {
       const row = toServe(call);
       const count = indexOf(call.body.chunks);
-      const held = store.one<{ count: number }>(
-        "SELECT count(*) AS count FROM transfer_chunks WHERE transfer = ? AND device = ? AND idx < ?",
-        row.id,
-        call.device,
-        count,
-      )!.count;
-      if (count === 0 || held < count) {
+      const held = store.all`SELECT idx FROM transfer_chunks
+        WHERE transfer = ${row.id} AND device = ${call.device} AND idx < ${count}`;
+      if (count === 0 || held.length < count) {
         throw new Refusal(409, "A part of this copy is missing.", "incomplete");
       }
-      store.run(
-        "UPDATE transfers SET status = 'complete', chunk_count = ?, served_by = ? WHERE id = ?",
-        count,
-        call.device,
-        row.id,
-      );
+      store.run`UPDATE transfers
+        SET status = 'complete', chunk_count = ${count}, served_by = ${call.device}
+        WHERE id = ${row.id}`;
       keepAlive(row);
       announce(call, row);
     }),
 
     route("GET", "/v1/sync/transfers/:id/chunks/:index", (call) => {
       const row = find(call, ({ requester }) => requester === call.device);
-      const chunk = store.one<{ data: Uint8Array }>(
-        "SELECT data FROM transfer_chunks WHERE transfer = ? AND device = ? AND idx = ?",
-        row.id,
-        row.served_by,
-        Number(call.params.index),
-      );
+      const chunk = store.one<{ data: Uint8Array }>`SELECT data FROM transfer_chunks
+        WHERE transfer = ${row.id} AND device = ${row.served_by}
+          AND idx = ${Number(call.params.index)}`;
       if (!chunk) throw notFound();
       keepAlive(row);
       return { data: Buffer.from(chunk.data).toString("base64") };
@@ -146,14 +117,14 @@ export function transferRoutes(server: ServerContext): Route[] {
     route("DELETE", "/v1/sync/transfers/:id", (call) => {
       const row = transfersOf(call).find(({ id }) => id === call.params.id);
       if (row?.requester !== call.device) return;
-      store.run("DELETE FROM transfers WHERE id = ?", row.id);
+      store.run`DELETE FROM transfers WHERE id = ${row.id}`;
       announce(call, row);
     }),
   ];
 }
 
 export function dropOldTransfers({ store, now }: ServerContext): void {
-  store.run("DELETE FROM transfers WHERE expires_at <= ?", isoTime(now()));
+  store.run`DELETE FROM transfers WHERE expires_at <= ${isoTime(now())}`;
 }
 
 function answerOf(row: TransferRow): Record<string, unknown> {

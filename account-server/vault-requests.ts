@@ -33,11 +33,8 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
   const { store, now } = server;
 
   const requestOf = ({ account, params }: SignedInCall): RequestRow => {
-    const row = store.one<RequestRow>(
-      "SELECT * FROM vault_requests WHERE id = ? AND account = ?",
-      params.id!,
-      account,
-    );
+    const row = store.one<RequestRow>`SELECT * FROM vault_requests
+      WHERE id = ${params.id!} AND account = ${account}`;
     if (!row) throw notFound();
     const hasLapsed = row.status === "pending" && row.expires_at <= isoTime(now());
     return hasLapsed ? { ...row, status: "expired" } : row;
@@ -53,13 +50,9 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
     status: RequestRow["status"],
     sealed?: string,
   ) => {
-    store.run(
-      "UPDATE vault_requests SET status = ?, sealed_payload = ?, approved_by = coalesce(?, approved_by) WHERE id = ?",
-      status,
-      sealed ?? null,
-      status === "approved" ? call.device : null,
-      id,
-    );
+    store.run`UPDATE vault_requests SET status = ${status}, sealed_payload = ${sealed ?? null},
+      approved_by = coalesce(${status === "approved" ? call.device : null}, approved_by)
+      WHERE id = ${id}`;
     server.notify(call, { type: "vault-key-request", requestId: id });
   };
   const answer = (call: SignedInCall, status: "approved" | "denied", sealed?: string) => {
@@ -75,44 +68,26 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
     route("POST", "/v1/auth/vault-requests", (call) => {
       const { account, device, body } = call;
       const publicKey = textOf(body, "publicKey");
-      const name = store.one<{ name: string }>(
-        "SELECT name FROM devices WHERE id = ?",
-        device,
-      )!.name;
-      store.run(
-        "UPDATE vault_requests SET status = 'withdrawn' WHERE device = ? AND status = 'pending'",
-        device,
-      );
+      const known = store.one<{ name: string }>`SELECT name FROM devices WHERE id = ${device}`!;
+      store.run`UPDATE vault_requests SET status = 'withdrawn'
+        WHERE device = ${device} AND status = 'pending'`;
       const requestId = randomUUID();
       const expiresAt = isoTime(now() + LIFE_MS);
-      store.run(
-        "INSERT INTO vault_requests VALUES (?, ?, ?, ?, ?, 'pending', NULL, NULL, ?)",
-        requestId,
-        account,
-        device,
-        optionalText(body, "deviceName") ?? name,
-        publicKey,
-        expiresAt,
-      );
+      store.run`INSERT INTO vault_requests
+        VALUES (${requestId}, ${account}, ${device}, ${optionalText(body, "deviceName") ?? known.name},
+        ${publicKey}, 'pending', NULL, NULL, ${expiresAt})`;
       server.notify(call, { type: "vault-key-request", requestId });
       return { requestId, expiresAt };
     }),
 
     route("GET", "/v1/auth/vault-requests", ({ account, device }) => ({
-      requests: store
-        .all<RequestRow>(
-          "SELECT * FROM vault_requests WHERE account = ? AND device <> ? AND status = 'pending' AND expires_at > ? ORDER BY expires_at",
-          account,
-          device,
-          isoTime(now()),
-        )
-        .map((row) => ({
-          id: row.id,
-          deviceId: row.device,
-          deviceName: row.device_name,
-          publicKey: row.public_key,
-          expiresAt: row.expires_at,
-        })),
+      requests: store.all`
+        SELECT id, device AS "deviceId", device_name AS "deviceName",
+          public_key AS "publicKey", expires_at AS "expiresAt"
+        FROM vault_requests
+        WHERE account = ${account} AND device <> ${device}
+          AND status = 'pending' AND expires_at > ${isoTime(now())}
+        ORDER BY expires_at`,
     })),
 
     route("GET", "/v1/auth/vault-requests/:id", (call) => {
@@ -141,5 +116,5 @@ export function vaultRequestRoutes(server: ServerContext): Route[] {
 }
 
 export function dropOldRequests({ store, now }: ServerContext): void {
-  store.run("DELETE FROM vault_requests WHERE expires_at < ?", isoTime(now() - DAY_MS));
+  store.run`DELETE FROM vault_requests WHERE expires_at < ${isoTime(now() - DAY_MS)}`;
 }

@@ -13,6 +13,12 @@ const opened = new Map<Database.Database, boolean>();
 
 export type SqlValue = string | number | bigint | null | Uint8Array;
 
+/**
+ * A text with a "?" for each value, or a template. In a template, such as
+ * run`DELETE FROM tasks WHERE id = ${id}`, the values stand where they belong and are bound too.
+ */
+export type Sql = string | TemplateStringsArray;
+
 export interface SqlStatement {
   run(...values: SqlValue[]): SqlOutcome;
   get(...values: SqlValue[]): unknown;
@@ -27,11 +33,11 @@ export interface SqlOutcome {
 
 export interface SqlDriver {
   exec(sql: string): void;
-  run(sql: string, ...values: SqlValue[]): SqlOutcome;
-  get<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
-  all<Row>(sql: string, ...values: SqlValue[]): Row[];
+  run(sql: Sql, ...values: SqlValue[]): SqlOutcome;
+  get<Row>(sql: Sql, ...values: SqlValue[]): Row | undefined;
+  all<Row>(sql: Sql, ...values: SqlValue[]): Row[];
   /** The values of a query for a single column. */
-  column<Value = string>(sql: string, ...values: SqlValue[]): Value[];
+  column<Value = string>(sql: Sql, ...values: SqlValue[]): Value[];
   /** The same text gives the same statement, which can only be used for one iteration at a time. */
   prepare(sql: string): SqlStatement;
   /** Locks the database for writing. If a nested transaction throws, only that one is undone. */
@@ -167,13 +173,13 @@ function driverOf(database: Database.Database): SqlDriver {
 export function queriesWith(
   prepare: SqlDriver["prepare"],
 ): Pick<SqlDriver, "run" | "get" | "all" | "column"> {
-  const all = <Row>(sql: string, ...values: SqlValue[]) => prepare(sql).all(...values) as Row[];
+  const statement = (sql: Sql) => prepare(typeof sql === "string" ? sql : sql.join("?"));
+  const all = <Row>(sql: Sql, ...values: SqlValue[]) => statement(sql).all(...values) as Row[];
   return {
-    run: (sql, ...values) => prepare(sql).run(...values),
-    get: <Row>(sql: string, ...values: SqlValue[]) =>
-      prepare(sql).get(...values) as Row | undefined,
+    run: (sql, ...values) => statement(sql).run(...values),
+    get: <Row>(sql: Sql, ...values: SqlValue[]) => statement(sql).get(...values) as Row | undefined,
     all,
-    column: <Value>(sql: string, ...values: SqlValue[]) =>
+    column: <Value>(sql: Sql, ...values: SqlValue[]) =>
       all<Record<string, Value>>(sql, ...values).map((row) => Object.values(row)[0]!),
   };
 }
