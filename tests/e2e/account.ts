@@ -69,11 +69,15 @@ export async function takeUp({ page }: OpenApplication, invite: string): Promise
 
 export async function openWithNotes(environment: Record<string, string>): Promise<OpenApplication> {
   const app = await openApplication({ environment });
+  await signInWithNotes(app);
+  return app;
+}
+
+export async function signInWithNotes(app: OpenApplication): Promise<void> {
   await app.signIn();
   await app.page.getByText("Recent notes").waitFor();
   await app.page.evaluate(() =>
     assistant.notesCreate({ type: "note", title: "Packing list", body: "" }, null),
   );
   await app.page.evaluate(() => assistant.syncNow());
-  return app;
 }

@@ -10,21 +10,24 @@ import {
   openAccount,
   openWithNotes,
   press,
+  signInWithNotes,
   takeUp,
 } from "./account.ts";
 import { compareCodes, openApplication, startServer } from "./application.ts";
+import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const computers = twoApplications();
+
 test("a second computer joins by six digits, with nothing but two keyboards", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
+  const { first, second } = computers;
+  await signInWithNotes(first);
   await openAccount(first);
   await expectNoBarriers(first.page);
   const invite = await inviteDevice(first);
   await expectNoBarriers(first.page);
 
-  await using second = await openApplication({ environment: server.settings });
   await takeUp(second, invite);
   const code = await second.page.getByLabel("Confirmation code").textContent();
   expect(code).toMatch(/^\d{3} \d{3}$/);
@@ -90,9 +93,8 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
 });
 
 test("who refuses a key request keeps their data, and a backup opens it without a second device", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
-  await using second = await openApplication({ environment: server.settings });
+  const { first, second } = computers;
+  await signInWithNotes(first);
   await press(second.page, /^Continue/);
   await second.page.locator(".auth-asking").waitFor();
   await first.page.getByRole("button", { name: "Not me" }).waitFor();
@@ -129,9 +131,8 @@ test("who refuses a key request keeps their data, and a backup opens it without 
 });
 
 test("a lost device is signed out from afar, and finds its way back once it is found", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
-  await using phone = await openApplication({ environment: server.settings });
+  const { first, second: phone } = computers;
+  await signInWithNotes(first);
   await press(phone.page, /^Continue/);
   await press(first.page, "Send the key");
   await compareCodes(first, phone);

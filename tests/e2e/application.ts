@@ -84,6 +84,8 @@ export interface OpenApplication extends RunningApplication, AsyncDisposable {
    * in this way. To start one takes longer than most of them.
    */
   startAnew(): Promise<void>;
+  /** Signs out and deletes everything on this computer, which is like a new one afterwards. */
+  giveAway(): Promise<void>;
   /** Every address that was opened in the user's own browser. */
   openedLinks(): string[];
   /** Closes the application like a user, and waits until it has ended. */
@@ -201,29 +203,41 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       await page.reload();
       await page.getByText("Recent notes").waitFor();
     },
+    async giveAway() {
+      await page.evaluate(async () => {
+        await assistant.accountSignOut({ force: true, forgetKey: true });
+        localStorage.clear();
+      });
+      await leaveOutTips();
+      await page.reload();
+      await page.getByRole("button", { name: /^Continue/ }).waitFor();
+    },
     openedLinks,
     close,
     [Symbol.asyncDispose]: close,
   };
 }
 
-/** Two computers of one account. The second has received the key from the first. */
+/** Two computers of one account. */
 export async function openTwoComputers(): Promise<
   AsyncDisposable & { laptop: OpenApplication; desktop: OpenApplication }
 > {
   await using opened = new AsyncDisposableStack();
-  const server = opened.use(await startServer());
-  const environment = server.settings;
+  const environment = opened.use(await startServer()).settings;
   const laptop = opened.use(await openApplication({ environment }));
+  const desktop = opened.use(await openApplication({ environment }));
+  await signInBoth(laptop, desktop);
+  const all = opened.move();
+  return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
+}
+
+/** Signs in to one account. The second computer receives the key from the first. */
+export async function signInBoth(laptop: OpenApplication, desktop: OpenApplication): Promise<void> {
   await laptop.signIn();
   await laptop.page.getByText("Recent notes").waitFor();
-
-  const desktop = opened.use(await openApplication({ environment }));
   await desktop.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
   await handKeyOver(laptop, desktop);
   await desktop.page.getByText("Recent notes").waitFor();
-  const all = opened.move();
-  return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
 }
 
 /** Sends the key to a computer that has just signed in and asks for it by itself. */
@@ -282,6 +296,13 @@ export async function eraseAccount(server: string, email: string): Promise<void>
   const entries = (await (await fetch(url)).text()).split("<section>");
   const page = /name="page" value="([^"]+)"/.exec(entries.find((one) => one.includes(email))!)![1]!;
   await fetch(url, { method: "POST", body: new URLSearchParams({ page, confirm: email }) });
+}
+
+export async function eraseAccounts(server: string): Promise<void> {
+  const listed = await (await fetch(`${server}/account`)).text();
+  for (const [, email] of listed.matchAll(/To delete (\S+) and everything/g)) {
+    await eraseAccount(server, email!);
+  }
 }
 
 /**

@@ -1,17 +1,18 @@
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { handKeyOver, openApplication, startServer, waitFor } from "./application.ts";
+import { handKeyOver, waitFor } from "./application.ts";
+import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const computers = twoApplications();
+
 test("a second computer asks for the key by itself, and has the notes once it is let in", async () => {
-  await using server = await startServer();
-  await using first = await openApplication({ environment: server.settings });
+  const { first, second } = computers;
   await first.signIn();
   await first.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Shopping" }));
   await first.page.evaluate(() => assistant.syncNow());
 
-  await using second = await openApplication({ environment: server.settings });
   const signedIn = second.signIn();
   await handKeyOver(first, second);
   await signedIn;
@@ -22,12 +23,10 @@ test("a second computer asks for the key by itself, and has the notes once it is
 });
 
 test("a computer that nobody signed in on joins by a link", async () => {
-  await using server = await startServer();
-  await using first = await openApplication({ environment: server.settings });
+  const { first, second } = computers;
   await first.signIn();
   await first.page.evaluate(() => assistant.docsCreate({ type: "note", title: "Shopping" }));
 
-  await using second = await openApplication({ environment: server.settings });
   const { inviteUrl } = await first.page.evaluate(() => assistant.pairingStart());
   const { pairingId, confirmationCode } = await second.page.evaluate(
     (invite) => assistant.pairingRedeem({ invite, deviceName: "Desk" }),

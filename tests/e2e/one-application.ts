@@ -1,6 +1,12 @@
-import { afterAll, beforeAll, beforeEach } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
+import type { LocalServer } from "../../scripts/local-server.ts";
 import { openVirtualDisplay } from "../stand-ins/display.ts";
-import { openApplication, startServer, type OpenApplication } from "./application.ts";
+import {
+  eraseAccounts,
+  openApplication,
+  startServer,
+  type OpenApplication,
+} from "./application.ts";
 
 export interface OneApplication {
   readonly app: OpenApplication;
@@ -48,4 +54,31 @@ export function oneApplication(options: Options = {}): OneApplication {
       return (app = await openApplication({ profile: app.profile, environment }));
     },
   };
+}
+
+export interface TwoApplications {
+  readonly server: LocalServer;
+  readonly first: OpenApplication;
+  readonly second: OpenApplication;
+}
+
+/**
+ * Two applications on one account server for all tests around this call. Each test begins with new
+ * computers and without accounts.
+ */
+export function twoApplications(environment?: Record<string, string>): TwoApplications {
+  const opened = new AsyncDisposableStack();
+  const shared = {} as { -readonly [Key in keyof TwoApplications]: TwoApplications[Key] };
+
+  beforeAll(async () => {
+    const server = opened.use(await startServer(environment));
+    const open = async () => opened.use(await openApplication({ environment: server.settings }));
+    Object.assign(shared, { server, first: await open(), second: await open() });
+  });
+  afterEach(async () => {
+    await Promise.all([shared.first.giveAway(), shared.second.giveAway()]);
+    await eraseAccounts(shared.server.url);
+  });
+  afterAll(() => opened.disposeAsync());
+  return shared;
 }

@@ -6,11 +6,13 @@ import {
   eraseAccount,
   openApplication,
   pressTabUntil,
-  startServer,
   type OpenApplication,
 } from "./application.ts";
+import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
+
+const people = twoApplications({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
 
 const button = ({ page }: OpenApplication, name: string) =>
   page.getByRole("button", { name, exact: true });
@@ -21,10 +23,7 @@ const menu = async ({ page }: OpenApplication, name: string | RegExp) => {
 const openName = ({ page }: OpenApplication) => page.locator(".switcher").getAttribute("title");
 
 test("two people in one workspace see each other's words arrive, and part with a copy each", async () => {
-  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
-  const environment = server.settings;
-  await using ada = await openApplication({ environment });
-  await using ben = await openApplication({ environment });
+  const { first: ada, second: ben } = people;
   await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
 
   await menu(ada, "New workspace");
@@ -107,10 +106,8 @@ test("two people in one workspace see each other's words arrive, and part with a
 });
 
 test("an owner who lost everything begins anew, and the other one reads what it means", async () => {
-  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
-  const environment = server.settings;
-  await using lost = await openApplication({ environment });
-  await using ben = await openApplication({ environment });
+  const { server, first: ada, second: ben } = people;
+  await using lost = await openApplication({ environment: server.settings });
   await Promise.all([lost.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
   const share = ({ page }: OpenApplication) =>
     page.evaluate(async () => {
@@ -124,7 +121,6 @@ test("an owner who lost everything begins anew, and the other one reads what it 
   await expect.poll(() => openName(ben)).toBe("Trip");
   await lost.close();
 
-  await using ada = await openApplication({ environment });
   const signedIn = ada.signIn("ada@home.example");
   await ada.page.getByText("You are signed in as ada@home.example.").waitFor();
   await button(ada, "No other device and no backup? Start fresh").click();
@@ -153,10 +149,7 @@ test("an owner who lost everything begins anew, and the other one reads what it 
 });
 
 test("a guest whose account was erased keeps the folder, and joins it again with both sides' words", async () => {
-  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
-  const environment = server.settings;
-  await using ada = await openApplication({ environment });
-  await using ben = await openApplication({ environment });
+  const { server, first: ada, second: ben } = people;
   await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
   await ada.page.evaluate(async () => {
     const folder = { type: "folder", title: "Recipes", body: "" };
@@ -212,10 +205,7 @@ test("a guest whose account was erased keeps the folder, and joins it again with
 });
 
 test("whoever may only read is told so, sees changes arrive, and can make none", async () => {
-  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
-  const environment = server.settings;
-  await using ada = await openApplication({ environment });
-  await using ben = await openApplication({ environment });
+  const { first: ada, second: ben } = people;
   await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
   const noteId = await ada.page.evaluate(async () => {
     const { id } = await assistant.notesCreate(
@@ -309,10 +299,7 @@ test("whoever may only read is told so, sees changes arrive, and can make none",
 });
 
 test("the keyboard alone protects, locks, unlocks, shares and leaves a workspace", async () => {
-  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
-  const environment = server.settings;
-  await using ada = await openApplication({ environment });
-  await using ben = await openApplication({ environment });
+  const { first: ada, second: ben } = people;
   await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
 
   /** Presses Tab until this element is reached, like a user without a pointer. */

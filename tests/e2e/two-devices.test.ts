@@ -2,20 +2,16 @@
 
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import {
-  compareCodes,
-  openApplication,
-  openTwoComputers,
-  startServer,
-  waitFor,
-  type OpenApplication,
-} from "./application.ts";
+import { compareCodes, signInBoth, waitFor, type OpenApplication } from "./application.ts";
+import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
+const computers = twoApplications();
+
 test("a second computer gets the key from the first, and shows what is written there", async () => {
-  await using computers = await openTwoComputers();
-  const { laptop, desktop } = computers;
+  const { first: laptop, second: desktop } = computers;
+  await signInBoth(laptop, desktop);
 
   const write = (title: string) =>
     laptop.page.evaluate(
@@ -30,9 +26,7 @@ test("a second computer gets the key from the first, and shows what is written t
 });
 
 test("two computers with different keys say so, and do what they say to have everything again", async () => {
-  await using server = await startServer();
-  const environment = server.settings;
-  await using laptop = await openApplication({ environment });
+  const { first: laptop, second: desktop } = computers;
   await laptop.signIn();
   await laptop.page.getByText("Recent notes").waitFor();
   const write = ({ page }: OpenApplication, titles: string[]) =>
@@ -42,7 +36,6 @@ test("two computers with different keys say so, and do what they say to have eve
     }, titles);
   await write(laptop, ["Old"]);
 
-  await using desktop = await openApplication({ environment });
   const signIn = () =>
     desktop.page.evaluate(() => assistant.accountSignInWithGoogle({ deviceName: "Desktop" }));
   await signIn();
