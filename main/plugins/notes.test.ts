@@ -75,6 +75,22 @@ test("an update appends, replaces when it insists, retags and moves", async () =
   expect(store.get(id)?.body).toBe("new\n\nend");
 });
 
+const plan = "| Time | What |\n|---|---|\n| 10:00 | Walk |";
+const costs = "| Hotel | Food | Fun |\n|---|---|---|\n| 90 | 40 | 15 |";
+const added = [
+  { more: "\n\n| 12:00 | Lunch |", after: `${plan}\n| 12:00 | Lunch |\n\n${costs}\n\n- a map` },
+  { more: "| 95 | 30 | 0 |", after: `${plan}\n\n${costs}\n| 95 | 30 | 0 |\n\n- a map` },
+  { more: "- a hat", after: `${plan}\n\n${costs}\n\n- a map\n- a hat` },
+  { more: `\n\n${plan}`, after: `${plan}\n\n${costs}\n\n- a map\n\n${plan}` },
+];
+
+test.for(added)("“$more” is added where it belongs", async ({ more, after }) => {
+  const { call, store } = await openTools();
+  const { id } = await call("note_create", { title: "T", body: `${plan}\n\n${costs}\n\n- a map` });
+  await call("note_update", { id, append: more });
+  expect(store.get(id)?.body).toBe(after);
+});
+
 test("a deleted folder leaves its contents, in order, behind what is there", async () => {
   const { call, store } = await openTools();
   const folder = await call("folder_create", { title: "Old" });

@@ -162,12 +162,18 @@ const ITEM = /^\s*([-*+]|\d+[.)])\s/;
 /** A table begins with a row and a line of dashes below it. */
 const TABLE = /^\s*\|.*\n[\s:|-]*-/;
 
-/** A row continues the table above it and an item the list; anything else is a paragraph. */
-function withAppended(text: string, more: string): string {
-  const before = text.trimEnd();
-  const lastLine = before.slice(before.lastIndexOf("\n") + 1);
-  const goesOn = [ROW, ITEM].some((kind) => kind.test(lastLine) && kind.test(more));
-  return `${before}${goesOn && !TABLE.test(more) ? "\n" : "\n\n"}${more}`.trim();
+/** A row goes into the last table like it, and an item on the list above it. */
+function withAppended(text: string, append: string): string {
+  // Models often begin with empty lines.
+  const more = append.replace(/^\s*\n/, "");
+  const lines = text.trimEnd().split("\n");
+  const cellsIn = (row: string) => row.split("\n", 1)[0]!.split("|").length;
+  const isLikeIt = (line: string) => ROW.test(line) && cellsIn(line) === cellsIn(more);
+  // There may be other text below the table.
+  const row = ROW.test(more) && !TABLE.test(more) ? lines.findLastIndex(isLikeIt) : -1;
+  if (row >= 0) return lines.toSpliced(row + 1, 0, more).join("\n");
+  const goesOn = ITEM.test(lines.at(-1)!) && ITEM.test(more);
+  return `${lines.join("\n")}${goesOn ? "\n" : "\n\n"}${more}`.trim();
 }
 
 function folderSummary(folder: Document) {
