@@ -103,7 +103,6 @@ export class Account extends AccountContext {
     this.cloudBackup?.reset();
     this.engines.closeAll();
     this.parked.close();
-    this.plans.forgetKeyrings();
   }
 
   override syncStateChanged(): void {

@@ -25,7 +25,6 @@ export interface PartitionPlan {
 
 export class PartitionPlans {
   readonly #account: AccountContext;
-  readonly #keyrings = new Map<string, ServerWorkspaceKeyring>();
 
   constructor(account: AccountContext) {
     this.#account = account;
@@ -49,7 +48,7 @@ export class PartitionPlans {
       return {
         workspace: workspaceId,
         shared: {
-          keyring: this.keyringFor(accountId, workspaceId),
+          keyring: this.#keyringFor(accountId, workspaceId),
           leastEpoch,
           closedEpoch: () => closedEpochOf(entry()),
           ...(status === "unshared" && { isPrivate: true }),
@@ -62,7 +61,7 @@ export class PartitionPlans {
     if (status === "pending") {
       return { ...place, isWaiting: true, shape: `pending|${owner}|${workspace}` };
     }
-    const keyring = this.keyringFor(owner, workspace, workspaceId);
+    const keyring = this.#keyringFor(owner, workspace, workspaceId);
     return {
       ...place,
       shared: { owner, keyring, leastEpoch, ...(rejoined && { carriesCopy: true }) },
@@ -77,52 +76,45 @@ export class PartitionPlans {
     return partitionKey(owner ?? this.#account.session?.accountId, workspace);
   }
 
-  /** One keyring for each shared partition. `entryId` is its id in this account's list. */
-  keyringFor(owner: string, workspace: string, entryId = workspace): ServerWorkspaceKeyring {
-    const id = partitionKey(owner, workspace);
-    let keyring = this.#keyrings.get(id);
-    if (!keyring) {
-      const { vaultKeyHex, accountId } = this.#account.requireSession();
-      if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
-      const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
-      keyring = new ServerWorkspaceKeyring(
-        {
-          // The transport is looked up at each call, because each sign-in makes a new one.
-          sharedWorkspaceKeys: async (...of) =>
-            this.#account.requireTransport().sharedWorkspaceKeys(...of),
-          ownerKey: async (...of) =>
-            owner === accountId
-              ? sharingPublicKey(privateKey)
-              : this.#account.requireTransport().sharedWorkspaceOwnerKey(...of),
-          lastEarlierEpoch: () => {
-            const registry = this.#account.registry();
-            return registry ? new GuestList(registry, entryId).lastEarlierEpoch() : Infinity;
-          },
+  /**
+   * Each engine gets a keyring of its own. After somebody was invited again, a key from an earlier
+   * time could have the same number as a new one. `entryId` is the workspace's id in this account's
+   * list.
+   */
+  #keyringFor(owner: string, workspace: string, entryId = workspace): ServerWorkspaceKeyring {
+    const { vaultKeyHex, accountId } = this.#account.requireSession();
+    if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
+    const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
+    return new ServerWorkspaceKeyring(
+      {
+        // The transport is looked up at each call, because each sign-in makes a new one.
+        sharedWorkspaceKeys: async (...of) =>
+          this.#account.requireTransport().sharedWorkspaceKeys(...of),
+        ownerKey: async (...of) =>
+          owner === accountId
+            ? sharingPublicKey(privateKey)
+            : this.#account.requireTransport().sharedWorkspaceOwnerKey(...of),
+        lastEarlierEpoch: () => {
+          const registry = this.#account.registry();
+          return registry ? new GuestList(registry, entryId).lastEarlierEpoch() : Infinity;
         },
-        owner,
-        workspace,
-        privateKey,
-      );
-      this.#keyrings.set(id, keyring);
-    }
-    return keyring;
-  }
-
-  forgetKeyrings(): void {
-    this.#keyrings.clear();
+      },
+      owner,
+      workspace,
+      privateKey,
+    );
   }
 
   async #isLostEpoch(workspaceId: string, epoch: number): Promise<boolean> {
-    const keyring = this.keyringFor(this.#account.requireSession().accountId, workspaceId);
+    const keyring = this.#keyringFor(this.#account.requireSession().accountId, workspaceId);
     try {
-      await keyring.refresh();
+      return await keyring.isLost(epoch);
     } catch (error) {
       // The server still has the workspace as shared, only under another key of the account. So the
       // epoch isn't lost: the device with that key may still have it.
       if (error instanceof WorkspaceKeyError) return false;
       throw error;
     }
-    return keyring.isLost(epoch);
   }
 }
 

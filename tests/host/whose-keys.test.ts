@@ -63,6 +63,18 @@ async function joinWorkspace({ page }: Person, owner: Device): Promise<void> {
   });
 }
 
+async function shareAgain(owner: Device, workspace: string, guest: Person): Promise<void> {
+  await owner.page.sharedWorkspaceShare(workspace);
+  await owner.page.sharedWorkspaceInvite(workspace, guest.email);
+  await joinWorkspace(guest, owner);
+}
+
+async function writeInJoined({ page }: Device, title: string): Promise<void> {
+  const joined = (await page.workspacesList()).find(({ shared }) => shared)!;
+  await page.workspaceSwitch(joined.id);
+  await page.docsCreate({ type: "note", title });
+}
+
 async function joinFolder({ page }: Person): Promise<void> {
   await eventually(async () => {
     const [invite] = await page.sharesIncoming();
@@ -504,16 +516,41 @@ test("a workspace that was first shared since the backup is private again, and c
     const { shared, ended } = (await ada.page.workspacesList()).find(({ id }) => id === trip)!;
     expect([shared?.status, ended?.isNews]).toEqual(["unshared", true]);
   });
-  await ada.page.sharedWorkspaceShare(trip);
-  await ada.page.sharedWorkspaceInvite(trip, ben.email);
-  await joinWorkspace(ben, ada);
-  const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
-  await ben.page.workspaceSwitch(joined.id);
-  await ben.page.docsCreate({ type: "note", title: "Plan" });
+  await shareAgain(ada, trip, ben);
+  await writeInJoined(ben, "Plan");
   await eventually(async () => {
     await settle(ben, ada);
     expect(await allTitles(ada)).toEqual(["Beds", "Plan", "Route"]);
   });
+});
+
+test("whoever comes back in reads and writes under the new key, even if a forgotten one had its number", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  await eventually(() => ada.page.sharedWorkspaceUnshare(trip));
+  await settle(ada, ben);
+  await server.backUp();
+  await shareAgain(ada, trip, ben);
+  await writeInJoined(ben, "Forgotten");
+  await settle(ben, ada);
+  await server.putBack();
+  await eventually(async () => {
+    await settle(ada, ben);
+    for (const { page } of [ada, ben]) {
+      const shares = (await page.workspacesList()).map(({ shared }) => shared?.status);
+      expect(shares).not.toContain("active");
+    }
+  });
+  await shareAgain(ada, trip, ben);
+  await writeInJoined(ben, "Plan");
+  await ada.page.workspaceSwitch(trip);
+  await ada.page.docsCreate({ type: "note", title: "Tickets" });
+  for (const device of [ada, ben]) {
+    await eventually(async () => {
+      await settle(ben, ada);
+      expect(await allTitles(device)).toEqual(["Beds", "Forgotten", "Plan", "Route", "Tickets"]);
+    });
+  }
 });
 
 test("a workspace that was made private stays so when the server was put back", async () => {
