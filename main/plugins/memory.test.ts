@@ -47,6 +47,13 @@ test("a memory is saved, sharpened, found and forgotten", async () => {
   expect(await call("memory_forget", { id })).toMatchObject({ deleted: id, was });
 });
 
+test("a memory can't be reversed by a second one beside it", async () => {
+  const { call, refusal } = await openTools();
+  const { id } = await call("memory_save", { content: "Ben is allergic to nuts" });
+  expect(await refusal("memory_save", { content: "Ben is not allergic to nuts." })).toContain(id);
+  await call("memory_save", { content: "Ben is allergic to cats" });
+});
+
 test("memories of older versions are shown as they will be, then lifted once", async () => {
   const { call, store } = await openTools();
   const old = store.create({

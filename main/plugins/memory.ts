@@ -18,6 +18,7 @@ import { localDateKey, timeMs, toStoredTime, type DayKey } from "../../shared/ti
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, tagOf, textOf, type ToolArguments } from "../tools/arguments.ts";
+import { wordsOf } from "../tools/closest-titles.ts";
 import { askBeforeLoss, lossOfDocument, type Loss } from "../tools/loss.ts";
 import {
   changedFrom,
@@ -153,6 +154,12 @@ function memoryById(store: SyncableStore, input: ToolArguments, tool: string): D
   return resolveDoc(store, MEMORY_TYPE, { id }, "memory");
 }
 
+/** "Ben is not allergic to nuts" must not stand beside "Ben is allergic to nuts". */
+function isVersionOf(before: string, after: string): boolean {
+  const [old, now] = [before, after].map((claim) => new Set(wordsOf(claim)));
+  return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
+}
+
 /** Has no title: who asks "is Ben allergic?" names the memory too, and its loss could harm him. */
 function lossOfClaim(memory: Document, deed: string): Loss {
   return { deed, id: lossOfDocument(memory).id };
@@ -206,6 +213,14 @@ export const memoryPlugin = definePlugin(
       },
       run(input, { store }, call) {
         const data = validateMemoryData({ claim: input.content, type: input.type }, call);
+        const known = store
+          .list({ type: MEMORY_TYPE })
+          .find((memory) => isVersionOf(claimOf(memory), data.claim));
+        if (known && call.place) {
+          throw new PluginError(
+            `you remember “${claimOf(known)}” (id ${known.id}). If that has changed, load memory_update and rewrite it`,
+          );
+        }
         const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
         return memorySummary(store.create(fields));
       },
