@@ -70,6 +70,17 @@ for (const [tool, args] of cases) {
   });
 }
 
+test("an event that is moved keeps its place and end when the model leaves both empty", async () => {
+  const { call } = await openTools();
+  const times = { start: "2027-01-05T10:00", end: "2027-01-05T10:30" };
+  await call("event_create", { title: "Dentist", ...times, location: "Main Street" });
+  const moved = { title: "Dentist", start: "2027-01-06", end: "", location: "" };
+  expect(await call("event_update", moved)).toMatchObject({
+    location: "Main Street",
+    end: expect.stringContaining("2027-01-06T10:30"),
+  });
+});
+
 test("lists and rules that a model writes as text mean the same, or are refused", async () => {
   const { call, refusal, store } = await openTools();
   const { items } = await call("list_create", { title: "Shopping", items: '["Milk","Eggs"]' });
