@@ -253,6 +253,14 @@ test("a new text that drops lines of the old one tells which, and none that were
   expect(tidied).not.toHaveProperty("left_out");
 });
 
+test("a note's only line isn't replaced unasked by that of another note which begins alike", async () => {
+  const { refusal, store } = await openTools();
+  const body = "Good ones: Blauburgunder, the Veltliner";
+  store.create({ type: "note", title: "Wine 2025", body });
+  const other = "Good ones: Vermentino, Crémant and Riesling";
+  expect(await refusal("note_update", { title: "Wine 2025", body: other })).toContain(body);
+});
+
 test("no list is deleted for a note, and nothing is offered that only shares a small word", async () => {
   const { call, refusal, store } = await openTools();
   await call("note_create", { title: "Wifi para invitados" });

@@ -110,13 +110,15 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
-/** The lines that are gone. One that keeps a word and most of its length was only corrected. */
+/** The lines that are gone. One that keeps half of its words and most of its length was corrected. */
 function linesGone(before: string, after: string): string {
   const [old, now] = [before.split("\n"), after.split("\n")];
   const isCorrected = (at: number, there: number) => {
     const [was, is] = [old[at]!, now[there]!];
     const words = wordsOf(is);
-    return is.length > (was.length * 2) / 3 && wordsOf(was).some((word) => words.includes(word));
+    const known = wordsOf(was);
+    const kept = known.filter((word) => words.includes(word));
+    return is.length > (was.length * 2) / 3 && kept.length >= Math.max(known.length / 2, 1);
   };
   const kept = alignItems(old, now, isCorrected);
   const inWords = (text: string) => wordsOf(text).join(" ");
