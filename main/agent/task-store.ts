@@ -48,22 +48,23 @@ CREATE TABLE IF NOT EXISTS task_started_calls (
   PRIMARY KEY (task_id, reply, call)
 );`;
 
-// A conversation's tables, in the order in which their rows are restored.
-const OWNED = {
-  messages: { table: "task_messages", order: "seq" },
-  compactions: { table: "task_compactions", order: "gen" },
-  usage: { table: "task_usage", order: "seq" },
-  startedCalls: { table: "task_started_calls", order: "reply, call" },
-} as const;
+/** The columns of a conversation, with the names that they have in its record. */
+const TASK = `id, status, model, config_json AS configJson, result, error,
+  created_at AS createdAt, updated_at AS updatedAt`;
 
-type Row = Record<string, SqlValue>;
+/** All tables with rows of a conversation, and the column with its id. The others refer to `tasks`. */
+const TABLES = {
+  task_messages: "task_id",
+  task_compactions: "task_id",
+  task_usage: "task_id",
+  task_started_calls: "task_id",
+  tasks: "id",
+};
 
+/** Everything that is stored of a conversation. */
 export interface TaskSnapshot {
-  task: Row;
-  messages: Row[];
-  compactions: Row[];
-  usage: Row[];
-  startedCalls: Row[];
+  id: string;
+  rows: { table: string; row: Record<string, SqlValue> }[];
 }
 
 export interface TaskUsage {
@@ -93,35 +94,28 @@ export class SqliteTaskStore {
 
   createTask(id: string, configJson: string): TaskRecord {
     const at = now();
-    this.#run(
-      `INSERT INTO tasks (id, status, config_json, created_at, updated_at)
-       VALUES (?, 'pending', ?, ?, ?)`,
-      [id, configJson, at, at],
-    );
+    this.#database.run`INSERT INTO tasks (id, status, config_json, created_at, updated_at)
+      VALUES (${id}, 'pending', ${configJson}, ${at}, ${at})`;
     return this.#existing(id);
   }
 
   getTask(id: string): TaskRecord | undefined {
-    const row = this.#database.prepare("SELECT * FROM tasks WHERE id = ?").get(id);
-    return row ? taskOf(row as Row) : undefined;
+    return this.#database.get(`SELECT ${TASK} FROM tasks WHERE id = ?`, id);
   }
 
   listTasks(): TaskRecord[] {
-    const rows = this.#database.prepare("SELECT * FROM tasks ORDER BY created_at, rowid").all();
-    return (rows as Row[]).map(taskOf);
+    return this.#database.all(`SELECT ${TASK} FROM tasks ORDER BY created_at, rowid`);
   }
 
   /** Without the configurations: they may hold images, and the list is read after every answer. */
   listPrompts(): (Omit<TaskRecord, "configJson"> & { prompt: unknown })[] {
-    return this.#database
-      .prepare(
-        `SELECT id, status, model, result, error, created_at AS createdAt, updated_at AS updatedAt,
-           CASE WHEN json_valid(config_json)
-             THEN coalesce(json_extract(config_json, '$.title'), json_extract(config_json, '$.prompt'))
-           END AS prompt
-         FROM tasks ORDER BY created_at, rowid`,
-      )
-      .all() as (Omit<TaskRecord, "configJson"> & { prompt: unknown })[];
+    return this.#database.all(
+      `SELECT id, status, model, result, error, created_at AS createdAt, updated_at AS updatedAt,
+         CASE WHEN json_valid(config_json)
+           THEN coalesce(json_extract(config_json, '$.title'), json_extract(config_json, '$.prompt'))
+         END AS prompt
+       FROM tasks ORDER BY created_at, rowid`,
+    );
   }
 
   /** Changes the given fields; null clears a field. */
@@ -131,16 +125,15 @@ export class SqliteTaskStore {
     );
     const assignments = ["updated_at = ?", ...fields.map((field) => `${field} = ?`)];
     const values = fields.map((field) => patch[field] ?? null);
-    this.#run(`UPDATE tasks SET ${assignments.join(", ")} WHERE id = ?`, [now(), ...values, id]);
+    const sql = `UPDATE tasks SET ${assignments.join(", ")} WHERE id = ?`;
+    this.#database.run(sql, now(), ...values, id);
     return this.#existing(id);
   }
 
   /** For a store that was just opened: nothing in it can still be running. */
   failUnfinished(error: string): void {
-    this.#run(
-      "UPDATE tasks SET status = 'failed', error = ? WHERE status IN ('pending', 'running')",
-      [error],
-    );
+    this.#database.run`UPDATE tasks SET status = 'failed', error = ${error}
+      WHERE status IN ('pending', 'running')`;
   }
 
   /** Returns the position of the message in the conversation, from 0. */
@@ -148,13 +141,9 @@ export class SqliteTaskStore {
     const seq = this.#database.transaction(() => {
       const at = now();
       const next = this.#nextSeq("task_messages", id);
-      this.#run("INSERT INTO task_messages VALUES (?, ?, ?, ?)", [
-        id,
-        next,
-        JSON.stringify(message),
-        at,
-      ]);
-      this.#run("UPDATE tasks SET updated_at = ? WHERE id = ?", [at, id]);
+      this.#database.run`INSERT INTO task_messages
+        VALUES (${id}, ${next}, ${JSON.stringify(message)}, ${at})`;
+      this.#database.run`UPDATE tasks SET updated_at = ${at} WHERE id = ${id}`;
       return next;
     });
     this.#announce(id);
@@ -162,127 +151,106 @@ export class SqliteTaskStore {
   }
 
   getMessages(id: string): TaskMessage[] {
-    const rows = this.#owned("messages", id);
-    return rows.map((row) => JSON.parse(row.message_json as string) as TaskMessage);
+    const messages = this.#database.column`SELECT message_json FROM task_messages
+      WHERE task_id = ${id} ORDER BY seq`;
+    return messages.map((json) => JSON.parse(json) as TaskMessage);
   }
 
   getMessage(id: string, seq: number): TaskMessage | undefined {
-    const row = this.#database
-      .prepare("SELECT message_json FROM task_messages WHERE task_id = ? AND seq = ?")
-      .get(id, seq) as { message_json: string } | undefined;
-    return row && (JSON.parse(row.message_json) as TaskMessage);
+    const [json] = this.#database.column`SELECT message_json FROM task_messages
+      WHERE task_id = ${id} AND seq = ${seq}`;
+    return json === undefined ? undefined : (JSON.parse(json) as TaskMessage);
   }
 
   /** The conversations, each with a text that changes whenever a message is added. */
   transcriptVersions(id?: string): { id: string; version: string }[] {
     const last = `SELECT task_id AS id, MAX(seq) AS last FROM task_messages
       ${id === undefined ? "" : "WHERE task_id = ?"} GROUP BY task_id`;
-    return this.#database
-      .prepare(
-        `SELECT id, last || ' ' || (SELECT created_at FROM task_messages
-           WHERE task_id = id AND seq = last) AS version FROM (${last})`,
-      )
-      .all(...(id === undefined ? [] : [id])) as { id: string; version: string }[];
+    return this.#database.all(
+      `SELECT id, last || ' ' || (SELECT created_at FROM task_messages
+         WHERE task_id = id AND seq = last) AS version FROM (${last})`,
+      ...(id === undefined ? [] : [id]),
+    );
   }
 
   lastMessageAt(id: string): string | null {
-    const row = this.#database
-      .prepare("SELECT MAX(created_at) AS at FROM task_messages WHERE task_id = ?")
-      .get(id) as { at: string | null };
-    return row.at;
+    return this.#database.column<string | null>`SELECT MAX(created_at) FROM task_messages
+      WHERE task_id = ${id}`[0]!;
   }
 
   /** The time of the latest message in any conversation; 0 if there is none. */
   lastChangeMs(): number {
-    const row = this.#database.prepare("SELECT MAX(updated_at) AS at FROM tasks").get();
-    return Date.parse((row as { at: string | null }).at ?? "") || 0;
+    const [at] = this.#database.column<string | null>("SELECT MAX(updated_at) FROM tasks");
+    return Date.parse(at ?? "") || 0;
   }
 
   /** If the process ends during the call, its start is there without a result. */
   noteStartedCall(id: string, { reply, index }: CallPlace): void {
-    this.#run("INSERT OR IGNORE INTO task_started_calls VALUES (?, ?, ?)", [id, reply, index]);
+    this.#database.run`INSERT OR IGNORE INTO task_started_calls VALUES (${id}, ${reply}, ${index})`;
   }
 
   hasStartedCall(id: string, { reply, index }: CallPlace): boolean {
-    const row = this.#database
-      .prepare("SELECT 1 FROM task_started_calls WHERE task_id = ? AND reply = ? AND call = ?")
-      .get(id, reply, index);
+    const row = this.#database.get`SELECT 1 FROM task_started_calls
+      WHERE task_id = ${id} AND reply = ${reply} AND call = ${index}`;
     return row !== undefined;
   }
 
   appendCompaction(id: string, record: CompactionRecord): void {
-    this.#run("INSERT INTO task_compactions VALUES (?, ?, ?, ?)", [
-      id,
-      record.gen,
-      JSON.stringify(record),
-      now(),
-    ]);
+    this.#database.run`INSERT INTO task_compactions
+      VALUES (${id}, ${record.gen}, ${JSON.stringify(record)}, ${now()})`;
   }
 
   getCompactions(id: string): CompactionRecord[] {
-    const rows = this.#owned("compactions", id);
-    return rows.map((row) => JSON.parse(row.record_json as string) as CompactionRecord);
+    const records = this.#database.column`SELECT record_json FROM task_compactions
+      WHERE task_id = ${id} ORDER BY gen`;
+    return records.map((json) => JSON.parse(json) as CompactionRecord);
   }
 
   recordUsage(id: string, usage: TaskUsage): void {
     const { promptTokens, completionTokens, cachedTokens, costUsd } = usage;
     this.#database.transaction(() => {
       const seq = this.#nextSeq("task_usage", id);
-      this.#run("INSERT INTO task_usage VALUES (?, ?, ?, ?, ?, ?, ?)", [
-        id,
-        seq,
-        promptTokens,
-        completionTokens,
-        cachedTokens,
-        costUsd,
-        now(),
-      ]);
+      this.#database.run`INSERT INTO task_usage VALUES (${id}, ${seq},
+        ${promptTokens}, ${completionTokens}, ${cachedTokens}, ${costUsd}, ${now()})`;
     });
   }
 
   getUsage(id: string): TaskUsage & { calls: number } {
-    return this.#database
-      .prepare(
-        `SELECT COALESCE(SUM(prompt_tokens), 0) AS promptTokens,
-                COALESCE(SUM(completion_tokens), 0) AS completionTokens,
-                COALESCE(SUM(cached_tokens), 0) AS cachedTokens,
-                COALESCE(SUM(cost_usd), 0) AS costUsd,
-                COUNT(*) AS calls
-         FROM task_usage WHERE task_id = ?`,
-      )
-      .get(id) as TaskUsage & { calls: number };
+    return this.#database.get<TaskUsage & { calls: number }>`
+      SELECT COALESCE(SUM(prompt_tokens), 0) AS promptTokens,
+             COALESCE(SUM(completion_tokens), 0) AS completionTokens,
+             COALESCE(SUM(cached_tokens), 0) AS cachedTokens,
+             COALESCE(SUM(cost_usd), 0) AS costUsd,
+             COUNT(*) AS calls
+      FROM task_usage WHERE task_id = ${id}`!;
   }
 
   /** Deletes a conversation and returns what `attachTask` needs to restore it. */
   detachTask(id: string): TaskSnapshot | undefined {
-    const snapshot = this.#database.transaction(() => {
-      const task = this.#database.prepare("SELECT * FROM tasks WHERE id = ?").get(id);
-      if (!task) return undefined;
-      const rows: TaskSnapshot = {
-        task: task as Row,
-        messages: this.#owned("messages", id),
-        compactions: this.#owned("compactions", id),
-        usage: this.#owned("usage", id),
-        startedCalls: this.#owned("startedCalls", id),
-      };
-      for (const { table } of Object.values(OWNED)) {
-        this.#run(`DELETE FROM ${table} WHERE task_id = ?`, [id]);
-      }
-      this.#run("DELETE FROM tasks WHERE id = ?", [id]);
-      return rows;
-    });
-    if (snapshot) this.#announce(id);
-    return snapshot;
+    if (!this.getTask(id)) return undefined;
+    const rows = this.#database.transaction(() =>
+      Object.entries(TABLES).flatMap(([table, column]) =>
+        this.#database
+          .all<Record<string, SqlValue>>(`DELETE FROM ${table} WHERE ${column} = ? RETURNING *`, id)
+          .map((row) => ({ table, row })),
+      ),
+    );
+    this.#announce(id);
+    return { id, rows };
   }
 
-  attachTask(snapshot: TaskSnapshot): void {
+  attachTask({ id, rows }: TaskSnapshot): void {
     this.#database.transaction(() => {
-      this.#insert("tasks", snapshot.task);
-      for (const [part, { table }] of Object.entries(OWNED)) {
-        for (const row of snapshot[part as keyof typeof OWNED]) this.#insert(table, row);
+      for (const { table, row } of rows.toReversed()) {
+        const columns = Object.keys(row);
+        const places = columns.map(() => "?");
+        this.#database.run(
+          `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${places.join(", ")})`,
+          ...Object.values(row),
+        );
       }
     });
-    this.#announce(snapshot.task.id as string);
+    this.#announce(id);
   }
 
   /** Calls the listener after each change to a conversation has been stored. */
@@ -301,32 +269,9 @@ export class SqliteTaskStore {
     return task;
   }
 
-  #owned(part: keyof typeof OWNED, id: string): Row[] {
-    const { table, order } = OWNED[part];
-    return this.#database
-      .prepare(`SELECT * FROM ${table} WHERE task_id = ? ORDER BY ${order}`)
-      .all(id) as Row[];
-  }
-
   #nextSeq(table: "task_messages" | "task_usage", id: string): number {
-    const row = this.#database
-      .prepare(`SELECT COALESCE(MAX(seq) + 1, 0) AS seq FROM ${table} WHERE task_id = ?`)
-      .get(id) as { seq: number };
-    return row.seq;
-  }
-
-  /** Only for rows of this store, as their column names become part of the statement. */
-  #insert(table: string, row: Row): void {
-    const columns = Object.keys(row);
-    const places = columns.map(() => "?").join(", ");
-    this.#run(
-      `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${places})`,
-      Object.values(row),
-    );
-  }
-
-  #run(sql: string, values: SqlValue[]): void {
-    this.#database.prepare(sql).run(...values);
+    const sql = `SELECT COALESCE(MAX(seq) + 1, 0) FROM ${table} WHERE task_id = ?`;
+    return this.#database.column<number>(sql, id)[0]!;
   }
 
   #announce(taskId: string): void {
@@ -342,17 +287,4 @@ export class SqliteTaskStore {
 
 function now(): string {
   return new Date().toISOString();
-}
-
-function taskOf(row: Row): TaskRecord {
-  return {
-    id: row.id as string,
-    status: row.status as TaskStatus,
-    model: row.model as string | null,
-    configJson: row.config_json as string,
-    result: row.result as string | null,
-    error: row.error as string | null,
-    createdAt: row.created_at as string,
-    updatedAt: row.updated_at as string,
-  };
 }

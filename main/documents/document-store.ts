@@ -18,7 +18,13 @@ import type {
 } from "../../shared/documents.ts";
 import { isAudienceKey } from "../../shared/ring.ts";
 import { type Clock, systemClock } from "../lib/clock.ts";
-import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import {
+  quoteFullText,
+  resolveDatabase,
+  type Sql,
+  type SqlDriver,
+  type SqlValue,
+} from "../store/sqlite.ts";
 import { HookCalls } from "./hook-calls.ts";
 import { PictureStore, type StoredBody } from "./picture-store.ts";
 import type { Readings } from "./readings.ts";
@@ -274,20 +280,16 @@ export class DocumentStore implements SyncableStore {
     if (!place) return work();
     const { reply, index } = place;
     return this.transaction(() => {
-      const [finished] = this.#database.column(
-        "SELECT result_json FROM finished_calls WHERE task_id = ? AND reply = ? AND call = ?",
-        taskId,
-        reply,
-        index,
-      );
+      const [finished] = this.#database.column`SELECT result_json FROM finished_calls
+        WHERE task_id = ${taskId} AND reply = ${reply} AND call = ${index}`;
       if (finished) return JSON.parse(finished) as T;
 
       const changesBefore = this.#unannounced.length;
       const result = work();
       if (this.#unannounced.length > changesBefore && !(result instanceof Promise)) {
-        this.#run("DELETE FROM finished_calls WHERE task_id = ? AND reply <> ?", taskId, reply);
+        this.#run`DELETE FROM finished_calls WHERE task_id = ${taskId} AND reply <> ${reply}`;
         const json = JSON.stringify(result ?? null);
-        this.#run("INSERT INTO finished_calls VALUES (?, ?, ?, ?)", taskId, reply, index, json);
+        this.#run`INSERT INTO finished_calls VALUES (${taskId}, ${reply}, ${index}, ${json})`;
       }
       return result;
     });
@@ -297,8 +299,9 @@ export class DocumentStore implements SyncableStore {
   readBody(taskId: string, id: string, written?: string): string | undefined {
     const held = this.#heldReads.get(taskId);
     if (held) return held.sourceOf(id, written);
-    const sql = "SELECT body FROM read_bodies WHERE task_id = ? AND document_id = ?";
-    return this.#database.column(sql, taskId, id)[0];
+    const [body] = this.#database.column`SELECT body FROM read_bodies
+      WHERE task_id = ${taskId} AND document_id = ${id}`;
+    return body;
   }
 
   /** If the task has written the text itself, `source` is the earlier text on which it is based. */
@@ -307,17 +310,10 @@ export class DocumentStore implements SyncableStore {
     if (held) return held.remember(id, body, source);
     if (this.readBody(taskId, id) === body) return;
     this.transaction(() => {
-      this.#run(
-        `INSERT OR REPLACE INTO read_bodies
-         SELECT coalesce(max(place), 0) + 1, ?, ?, ? FROM read_bodies`,
-        taskId,
-        id,
-        body,
-      );
-      this.#run(
-        "DELETE FROM read_bodies WHERE place <= (SELECT max(place) FROM read_bodies) - ?",
-        MOST_READ_BODIES,
-      );
+      this.#run`INSERT OR REPLACE INTO read_bodies
+        SELECT coalesce(max(place), 0) + 1, ${taskId}, ${id}, ${body} FROM read_bodies`;
+      this.#run`DELETE FROM read_bodies
+        WHERE place <= (SELECT max(place) FROM read_bodies) - ${MOST_READ_BODIES}`;
     });
   }
 
@@ -341,11 +337,11 @@ export class DocumentStore implements SyncableStore {
 
   /** Call this in a transaction. If the mark is there after a crash, the transaction was committed. */
   setMark(mark: string): void {
-    this.#run("INSERT OR IGNORE INTO commit_marks VALUES (?)", mark);
+    this.#run`INSERT OR IGNORE INTO commit_marks VALUES (${mark})`;
   }
 
   hasMark(mark: string): boolean {
-    return this.#database.get("SELECT 1 FROM commit_marks WHERE mark = ?", mark) !== undefined;
+    return this.#database.get`SELECT 1 FROM commit_marks WHERE mark = ${mark}` !== undefined;
   }
 
   dropMarks(): void {
@@ -353,11 +349,7 @@ export class DocumentStore implements SyncableStore {
   }
 
   createSpace(name: string): void {
-    this.#run(
-      "INSERT OR IGNORE INTO spaces (name, created_at) VALUES (?, ?)",
-      name,
-      this.#nowIso(),
-    );
+    this.#run`INSERT OR IGNORE INTO spaces (name, created_at) VALUES (${name}, ${this.#nowIso()})`;
   }
 
   listSpaces(): string[] {
@@ -373,18 +365,11 @@ export class DocumentStore implements SyncableStore {
       const now = this.#nowIso();
       this.createSpace(space);
       const stored = this.#pictures.takeOut(body);
-      const { lastInsertRowid } = this.#database.run(
-        `INSERT INTO documents (id, space, type, title, body, data_json, created_at, updated_at)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-        id,
-        space,
-        input.type,
-        input.title,
-        stored.body,
-        JSON.stringify(input.data ?? {}),
-        isoTimeOr(input.createdAt, now),
-        isoTimeOr(input.updatedAt, now),
-      );
+      const { lastInsertRowid } = this.#database.run`
+        INSERT INTO documents (id, space, type, title, body, data_json, created_at, updated_at)
+        VALUES (${id}, ${space}, ${type}, ${input.title}, ${stored.body},
+          ${JSON.stringify(input.data ?? {})},
+          ${isoTimeOr(input.createdAt, now)}, ${isoTimeOr(input.updatedAt, now)})`;
       this.#pictures.notePlaces(id, stored);
       this.#addTags(id, input.tags ?? []);
 
@@ -421,19 +406,15 @@ export class DocumentStore implements SyncableStore {
 
       if (patch.space !== undefined) this.createSpace(patch.space);
       const stored = body === undefined ? old : this.#pictures.takeOut(body);
-      this.#run(
-        `UPDATE documents SET space = ?, title = ?, body = ?, data_json = ?, updated_at = ?
-         WHERE id = ?`,
-        patch.space ?? old.space,
-        patch.title ?? old.title,
-        stored.body,
-        patch.data ? JSON.stringify(withAudienceKept(old, patch.data)) : old.data_json,
-        isoTimeOr(patch.updatedAt, this.#nowIso()),
-        id,
-      );
+      const data = patch.data ? JSON.stringify(withAudienceKept(old, patch.data)) : old.data_json;
+      this.#run`UPDATE documents
+        SET space = ${patch.space ?? old.space}, title = ${patch.title ?? old.title},
+          body = ${stored.body}, data_json = ${data},
+          updated_at = ${isoTimeOr(patch.updatedAt, this.#nowIso())}
+        WHERE id = ${id}`;
       this.#pictures.notePlaces(id, stored);
       if (patch.tags) {
-        this.#run("DELETE FROM document_tags WHERE document_id = ?", id);
+        this.#run`DELETE FROM document_tags WHERE document_id = ${id}`;
         this.#addTags(id, patch.tags);
       }
 
@@ -445,7 +426,7 @@ export class DocumentStore implements SyncableStore {
       const text = readMarkdown(document.body);
       this.#removeFullText(old.rowid, id);
       this.#addFullText(old.rowid, document, text.text);
-      this.#run("DELETE FROM document_links WHERE from_id = ?", id);
+      this.#run`DELETE FROM document_links WHERE from_id = ${id}`;
       this.#addLinks(id, text.linkTargets);
       if (document.title.toLowerCase() !== old.title.toLowerCase()) {
         this.#resolveDanglingLinks(document);
@@ -462,8 +443,8 @@ export class DocumentStore implements SyncableStore {
       const isUnannounced = this.#unannounced.some((change) => change.id === id);
       const last = isUnannounced && { last: this.#read(id) };
       this.#removeFullText(old.rowid, id);
-      this.#run("DELETE FROM documents WHERE id = ?", id);
-      this.#run("UPDATE document_links SET to_id = NULL WHERE to_id = ?", id);
+      this.#run`DELETE FROM documents WHERE id = ${id}`;
+      this.#run`UPDATE document_links SET to_id = NULL WHERE to_id = ${id}`;
       const { type: docType } = old;
       this.#unannounced.push({ id, docType, kind: "delete", origin: this.#origin, ...last });
       return true;
@@ -472,13 +453,13 @@ export class DocumentStore implements SyncableStore {
 
   /** False when the document never was in this file. */
   wasDeleted(id: string): boolean {
-    const sql = "SELECT 1 FROM document_deletions WHERE document_id = ?";
-    return this.#database.get(sql, id) !== undefined;
+    const row = this.#database.get`SELECT 1 FROM document_deletions WHERE document_id = ${id}`;
+    return row !== undefined;
   }
 
   /** For a document that was only removed from this device. Sync must not delete it elsewhere. */
   forgetDeletion(id: string): void {
-    this.#run("DELETE FROM document_deletions WHERE document_id = ?", id);
+    this.#run`DELETE FROM document_deletions WHERE document_id = ${id}`;
   }
 
   /** The latest edit comes first. */
@@ -524,23 +505,17 @@ export class DocumentStore implements SyncableStore {
   }
 
   contentVersion(id: string): string | undefined {
-    return this.#database.column("SELECT stamp FROM document_stamps WHERE document_id = ?", id)[0];
+    return this.#database.column`SELECT stamp FROM document_stamps WHERE document_id = ${id}`[0];
   }
 
   /** Whether the field has other values than these. True if the query fails: callers then look. */
   hasDataOutside(types: string[], field: string, values: string[]): boolean {
     try {
-      const found = this.#database.get(
-        `SELECT 1 FROM documents
-           WHERE type IN (SELECT value FROM json_each(?))
-             AND json_extract(data_json, ?) <> ''
-             AND json_extract(data_json, ?) NOT IN (SELECT value FROM json_each(?))
-           LIMIT 1`,
-        JSON.stringify(types),
-        `$.${field}`,
-        `$.${field}`,
-        JSON.stringify(values),
-      );
+      const found = this.#database.get`SELECT 1 FROM documents
+        WHERE type IN (SELECT value FROM json_each(${JSON.stringify(types)}))
+          AND data_json ->> ${field} <> ''
+          AND data_json ->> ${field} NOT IN (SELECT value FROM json_each(${JSON.stringify(values)}))
+        LIMIT 1`;
       return found !== undefined;
     } catch {
       return true;
@@ -570,17 +545,13 @@ export class DocumentStore implements SyncableStore {
   }
 
   links(id: string): DocumentLinks {
-    const outgoing = this.#database.all<{ title: string; id: string | null; type: string | null }>(
-      `SELECT coalesce(title, target_title) AS title, to_id AS id, type
-       FROM document_links LEFT JOIN documents ON id = to_id
-       WHERE from_id = ? ORDER BY target_title`,
-      id,
-    );
-    const incoming = this.#database.all<DocumentLinks["incoming"][number]>(
-      `SELECT id, title, type FROM document_links JOIN documents ON id = from_id
-       WHERE to_id = ? ORDER BY title, id`,
-      id,
-    );
+    const outgoing = this.#database.all<{ title: string; id: string | null; type: string | null }>`
+      SELECT coalesce(title, target_title) AS title, to_id AS id, type
+      FROM document_links LEFT JOIN documents ON id = to_id
+      WHERE from_id = ${id} ORDER BY target_title`;
+    const incoming = this.#database.all<DocumentLinks["incoming"][number]>`
+      SELECT id, title, type FROM document_links JOIN documents ON id = from_id
+      WHERE to_id = ${id} ORDER BY title, id`;
     return {
       outgoing: outgoing.map((link) => ({
         title: link.title,
@@ -631,11 +602,8 @@ export class DocumentStore implements SyncableStore {
 
   #addTags(id: string, tags: string[]): void {
     for (const tag of tags) {
-      this.#run(
-        "INSERT OR IGNORE INTO document_tags (document_id, tag) VALUES (?, ?)",
-        id,
-        tag.trim().toLowerCase(),
-      );
+      this.#run`INSERT OR IGNORE INTO document_tags (document_id, tag)
+        VALUES (${id}, ${tag.trim().toLowerCase()})`;
     }
   }
 
@@ -658,43 +626,31 @@ export class DocumentStore implements SyncableStore {
         ...values,
       );
     } catch (error) {
-      const taken = this.#database.get("SELECT 1 FROM documents_fts WHERE rowid = ?", rowid);
+      const taken = this.#database.get`SELECT 1 FROM documents_fts WHERE rowid = ${rowid}`;
       if (!taken) throw error;
       this.#run(`INSERT INTO documents_fts (${columns}) VALUES (?, ?, ?, ?, ?, ?)`, ...values);
     }
   }
 
   #removeFullText(rowid: number, id: string): void {
-    const removed = this.#run(
-      "DELETE FROM documents_fts WHERE rowid = ? AND doc_id = ?",
-      rowid,
-      id,
-    );
-    if (removed === 0) this.#run("DELETE FROM documents_fts WHERE doc_id = ?", id);
+    const removed = this.#run`DELETE FROM documents_fts WHERE rowid = ${rowid} AND doc_id = ${id}`;
+    if (removed === 0) this.#run`DELETE FROM documents_fts WHERE doc_id = ${id}`;
   }
 
   #addLinks(id: string, targets: MarkdownText["linkTargets"]): void {
     for (const target of targets) {
-      this.#run(
-        `INSERT OR IGNORE INTO document_links (from_id, target_title, to_id)
-         VALUES (?, ?, (SELECT id FROM documents WHERE title = ? COLLATE NOCASE AND id <> ? LIMIT 1))`,
-        id,
-        target,
-        target,
-        id,
-      );
+      this.#run`INSERT OR IGNORE INTO document_links (from_id, target_title, to_id)
+        VALUES (${id}, ${target}, (
+          SELECT id FROM documents WHERE title = ${target} COLLATE NOCASE AND id <> ${id} LIMIT 1))`;
     }
   }
 
   #resolveDanglingLinks({ id, title }: Document): void {
-    this.#run(
-      "UPDATE document_links SET to_id = ? WHERE to_id IS NULL AND target_title = ? COLLATE NOCASE",
-      id,
-      title,
-    );
+    this.#run`UPDATE document_links SET to_id = ${id}
+      WHERE to_id IS NULL AND target_title = ${title} COLLATE NOCASE`;
   }
 
-  #run(sql: string, ...values: SqlValue[]): number {
+  #run(sql: Sql, ...values: SqlValue[]): number {
     return this.#database.run(sql, ...values).changes;
   }
 

@@ -37,12 +37,8 @@ export class HookCalls {
   }
 
   add(pluginId: string, impl: string, params: ChangeHookParams): void {
-    this.#database.run(
-      "INSERT INTO hook_calls (plugin_id, impl, params_json) VALUES (?, ?, ?)",
-      pluginId,
-      impl,
-      JSON.stringify(params),
-    );
+    this.#database.run`INSERT INTO hook_calls (plugin_id, impl, params_json)
+      VALUES (${pluginId}, ${impl}, ${JSON.stringify(params)})`;
   }
 
   first() {
@@ -53,6 +49,6 @@ export class HookCalls {
   }
 
   remove(place: number): void {
-    this.#database.run("DELETE FROM hook_calls WHERE place = ?", place);
+    this.#database.run`DELETE FROM hook_calls WHERE place = ${place}`;
   }
 }

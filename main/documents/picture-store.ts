@@ -77,11 +77,8 @@ export class PictureStore {
   /** Must be called after every write of a body. */
   notePlaces(documentId: string, { places }: StoredBody): void {
     if (places === null) return;
-    this.#database.run(
-      "INSERT INTO document_pictures (document_id, places) VALUES (?, ?)",
-      documentId,
-      places,
-    );
+    this.#database.run`INSERT INTO document_pictures (document_id, places)
+      VALUES (${documentId}, ${places})`;
   }
 
   putBack({ body, places }: StoredBody): string {
@@ -103,7 +100,7 @@ export class PictureStore {
     const ids: string[] = [];
     for (const letters of partsOfText(data)) {
       const id = createHash("sha256").update(letters, "latin1").digest("base64");
-      this.#database.run("INSERT OR IGNORE INTO pictures VALUES (?, ?)", id, letters);
+      this.#database.run`INSERT OR IGNORE INTO pictures VALUES (${id}, ${letters})`;
       ids.push(id);
       yield id;
     }
@@ -118,11 +115,11 @@ export class PictureStore {
   }
 
   #isKept(id: string): boolean {
-    return this.#database.get("SELECT 1 FROM pictures WHERE id = ?", id) !== undefined;
+    return this.#database.get`SELECT 1 FROM pictures WHERE id = ${id}` !== undefined;
   }
 
   #lettersOf(id: string): string {
-    return this.#database.column("SELECT data FROM pictures WHERE id = ?", id)[0]!;
+    return this.#database.column`SELECT data FROM pictures WHERE id = ${id}`[0]!;
   }
 
   #remember(picture: Picture): void {

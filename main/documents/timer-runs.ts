@@ -22,23 +22,17 @@ export class TimerRuns {
   }
 
   add(documentId: string, run: string): void {
-    this.#database.run("INSERT OR IGNORE INTO timer_runs VALUES (?, ?)", documentId, run);
+    this.#database.run`INSERT OR IGNORE INTO timer_runs VALUES (${documentId}, ${run})`;
   }
 
   has(documentId: string, run: string): boolean {
-    const row = this.#database.get(
-      "SELECT 1 FROM timer_runs WHERE document_id = ? AND run = ?",
-      documentId,
-      run,
-    );
+    const row = this.#database.get`SELECT 1 FROM timer_runs
+      WHERE document_id = ${documentId} AND run = ${run}`;
     return row !== undefined;
   }
 
   keepOnly(documentId: string, runs: string[]): void {
-    this.#database.run(
-      "DELETE FROM timer_runs WHERE document_id = ? AND run NOT IN (SELECT value FROM json_each(?))",
-      documentId,
-      JSON.stringify(runs),
-    );
+    this.#database.run`DELETE FROM timer_runs WHERE document_id = ${documentId}
+      AND run NOT IN (SELECT value FROM json_each(${JSON.stringify(runs)}))`;
   }
 }

@@ -4,7 +4,13 @@
 import * as sqliteVec from "sqlite-vec";
 import { type Clock, systemClock } from "../lib/clock.ts";
 import { errorText } from "../lib/errors.ts";
-import { quoteFullText, resolveDatabase, type SqlDriver, type SqlValue } from "../store/sqlite.ts";
+import {
+  quoteFullText,
+  resolveDatabase,
+  type Sql,
+  type SqlDriver,
+  type SqlValue,
+} from "../store/sqlite.ts";
 import { type Chunk, contentHashAlgorithm } from "./chunker.ts";
 import type { SearchFilter, SourceDocument } from "./types.ts";
 
@@ -188,7 +194,7 @@ export class ChunkIndex {
         if (sameText && fields.every((field) => known[field] === described[field])) continue;
 
         changed = true;
-        if (known) this.#run("DELETE FROM chunks_fts WHERE rowid = ?", known.id);
+        if (known) this.#run`DELETE FROM chunks_fts WHERE rowid = ${known.id}`;
         if (known && !sameText) this.#removeVector(known.id);
         const { lastInsertRowid: id } = this.#run(
           `INSERT OR REPLACE INTO chunks (id, source, doc_id, seq, title, space, type, tags, uri,
@@ -210,12 +216,8 @@ export class ChunkIndex {
 
       for (const { id } of old.values()) this.#removeChunk(id);
       if (fingerprint !== undefined) {
-        this.#run(
-          "INSERT OR REPLACE INTO indexed_docs (source, doc_id, fingerprint) VALUES (?, ?, ?)",
-          source,
-          docId,
-          fingerprint,
-        );
+        this.#run`INSERT OR REPLACE INTO indexed_docs (source, doc_id, fingerprint)
+          VALUES (${source}, ${docId}, ${fingerprint})`;
       }
       return changed || old.size > 0;
     });
@@ -224,14 +226,14 @@ export class ChunkIndex {
   removeDoc(source: string, docId: string): void {
     this.#database.transaction(() => {
       this.#removeWhere("source = ? AND doc_id = ?", source, docId);
-      this.#run("DELETE FROM indexed_docs WHERE source = ? AND doc_id = ?", source, docId);
+      this.#run`DELETE FROM indexed_docs WHERE source = ${source} AND doc_id = ${docId}`;
     });
   }
 
   removeSource(source: string): void {
     this.#database.transaction(() => {
       this.#removeWhere("source = ?", source);
-      this.#run("DELETE FROM indexed_docs WHERE source = ?", source);
+      this.#run`DELETE FROM indexed_docs WHERE source = ${source}`;
     });
   }
 
@@ -243,14 +245,12 @@ export class ChunkIndex {
   }
 
   listDocIds(source: string): string[] {
-    return this.#database.column("SELECT DISTINCT doc_id FROM chunks WHERE source = ?", source);
+    return this.#database.column`SELECT DISTINCT doc_id FROM chunks WHERE source = ${source}`;
   }
 
   fingerprints(source: string): Map<string, string> {
-    const rows = this.#database.all<{ docId: string; fingerprint: string }>(
-      "SELECT doc_id AS docId, fingerprint FROM indexed_docs WHERE source = ?",
-      source,
-    );
+    const rows = this.#database.all<{ docId: string; fingerprint: string }>`
+      SELECT doc_id AS docId, fingerprint FROM indexed_docs WHERE source = ${source}`;
     return new Map(rows.map((row) => [row.docId, row.fingerprint]));
   }
 
@@ -271,18 +271,12 @@ export class ChunkIndex {
     return this.#database.transaction(() => {
       let stored = 0;
       for (const { id, contentHash, vector } of entries) {
-        const { changes } = this.#run(
-          "UPDATE chunks SET embedded_hash = content_hash WHERE id = ? AND content_hash = ?",
-          id,
-          contentHash,
-        );
+        const { changes } = this.#run`UPDATE chunks SET embedded_hash = content_hash
+          WHERE id = ${id} AND content_hash = ${contentHash}`;
         if (changes === 0) continue;
         this.#removeVector(id);
-        this.#run(
-          "INSERT INTO chunks_vec (rowid, embedding) VALUES (?, ?)",
-          BigInt(id),
-          vectorBlob(vector),
-        );
+        this.#run`INSERT INTO chunks_vec (rowid, embedding)
+          VALUES (${BigInt(id)}, ${vectorBlob(vector)})`;
         stored++;
       }
       return stored;
@@ -366,11 +360,8 @@ export class ChunkIndex {
     const admitted = this.#admitted(filter);
     const blob = vectorBlob(vector);
     const count = Math.min(pageSize(limit), MOST_NEIGHBOURS);
-    const near = this.#database.all<VectorHit>(
-      "SELECT rowid AS id, distance FROM chunks_vec WHERE embedding MATCH ? AND k = ? ORDER BY distance",
-      blob,
-      count,
-    );
+    const near = this.#database.all<VectorHit>`SELECT rowid AS id, distance FROM chunks_vec
+      WHERE embedding MATCH ${blob} AND k = ${count} ORDER BY distance`;
     const passes = `SELECT 1 FROM chunks WHERE id = ? AND ${admitted.condition}`;
     const hits = near
       .filter(({ id }) => this.#database.get(passes, id, ...admitted.values))
@@ -439,11 +430,8 @@ export class ChunkIndex {
     // The index shortens words to a stem. That of "handy" is "handi", which doesn't begin
     // "Handyvertrag", but that of "handye" is "handy".
     const beginning = quoteFullText([parted(word).replace(/y(?=[^\p{L}\p{N}]*$)/iu, "ye")]);
-    const { length: holding } = this.#database.all(
-      "SELECT 1 FROM chunks_fts WHERE chunks_fts MATCH ? LIMIT ?",
-      quoted,
-      ENOUGH_HOLDING,
-    );
+    const { length: holding } = this.#database.all`SELECT 1 FROM chunks_fts
+      WHERE chunks_fts MATCH ${quoted} LIMIT ${ENOUGH_HOLDING}`;
     return holding < ENOUGH_HOLDING ? `${quoted} OR ${beginning}*` : quoted;
   }
 
@@ -470,12 +458,9 @@ export class ChunkIndex {
       if (weight <= 0) continue;
       counted.push(weight);
       if (frequency === 0) continue;
-      const holding = this.#database.column<number>(
-        `SELECT rowid FROM chunks_fts
-         WHERE chunks_fts MATCH ? AND rowid IN (SELECT value FROM json_each(?))`,
-        term,
-        JSON.stringify(ids),
-      );
+      const holding = this.#database.column<number>`SELECT rowid FROM chunks_fts
+        WHERE chunks_fts MATCH ${term}
+          AND rowid IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
       for (const id of holding) weights.set(id, (weights.get(id) ?? 0) + weight);
     }
     // With only the rarest words, one telling word is enough even in a long question.
@@ -545,24 +530,24 @@ export class ChunkIndex {
   }
 
   #removeChunk(id: number): void {
-    this.#run("DELETE FROM chunks WHERE id = ?", id);
-    this.#run("DELETE FROM chunks_fts WHERE rowid = ?", id);
+    this.#run`DELETE FROM chunks WHERE id = ${id}`;
+    this.#run`DELETE FROM chunks_fts WHERE rowid = ${id}`;
     this.#removeVector(id);
   }
 
   #removeVector(id: number): void {
-    if (this.vectorReady) this.#run("DELETE FROM chunks_vec WHERE rowid = ?", BigInt(id));
+    if (this.vectorReady) this.#run`DELETE FROM chunks_vec WHERE rowid = ${BigInt(id)}`;
   }
 
   #meta(key: string): string | null {
-    return this.#database.column("SELECT value FROM search_meta WHERE key = ?", key)[0] ?? null;
+    return this.#database.column`SELECT value FROM search_meta WHERE key = ${key}`[0] ?? null;
   }
 
   #setMeta(key: string, value: string): void {
-    this.#run("INSERT OR REPLACE INTO search_meta (key, value) VALUES (?, ?)", key, value);
+    this.#run`INSERT OR REPLACE INTO search_meta (key, value) VALUES (${key}, ${value})`;
   }
 
-  #run(sql: string, ...values: SqlValue[]) {
+  #run(sql: Sql, ...values: SqlValue[]) {
     return this.#database.run(sql, ...values);
   }
 

@@ -48,12 +48,8 @@ export class LongValues {
       if (value.length < LONG_BYTES) continue;
       const name = randomUUID();
       for (let at = 0; at < value.length; at += PART_BYTES) {
-        this.#database.run(
-          "INSERT INTO long_values VALUES (?, ?, ?)",
-          name,
-          at,
-          value.subarray(at, at + PART_BYTES),
-        );
+        this.#database.run`INSERT INTO long_values
+          VALUES (${name}, ${at}, ${value.subarray(at, at + PART_BYTES)})`;
         await nextTurn();
       }
       names.set(value, name);
@@ -99,7 +95,7 @@ export class LongValues {
 
   #drop(owner: string): void {
     for (const name of this.#ahead.get(owner)?.values() ?? []) {
-      this.#database.run("DELETE FROM long_values WHERE name = ?", name);
+      this.#database.run`DELETE FROM long_values WHERE name = ${name}`;
     }
     this.#ahead.delete(owner);
   }
