@@ -21,10 +21,10 @@ const hasOnlyTypes = process.argv[2] === "types";
 if (!hasOnlyTypes) installBrowser({ display: true });
 mkdirSync(CACHE, { recursive: true });
 
-const types = ["shared", "main", "main/shell/page", "renderer", "tour", "."].map((project) =>
-  check(`types ${project === "." ? "tests" : project}`, "tsc", ["-p", project]),
-);
-const outcomes = await Promise.all(hasOnlyTypes ? types : [...types, ...others()]);
+// In one process, the projects share what they read.
+const projects = ["shared", "main", "main/shell/page", "renderer", "tour", "."];
+const types = check("types", "tsc", ["-b", ...projects]);
+const outcomes = await Promise.all(hasOnlyTypes ? [types] : [types, ...others()]);
 
 for (const { name, failed, output } of outcomes) {
   if (failed) console.log(`\n──── ${name} ────\n${output.trim()}`);
