@@ -142,8 +142,9 @@ function deedOf(call: ToolCall, texts: Texts, isWatched: boolean): string | unde
   if (harm && (isWatched || texts.hasReadStrangers)) return describe(harm, call);
   if (!texts.hasReadStrangers) return undefined;
   if (SCRIPT_RUN.test(name)) return describe("run", call);
-  // Memories are part of every new conversation.
+  // Memories and settings count in every later conversation.
   if (name === "memory_save") return describe("remember", call);
+  if (name === "settings_update") return describe("change the settings", call);
   // Nobody would be asked when a job runs later, and then the addresses in its prompt count as seen.
   const addresses = filledText(prompt)?.match(ADDRESSES) ?? [];
   const isRisky = filledText(script_name) || !addresses.every((one) => mayOpen(one, texts));
@@ -267,7 +268,8 @@ function hasWord(texts: readonly string[], word: string): boolean {
 function describe(verb: string, call: ToolCall): string {
   const { name, arguments: written } = call.function;
   const { item, title, name: called, script_name, prompt, content } = argumentsOf(call);
-  const named = [item, title, called, script_name, prompt, content].flatMap(
+  const [, script] = /^script__(.+)/.exec(name) ?? [];
+  const named = [script, item, title, called, script_name, prompt, content].flatMap(
     (part) => filledText(part) ?? [],
   );
   const what = named.length ? `“${named.join("”, “")}”` : written;

@@ -224,6 +224,11 @@ const afterPage: Conversation[] = [
   },
   {
     says: "Thanks",
+    calls: [["settings_update", { maxSteps: 1 }]],
+    asks: ["Change the settings {"],
+  },
+  {
+    says: "Thanks",
     calls: [["alarm_toggle", { title: "School", enabled: false }]],
     asks: ["Switch off “School”"],
   },
