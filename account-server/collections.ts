@@ -73,8 +73,11 @@ export function collectionRoutes(server: ServerContext): Route[] {
     if (typeof docId !== "string" || typeof gen !== "number" || !Number.isSafeInteger(gen)) return;
     if (kind === "dkwrap" || kind === "out") {
       if (role !== "owner") return;
+      // A number that is far ahead was made up. If it counted, the owner could never exceed it.
       store.run`INSERT INTO document_keys
-        VALUES (${id}, ${docId}, ${gen}, ${kind === "out" ? null : isoTime(now())})
+        SELECT ${id}, ${docId}, ${gen}, ${kind === "out" ? null : isoTime(now())}
+        WHERE ${gen} <= 1000 + (SELECT coalesce(max(gen), 0) FROM document_keys
+          WHERE collection = ${id} AND document = ${docId})
         ON CONFLICT DO UPDATE SET shared_at = coalesce(shared_at, excluded.shared_at)`;
       return;
     }
@@ -152,9 +155,10 @@ export function collectionRoutes(server: ServerContext): Route[] {
     }),
 
     route("GET", "/v1/shared-with-me", ({ account }) => {
-      const grants = store.all<GrantRow & { into_workspace: string; from_account: string }>`
-        SELECT grants.*, into_workspace, from_account
-        FROM grants JOIN invites ON invites.id = invite
+      type Received = Record<"into_workspace" | "from_account" | "sharing_key", string>;
+      const grants = store.all<GrantRow & Received>`
+        SELECT grants.*, into_workspace, from_account, sharing_key
+        FROM grants JOIN invites ON invites.id = invite JOIN accounts ON accounts.id = from_account
         WHERE grantee = ${account} AND grants.status = 'active'
         ORDER BY grants.created_at, grants.rowid`;
       // The newest grant of each collection counts.
@@ -163,6 +167,7 @@ export function collectionRoutes(server: ServerContext): Route[] {
         collections: [...newest.values()].map((grant) => ({
           collectionId: grant.collection,
           owner: grant.from_account,
+          ownerKey: grant.sharing_key,
           role: grant.role,
           wrappedKey: grant.wrapped_key,
           workspace: grant.into_workspace,

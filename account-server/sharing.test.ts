@@ -95,6 +95,7 @@ describe("shared items", () => {
       {
         collectionId: collection,
         owner: idOf(ada),
+        ownerKey: null,
         role: "viewer",
         wrappedKey: "a2V5",
         workspace: "garden",

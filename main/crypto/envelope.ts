@@ -50,8 +50,9 @@ export function decryptJson(key: Uint8Array, envelope: Uint8Array): unknown {
   return JSON.parse(utf8Decode(decrypt(key, envelope)));
 }
 
-function sealSymmetric(key: Uint8Array, plaintext: Uint8Array): Uint8Array {
-  return joinBytes(Uint8Array.of(SYM_ENVELOPE_VERSION), encrypt(key, plaintext));
+function sealSymmetric(key: Uint8Array, plaintext: Uint8Array, iv?: Uint8Array): Uint8Array {
+  const envelope = encryptWithIv(key, plaintext, iv ?? randomBytes(GCM_IV_BYTES));
+  return joinBytes(Uint8Array.of(SYM_ENVELOPE_VERSION), envelope);
 }
 
 export function openSymmetric(key: Uint8Array, blob: Uint8Array): Uint8Array {
@@ -70,8 +71,12 @@ export function decryptForKey(key: Uint8Array, blob: Uint8Array): unknown {
   return JSON.parse(utf8Decode(openSymmetric(key, blob)));
 }
 
-export function wrapDocumentKey(key: Uint8Array, wrappingKey: Uint8Array): Uint8Array {
-  return sealSymmetric(wrappingKey, key);
+export function wrapDocumentKey(
+  key: Uint8Array,
+  wrappingKey: Uint8Array,
+  iv?: Uint8Array,
+): Uint8Array {
+  return sealSymmetric(wrappingKey, key, iv);
 }
 
 export function unwrapDocumentKey(blob: Uint8Array, wrappingKey: Uint8Array): Uint8Array {

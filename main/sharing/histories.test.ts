@@ -11,7 +11,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../../tests/stand-ins/account-server.ts";
-import { contentOf } from "../../tests/stand-ins/sync-devices.ts";
+import { collectionKeyOf, contentOf } from "../../tests/stand-ins/sync-devices.ts";
 import type { ShareConfig, SharePerson } from "../../shared/sharing.ts";
 import { toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
@@ -315,7 +315,7 @@ test.each([
   for (const { transport, engine } of [laptop, desktop]) {
     const createGrant = transport.createGrant.bind(transport);
     transport.createGrant = async (id, grant) => {
-      const given = engine.collectionKey(id);
+      const given = collectionKeyOf(engine, id);
       const answer = await createGrant(id, grant);
       if (grant.inviteId !== kay!.inviteId) return answer;
       kaysKeys.push(given);
@@ -336,10 +336,10 @@ test.each([
   await syncAll();
   const titles = lee!.store.list({ type: "note" }).map(({ title }) => title);
   expect(titles.sort()).toEqual(["desktop", "laptop"]);
-  expect(laptop.engine.collectionKey(collectionId)).toEqual(
-    desktop.engine.collectionKey(collectionId),
+  expect(collectionKeyOf(laptop.engine, collectionId)).toEqual(
+    collectionKeyOf(desktop.engine, collectionId),
   );
-  expect(kaysKeys).not.toContainEqual(laptop.engine.collectionKey(collectionId));
+  expect(kaysKeys).not.toContainEqual(collectionKeyOf(laptop.engine, collectionId));
   for (const { engine } of [laptop, desktop, ...guests]) engine.close();
 });
 

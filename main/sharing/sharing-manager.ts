@@ -23,8 +23,7 @@ import {
   type ShareView,
 } from "../../shared/sharing.ts";
 import { TAG_SHARE_TYPE, TODO_TYPE } from "../../shared/todos.ts";
-import { fromHex, toBase64 } from "../crypto/encodings.ts";
-import { wrapKeyForRecipient } from "../crypto/sealed-box.ts";
+import { fromHex } from "../crypto/encodings.ts";
 import type { SerialQueue } from "../lib/async.ts";
 import { SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
@@ -780,8 +779,7 @@ export class SharingManager {
     if (isUnsent()) await engine.syncNow();
     if (isUnsent()) throw new Error(CANNOT_SYNC);
     this.#options.guests.tie(invite.id, invite.acceptorPublicKey);
-    const key = engine.collectionKey(collectionId);
-    const wrappedKey = toBase64(wrapKeyForRecipient(key, fromHex(invite.acceptorPublicKey)));
+    const wrappedKey = engine.sealKeyFor(fromHex(invite.acceptorPublicKey), collectionId);
     const grant = { inviteId: invite.id, role, wrappedKey };
     return (await transport.createGrant(collectionId, grant)).granteeAccount;
   }

@@ -3,7 +3,8 @@
 // backup in which people who were removed are still members.
 
 import { afterAll, afterEach, expect, test, vi } from "vitest";
-import { fromHex, toHex, utf8Encode } from "../../main/crypto/encodings.ts";
+import { fromHex, toBase64, toHex, utf8Decode, utf8Encode } from "../../main/crypto/encodings.ts";
+import { wrapDocumentKey } from "../../main/crypto/envelope.ts";
 import { generateSharingKeyPair } from "../../main/crypto/keys.ts";
 import { wrapKeyForRecipient } from "../../main/crypto/sealed-box.ts";
 import { GuestList } from "../../main/sharing/guest-list.ts";
@@ -12,6 +13,7 @@ import {
   generateWorkspaceKey,
   wrapWorkspaceKey,
 } from "../../main/sync/client/workspace-keyring.ts";
+import type { CollectionRecord } from "../../main/sync/engine/collection-keys.ts";
 import { SyncEngine } from "../../main/sync/engine/sync-engine.ts";
 import { sealChanges } from "../../main/sync/engine/log-records.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
@@ -283,6 +285,49 @@ test("somebody who can sign in as the owner makes no key that the owner's comput
   await settle(ada);
   expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
   expect(await ada.titles()).toEqual(["Plan", "Route"]);
+});
+
+test("somebody who can sign in as the owner gives the guests of a folder no key, neither a new one nor an old one", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  const { collectionId, write } = await shared(ada, [ben, cleo]);
+  await ada.page.workspaceSwitch("default");
+  await ada.page.shareRemovePerson(collectionId, cleo.email);
+  const { transport } = await server.signIn(ada.email);
+  const records = async () => {
+    const { changes } = await transport.pullCollectionChanges(collectionId, 0);
+    return changes.map(({ data }) => JSON.parse(utf8Decode(data)) as CollectionRecord);
+  };
+  const made = generateWorkspaceKey();
+  const outgoing = await transport.listOutgoingInvites();
+  const { id: inviteId, acceptorPublicKey } = outgoing.find(
+    ({ targetEmail, payload }) =>
+      targetEmail === ben.email && "collectionId" in (payload as object),
+  )!;
+  const wrappedKey = toBase64(wrapKeyForRecipient(made, fromHex(acceptorPublicKey!)));
+  await transport.createGrant(collectionId, { inviteId, role: "editor", wrappedKey });
+  const keys = (await records()).filter(({ kind, gen }) => kind === "dkwrap" && gen === 1);
+  const payload = toBase64(wrapDocumentKey(made, made));
+  // Cleo still has the keys of the first generation. The last number leaves no room for another one.
+  const planted = keys.flatMap((key) => [
+    { ...key, gen: 5 },
+    { ...key, gen: 6, payload },
+    { ...key, gen: Number.MAX_SAFE_INTEGER },
+  ]);
+  const plantedData = planted.map((record) => utf8Encode(JSON.stringify(record)));
+  await transport.pushCollectionChanges(collectionId, plantedData);
+
+  await settle(ben);
+  await ben.page.workspaceSwitch("default");
+  const [beds] = await ben.page.docsList({ type: "note" });
+  await ben.page.docsUpdate(beds!.id, { title: "Tulips" });
+  await write("New");
+  await eventually(async () => {
+    await ada.page.workspaceSwitch("default");
+    await settle(ben, ada);
+    for (const { titles } of [ada, ben]) expect(await titles()).toEqual(["New beds", "Tulips"]);
+  });
+  const changes = (await records()).filter(({ kind }) => kind === "change");
+  expect(changes.filter(({ gen }) => [5, 6, Number.MAX_SAFE_INTEGER].includes(gen))).toEqual([]);
 });
 
 test("after the server was put back, all words come together, and who was taken out stays out", async () => {

@@ -7,6 +7,9 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { identityOf } from "../../account-server/log-pages.ts";
+import { fromBase64 } from "../../main/crypto/encodings.ts";
+import { generateSharingKeyPair } from "../../main/crypto/keys.ts";
+import { unwrapKey } from "../../main/crypto/sealed-box.ts";
 import { DocumentStore } from "../../main/documents/document-store.ts";
 import { nextTurn } from "../../main/lib/async.ts";
 import {
@@ -235,6 +238,12 @@ function offline(): SyncNetworkError {
 }
 
 /** Everything that a user would compare: all documents, without the store's order. */
+/** A shared collection's key, as somebody gets it who is let in. */
+export function collectionKeyOf(engine: SyncEngine, collectionId: string): Uint8Array {
+  const { publicKey, privateKey } = generateSharingKeyPair();
+  return unwrapKey(fromBase64(engine.sealKeyFor(publicKey, collectionId)), privateKey);
+}
+
 export function contentOf(store: DocumentStore) {
   return store
     .list()

@@ -42,6 +42,8 @@ export interface CollectionGrant {
 export interface SharedWithMe {
   collectionId: string;
   owner?: string;
+  /** The owner's public key as hex. */
+  ownerKey?: string | null;
   role: CollectionRole;
   /** The collection's key, encrypted for this account, in base64. */
   wrappedKey: string;

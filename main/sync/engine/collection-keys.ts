@@ -2,18 +2,25 @@
 // When a document leaves a collection, it gets a new key (the next generation), so the people in
 // that collection can't read later changes. All keys are stored encrypted with the vault key.
 
-import { fromBase64, toBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
+import { randomBytes } from "node:crypto";
+import { fromBase64, fromHex, toBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
 import {
   decryptForKey,
   encryptForKey,
+  GCM_IV_BYTES,
+  GCM_TAG_BYTES,
+  joinBytes,
+  KEY_BYTES,
   unwrapDocumentKey,
   wrapDocumentKey,
 } from "../../crypto/envelope.ts";
-import { generateDocumentKey } from "../../crypto/keys.ts";
+import { deriveSharingPrivateKey, generateDocumentKey, hkdf } from "../../crypto/keys.ts";
+import { sealBox, sharedSecret, unwrapKey } from "../../crypto/sealed-box.ts";
+import type { SharedWithMe } from "../client/sharing-calls.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitCkRecord, emitDkRecord } from "./log-records.ts";
-import type { ShareRule } from "../records/log-record.ts";
+import { LISTED_COLLECTION, type ShareRule } from "../records/log-record.ts";
 
 export interface CollectionRow {
   collection_id: string;
@@ -63,6 +70,55 @@ export function loadCk(engine: EngineContext, collectionId: string): Uint8Array 
   const row = collectionRow(engine, collectionId);
   if (!row) throw new Error(KEYS_MISSING);
   return unwrapDocumentKey(row.ck, engine.vaultKey);
+}
+
+/**
+ * The IV of an encrypted key proves what the key is for. Otherwise somebody who can sign in as the
+ * owner could give guests a key of their own, or an old one that a former guest has. It looks random
+ * to others, so earlier versions can open the key too.
+ */
+function ivFor(purpose: string, key: Uint8Array, secret: Uint8Array): Uint8Array {
+  return hkdf(secret, joinBytes(utf8Encode(purpose), key)).subarray(0, GCM_IV_BYTES);
+}
+
+function requireIv(box: Uint8Array, iv: Uint8Array, collectionId: string): void {
+  const at = box.length - GCM_TAG_BYTES - KEY_BYTES - GCM_IV_BYTES;
+  const isProven = Buffer.compare(box.subarray(at, at + GCM_IV_BYTES), iv) === 0;
+  // Collections of earlier versions have keys without this proof.
+  if (isProven || !collectionId.startsWith(LISTED_COLLECTION)) return;
+  throw new Error("The owner has not made this key for this.");
+}
+
+/** Encrypts the collection's key for a guest. */
+export function sealCk(engine: EngineContext, collectionId: string, guestKey: Uint8Array): string {
+  const ck = loadCk(engine, collectionId);
+  const secret = sharedSecret(deriveSharingPrivateKey(engine.vaultKey), guestKey);
+  return toBase64(sealBox(ck, guestKey, randomBytes(KEY_BYTES), ivFor(collectionId, ck, secret)));
+}
+
+export function openCk(
+  { vaultKey }: EngineContext,
+  { collectionId, wrappedKey, ownerKey }: SharedWithMe,
+): Uint8Array {
+  const box = fromBase64(wrappedKey);
+  const privateKey = deriveSharingPrivateKey(vaultKey);
+  const secret = ownerKey ? sharedSecret(privateKey, fromHex(ownerKey)) : new Uint8Array();
+  const ck = unwrapKey(box, privateKey);
+  requireIv(box, ivFor(collectionId, ck, secret), collectionId);
+  return ck;
+}
+
+/** Opens a document's key that was encrypted for a collection. */
+export function openDk(
+  engine: EngineContext,
+  collectionId: string,
+  { docId, gen, payload }: CollectionRecord,
+): Uint8Array {
+  const ck = loadCk(engine, collectionId);
+  const box = fromBase64(payload);
+  const dk = unwrapDocumentKey(box, ck);
+  requireIv(box, ivFor(`${docId} ${gen}`, dk, ck), collectionId);
+  return dk;
 }
 
 /** The newest generation of the document's key, or 0 if it has none. */
@@ -165,8 +221,8 @@ export function ensureDocKey(engine: EngineContext, docId: string): number {
   return maxGen(engine, docId) || createDocKey(engine, docId, 1);
 }
 
-export function rotateDocKey(engine: EngineContext, docId: string): number {
-  return createDocKey(engine, docId, maxGen(engine, docId) + 1);
+export function rotateDocKey(engine: EngineContext, docId: string, after = 0): number {
+  return createDocKey(engine, docId, Math.max(after, maxGen(engine, docId)) + 1);
 }
 
 /** The condition for waiting records that contain a document's key. */
@@ -220,7 +276,8 @@ export function emitDkwrap(
   gen: number,
   dk: Uint8Array,
 ): void {
-  const wrap = wrapDocumentKey(dk, loadCk(engine, collectionId));
+  const ck = loadCk(engine, collectionId);
+  const wrap = wrapDocumentKey(dk, ck, ivFor(`${docId} ${gen}`, dk, ck));
   engine.database.queueForCollection(collectionId, encodeRecord("dkwrap", docId, gen, wrap));
   engine.database.run(
     "INSERT OR IGNORE INTO dkwrap_emitted (doc_id, gen, collection_id) VALUES (?, ?, ?)",

@@ -3,16 +3,16 @@
 // the collection contains its document, and only the owner can provide keys.
 
 import { seriesIdIn } from "../../../shared/todos.ts";
-import { unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
-import { fromBase64, utf8Encode } from "../../crypto/encodings.ts";
+import { wrapDocumentKey } from "../../crypto/envelope.ts";
+import { utf8Encode } from "../../crypto/encodings.ts";
 import { SyncApiError, SyncNetworkError } from "../client/net.ts";
 import type { CollectionChange } from "../client/sharing-calls.ts";
 import { applyRemote } from "./apply.ts";
 import {
   decodeRecord,
-  loadCk,
   maxGen,
   openChange,
+  openDk,
   ownerOf,
   collectionRows,
   collectionRow,
@@ -318,15 +318,15 @@ function followOwner(
   );
 }
 
-/** Whether the document's newest key was encrypted with an earlier key of the collection. */
-function isLate(
-  engine: EngineContext,
-  { docId, gen, payload }: CollectionRecord,
-  collectionId: string,
-): boolean {
-  if (gen < maxGen(engine, docId)) return false;
+/**
+ * Whether the document's newest key was encrypted with an earlier key of the collection, or was made
+ * up by somebody who can sign in. A number that is far ahead couldn't be exceeded, so it is ignored.
+ */
+function isLate(engine: EngineContext, record: CollectionRecord, collectionId: string): boolean {
+  const ahead = record.gen - maxGen(engine, record.docId);
+  if (ahead < 0 || ahead > 1000) return false;
   try {
-    unwrapDocumentKey(fromBase64(payload), loadCk(engine, collectionId));
+    openDk(engine, collectionId, record);
     return false;
   } catch {
     return true;
@@ -354,9 +354,8 @@ export async function renewLateKeys(
   await inSlices(engine, parked(), ({ id, doc_id: docId, data, collection_id: collectionId }) => {
     database.run("DELETE FROM parked WHERE id = ?", id);
     const isIn = sharesSentTo(engine, docId).includes(collectionId);
-    if (isIn && isLate(engine, decodeRecord(data), collectionId)) {
-      renewDocKey(engine, docId);
-    }
+    const record = decodeRecord(data);
+    if (isIn && isLate(engine, record, collectionId)) renewDocKey(engine, docId, record.gen);
   });
 }
 
@@ -541,9 +540,10 @@ async function takeKeys(engine: EngineContext): Promise<void> {
     const ck = collectionRow(engine, collectionId)?.ck ?? new Uint8Array();
     const tried = engine.unopenedKeys.get(id);
     if (tried && Buffer.compare(tried, ck) === 0) return;
-    const { docId, gen, payload } = decodeRecord(data);
+    const record = decodeRecord(data);
+    const { docId, gen } = record;
     try {
-      const dk = unwrapDocumentKey(fromBase64(payload), loadCk(engine, collectionId));
+      const dk = openDk(engine, collectionId, record);
       database.transaction(() => {
         beginKeysAnew(engine, { docId, gen }, collectionId);
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));

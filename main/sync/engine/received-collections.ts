@@ -3,16 +3,14 @@
 
 import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
-import { fromBase64 } from "../../crypto/encodings.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
-import { deriveSharingPrivateKey } from "../../crypto/keys.ts";
-import { unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import {
   forgetOwner,
   IS_KEY,
   keepOwner,
   loadCk,
+  openCk,
   ownerOf,
   collectionRows,
   collectionRow,
@@ -25,7 +23,7 @@ import { noteReceived, sendAgain, sharesReceivedFrom, sharesSentTo } from "./rou
 
 /** Reads what others share with this account. Returns whether its access has changed. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
-  const { transport, shared, vaultKey, workspaceId, closedCollections } = engine;
+  const { transport, shared, workspaceId, closedCollections } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0);
   if (shared?.owner) {
     // In a workspace that another account shares, there are no separately shared items.
@@ -53,7 +51,6 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     isChanged = true;
   }
 
-  const privateKey = deriveSharingPrivateKey(vaultKey);
   for (const entry of entries) {
     const id = entry.collectionId;
     if (entry.workspace && entry.workspace !== workspaceId) {
@@ -72,8 +69,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
       continue;
     }
     try {
-      const key = unwrapKey(fromBase64(entry.wrappedKey), privateKey);
-      if (takeGrant(engine, entry, key)) isChanged = true;
+      if (takeGrant(engine, entry, openCk(engine, entry))) isChanged = true;
     } catch (error) {
       engine.report(`unwrap shared collection ${id}`, error);
     }

@@ -205,8 +205,8 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
 }
 
 /** Makes a new key and sends all of them, as people who join later need the earlier ones. */
-export function renewDocKey(engine: EngineContext, docId: string): void {
-  rotateDocKey(engine, docId);
+export function renewDocKey(engine: EngineContext, docId: string, after?: number): void {
+  rotateDocKey(engine, docId, after);
   for (const id of sharesSentTo(engine, docId)) emitAllDkwraps(engine, id, docId);
 }
 

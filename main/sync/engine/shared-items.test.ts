@@ -2,10 +2,10 @@
 
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { startTestServer, type TestServer } from "../../../tests/stand-ins/account-server.ts";
+import { collectionKeyOf } from "../../../tests/stand-ins/sync-devices.ts";
 import { fromBase64, fromHex, toBase64, toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../../crypto/keys.ts";
 import { decryptForKey, unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
-import { wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import type { SyncTransport } from "../client/transport.ts";
@@ -77,8 +77,7 @@ async function grant(owner: Member, role: "editor" | "viewer", collectionId = "c
   for (const { id, payload, targetEmail, acceptorPublicKey } of invites) {
     if ((payload as { collectionId: string }).collectionId !== collectionId) continue;
     if (!targetEmail.startsWith(name)) continue;
-    const ck = owner.engine.collectionKey(collectionId);
-    const wrappedKey = toBase64(wrapKeyForRecipient(ck, fromHex(acceptorPublicKey!)));
+    const wrappedKey = owner.engine.sealKeyFor(fromHex(acceptorPublicKey!), collectionId);
     await owner.transport.createGrant(collectionId, { inviteId: id, role, wrappedKey });
   }
 }
@@ -248,14 +247,14 @@ test("who was removed writes nothing more, also if they can sign in as the owner
 test("a server that repeats an earlier key brings nobody back who was removed", async () => {
   const { ada } = await aSharedFolder("editor");
   ada.engine.stopSharing("c");
-  const key = ada.engine.collectionKey("c");
+  const key = collectionKeyOf(ada.engine, "c");
   await sync(ada);
   const { changes } = await ada.transport.listChanges(0, false);
   const first = changes.find(({ data }) => openRecord(ada.vaultKey, data).kind === "ck")!;
   const second = await join("ada", ada.vaultKey);
   await second.transport.pushChanges([first.data]);
   await sync(ada, second);
-  for (const { engine } of [ada, second]) expect(engine.collectionKey("c")).toEqual(key);
+  for (const { engine } of [ada, second]) expect(collectionKeyOf(engine, "c")).toEqual(key);
 });
 
 test("after new keys, who may stay reads on", async () => {
@@ -293,7 +292,7 @@ test("who is taken out while another device adds a note can't open what is writt
   const { ada, ben } = await aSharedFolder("editor");
   const laptop = await join("ada", ada.vaultKey);
   await sync(laptop);
-  const key = ben.engine.collectionKey("c");
+  const key = collectionKeyOf(ben.engine, "c");
   laptop.store.create(aNote("late", "Written meanwhile", FOLDER));
   ada.engine.stopSharing("c");
   await sync(ada);
@@ -376,7 +375,7 @@ test("only the owner of a share makes its keys: an editor's would shut the owner
   await share(ada, cleo, "cleo", "editor");
   await sync(cleo);
   for (const gen of [1, 1_000_000]) {
-    const payload = toBase64(wrapDocumentKey(generateVaultKey(), ben.engine.collectionKey("c")));
+    const payload = toBase64(wrapDocumentKey(generateVaultKey(), collectionKeyOf(ben.engine, "c")));
     const key = { v: 1, kind: "dkwrap", docId: "in", gen, payload };
     await ben.transport.pushCollectionChanges("c", [utf8Encode(JSON.stringify(key))]);
   }
@@ -403,7 +402,7 @@ test.each([
   const cleo = await join("cleo");
   await share(ada, cleo, "cleo", "editor");
   await sync(cleo);
-  const payload = toBase64(wrapDocumentKey(generateVaultKey(), ben.engine.collectionKey("c")));
+  const payload = toBase64(wrapDocumentKey(generateVaultKey(), collectionKeyOf(ben.engine, "c")));
   await ben.transport.pushCollectionChanges("c", [utf8Encode(forged(payload))]);
   await sync(cleo, ada);
   cleo.store.update("in", { title: "From cleo" });
@@ -664,11 +663,8 @@ test("who left a share and was invited again has it on a device that hears of bo
   await ada.transport.revokeGrant("c", ben.accountId);
   const { id } = await ada.transport.createInvite("ben@home.example", { collectionId: "c" });
   await ben.transport.acceptInvite(id);
-  const key = wrapKeyForRecipient(
-    ada.engine.collectionKey("c"),
-    sharingPublicKey(deriveSharingPrivateKey(ben.vaultKey)),
-  );
-  const wrappedKey = toBase64(key);
+  const benKey = sharingPublicKey(deriveSharingPrivateKey(ben.vaultKey));
+  const wrappedKey = ada.engine.sealKeyFor(benKey, "c");
   await ada.transport.createGrant("c", { inviteId: id, role: "editor", wrappedKey });
 
   await second.engine.refreshSharedCollections();

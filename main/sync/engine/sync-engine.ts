@@ -16,7 +16,7 @@ import {
 } from "../copies/snapshot-file.ts";
 import { absorbParked } from "./apply.ts";
 import { onStoreChange } from "./capture.ts";
-import { canPush, loadCk, collectionRows, collectionRow, ruleOf } from "./collection-keys.ts";
+import { canPush, collectionRows, collectionRow, ruleOf, sealCk } from "./collection-keys.ts";
 import {
   ensureOwnedCollection,
   pendingReencrypt,
@@ -295,9 +295,9 @@ export class SyncEngine implements RemoteWrites {
     return ensureOwnedCollection(this.#engine, collectionId, rule);
   }
 
-  /** The key to encrypt for somebody who is let in. */
-  collectionKey(collectionId: string): Uint8Array {
-    return loadCk(this.#engine, collectionId);
+  /** The collection's key, encrypted for somebody who is let in. */
+  sealKeyFor(guestKey: Uint8Array, collectionId: string): string {
+    return sealCk(this.#engine, collectionId, guestKey);
   }
 
   ownsCollection(collectionId: string): boolean {
