@@ -330,6 +330,35 @@ test("somebody who can sign in as the owner gives the guests of a folder no key,
   expect(changes.filter(({ gen }) => [5, 6, Number.MAX_SAFE_INTEGER].includes(gen))).toEqual([]);
 });
 
+test("what is private gets into no workspace of somebody else that has the same name on the server", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await ben.page.docsCreate({ type: "note", title: "Private" });
+  await ben.page.syncNow();
+  await ada.page.docsCreate({ type: "note", title: "Open" });
+  await ada.page.sharedWorkspaceShare("default");
+  await ada.page.sharedWorkspaceInvite("default", ben.email);
+  await joinWorkspace(ben, ada);
+  await eventually(async () => expect(await allTitles(ben)).toEqual(["Open", "Private"]));
+
+  const { listChanges } = SyncTransport.prototype;
+  let answers = 0;
+  const lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
+    this: SyncTransport,
+    since,
+    ...of
+  ) {
+    const [, , workspace, address] = of;
+    if (workspace !== "default" || !address?.owner) return listChanges.call(this, since, ...of);
+    const page = await listChanges.call(this, 0, false, undefined, workspace);
+    return { ...page, changes: page.changes.slice(since), isOther: answers++ === 0 };
+  });
+  await settle(ben).finally(() => lie.mockRestore());
+  expect(answers).toBeGreaterThan(1);
+  const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
+  await ben.page.workspaceSwitch(joined.id);
+  expect(await ben.titles()).toEqual(["Open"]);
+});
+
 test("after the server was put back, all words come together, and who was taken out stays out", async () => {
   const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
   const { collectionId, trip, write } = await shared(ada, [ben, cleo]);

@@ -64,6 +64,7 @@ function queue({ database, vaultKey }: EngineContext, id: string, record: LogRec
   database.queue(id, encryptJson(vaultKey, record));
 }
 
-export function checkLog({ workspaceId }: EngineContext, { log }: OpenedRecord): void {
-  if (log !== workspaceId) throw new Error("belongs to another log");
+/** A workspace of somebody else may have the same name as one of this account's own. */
+export function checkLog({ workspaceId, shared }: EngineContext, { log }: OpenedRecord): void {
+  if (shared?.owner || log !== workspaceId) throw new Error("belongs to another log");
 }
