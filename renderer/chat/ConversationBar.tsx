@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../parts/Button.tsx";
+import { Options } from "../parts/Field.tsx";
 import { ScreenTitle } from "../parts/Glyph.tsx";
 import type { ConversationsProps } from "./ConversationList.tsx";
 
@@ -29,11 +30,7 @@ export function ConversationBar(props: ConversationsProps & { compact: boolean }
         onChange={(event) => void session.select(event.target.value || null)}
       >
         <option value="">New chat</option>
-        {offered.map((chat) => (
-          <option key={chat.id} value={chat.id}>
-            {chat.title}
-          </option>
-        ))}
+        <Options of={offered.map(({ id, title }) => ({ id, label: title }))} />
         {activeId && !offered.some((chat) => chat.id === activeId) && (
           <option value={activeId}>
             {conversations.find((chat) => chat.id === activeId)?.title ?? "This chat"}

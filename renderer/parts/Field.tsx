@@ -85,6 +85,15 @@ export function SelectField({
   );
 }
 
+/** The choices of a select. */
+export function Options({ of }: { of: readonly { id: string; label: string }[] }) {
+  return of.map(({ id, label }) => (
+    <option key={id} value={id}>
+      {label}
+    </option>
+  ));
+}
+
 export function CheckField({ label, ...input }: { label: ReactNode } & ComponentProps<"input">) {
   return (
     <label className="check">

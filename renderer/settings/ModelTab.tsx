@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import type { LocalModelRow, ModelServer, Settings } from "../../shared/settings.ts";
 import { resolveActiveServer } from "../../shared/settings-rules.ts";
-import { CheckField, Field, SelectField } from "../parts/Field.tsx";
-import { localModelLabel, modelOptions, selectedModelId } from "./model-options.ts";
+import { CheckField, Field, Options, SelectField } from "../parts/Field.tsx";
+import { localModelOption, modelOptions, selectedModelId } from "./model-options.ts";
 import { ModelServers } from "./ModelServers.tsx";
 import { catalogRoutes } from "./server-draft.ts";
 import type { FollowSettings, PatchSettings } from "./use-settings.ts";
@@ -64,11 +64,7 @@ function OnDevice({ settings, patch }: ModelTabProps) {
         onChange={(event) => patch({ localModel: event.target.value })}
       >
         {!chosen && <option value={settings.localModel}>{settings.localModel}</option>}
-        {models.map((model) => (
-          <option key={model.id} value={model.id}>
-            {localModelLabel(model)}
-          </option>
-        ))}
+        <Options of={models.map(localModelOption)} />
       </SelectField>
       <CheckField
         label="Allow thinking (recommended — small models are far more reliable with it on)"
@@ -106,11 +102,7 @@ function OnServers(props: ModelTabProps) {
                 patch({ activeModel: { serverId: event.target.value, modelId: "" } })
               }
             >
-              {servers.map((server) => (
-                <option key={server.id} value={server.id}>
-                  {serverOptionLabel(server)}
-                </option>
-              ))}
+              <Options of={servers.map(serverOption)} />
             </select>
             <select
               className="input"
@@ -121,11 +113,7 @@ function OnServers(props: ModelTabProps) {
                 patch({ activeModel: { ...activeModel, modelId: event.target.value } })
               }
             >
-              {modelOptions(active, activeModel.modelId).map(({ id, label }) => (
-                <option key={id} value={id}>
-                  {label}
-                </option>
-              ))}
+              <Options of={modelOptions(active, activeModel.modelId)} />
             </select>
           </div>
         )}
@@ -134,9 +122,9 @@ function OnServers(props: ModelTabProps) {
   );
 }
 
-function serverOptionLabel(server: ModelServer): string {
-  if (server.lastError) return `${server.name} · error`;
-  return `${server.name} · ${routeCount(server)}`;
+function serverOption(server: ModelServer) {
+  const { id, name, lastError } = server;
+  return { id, label: `${name} · ${lastError ? "error" : routeCount(server)}` };
 }
 
 export function routeCount(server: ModelServer): string {

@@ -6,7 +6,7 @@ import type { Settings } from "../../shared/settings.ts";
 import { useBridgeEvent } from "../lib/bridge.ts";
 import { openTour } from "../lib/tour.ts";
 import { Button } from "../parts/Button.tsx";
-import { CheckField, SelectField, TextField } from "../parts/Field.tsx";
+import { CheckField, Options, SelectField, TextField } from "../parts/Field.tsx";
 import { Glyph, ScreenTitle } from "../parts/Glyph.tsx";
 import { LegalLink } from "../parts/LegalLink.tsx";
 import { Loading } from "../parts/Loading.tsx";
@@ -169,13 +169,13 @@ function CalendarTab({ settings, patch }: TabProps) {
   const home = settings.defaultCalendarHome;
   const options = targets.flatMap(({ serverId, calendars }) =>
     calendars.map(({ id, name, primary }) => ({
-      key: targetKey({ kind: "mcp", serverId, calendarId: id }),
+      id: targetKey({ kind: "mcp", serverId, calendarId: id }),
       label: `${name}${primary ? " (primary)" : ""} — ${serverId}`,
     })),
   );
   // The calendar's connection may not work at the moment. It stays selected, with a note.
-  if (home.kind === "mcp" && !options.some(({ key }) => key === targetKey(home))) {
-    options.push({ key: targetKey(home), label: `${home.calendarId} — ${home.serverId}` });
+  if (home.kind === "mcp" && !options.some(({ id }) => id === targetKey(home))) {
+    options.push({ id: targetKey(home), label: `${home.calendarId} — ${home.serverId}` });
   }
   return (
     <>
@@ -189,11 +189,7 @@ function CalendarTab({ settings, patch }: TabProps) {
         onChange={(event) => patch({ defaultCalendarHome: parseTargetKey(event.target.value) })}
       >
         <option value="local">Personal (local only)</option>
-        {options.map(({ key, label }) => (
-          <option key={key} value={key}>
-            {label}
-          </option>
-        ))}
+        <Options of={options} />
       </SelectField>
     </>
   );

@@ -41,8 +41,8 @@ export function modelOptions(
   return [{ id: selected, label }, ...options];
 }
 
-export function localModelLabel({ label, sizeBytes, ready }: LocalModelRow): string {
-  return `${label} · ${fmtSize(sizeBytes)}${ready ? "" : " · not downloaded"}`;
+export function localModelOption({ id, label, sizeBytes, ready }: LocalModelRow) {
+  return { id, label: `${label} · ${fmtSize(sizeBytes)}${ready ? "" : " · not downloaded"}` };
 }
 
 export function fmtSize(bytes: number): string {

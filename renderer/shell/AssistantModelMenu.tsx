@@ -2,12 +2,12 @@ import { useEffect, useRef, useState } from "react";
 import type { LocalModelRow, Settings } from "../../shared/settings.ts";
 import { resolveActiveServer } from "../../shared/settings-rules.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
-import { CheckField, SelectField } from "../parts/Field.tsx";
+import { CheckField, Options, SelectField } from "../parts/Field.tsx";
 import { Sign } from "../parts/Glyph.tsx";
 import { Notice } from "../parts/Notice.tsx";
 import { Segments } from "../parts/Segments.tsx";
 import { useDismiss } from "../parts/use-dismiss.ts";
-import { localModelLabel, modelOptions, selectedModelId } from "../settings/model-options.ts";
+import { localModelOption, modelOptions, selectedModelId } from "../settings/model-options.ts";
 import { useSettings, type PatchSettings } from "../settings/use-settings.ts";
 import "./model-menu.css";
 
@@ -94,11 +94,7 @@ function OnDevice({ settings, patch }: ProviderProps) {
         value={settings.localModel}
         onChange={(event) => patch({ localModel: event.target.value })}
       >
-        {models.map((model) => (
-          <option key={model.id} value={model.id}>
-            {localModelLabel(model)}
-          </option>
-        ))}
+        <Options of={models.map(localModelOption)} />
       </SelectField>
       {chosen && !chosen.ready && (
         <Notice
@@ -138,12 +134,12 @@ function OnServer({ settings, patch }: ProviderProps) {
         value={server?.id ?? ""}
         onChange={(event) => patch({ activeModel: { serverId: event.target.value, modelId: "" } })}
       >
-        {servers.map((known) => (
-          <option key={known.id} value={known.id}>
-            {known.name}
-            {known.lastError && " · error"}
-          </option>
-        ))}
+        <Options
+          of={servers.map(({ id, name, lastError }) => ({
+            id,
+            label: lastError ? `${name} · error` : name,
+          }))}
+        />
       </SelectField>
       <SelectField
         label="Route"
@@ -153,11 +149,7 @@ function OnServer({ settings, patch }: ProviderProps) {
           patch({ activeModel: { ...activeModel, modelId: event.target.value } })
         }
       >
-        {modelOptions(server, activeModel.modelId, "").map((option) => (
-          <option key={option.id} value={option.id}>
-            {option.label}
-          </option>
-        ))}
+        <Options of={modelOptions(server, activeModel.modelId, "")} />
       </SelectField>
       {server?.lastError && <Notice tone="warn" text={server.lastError} />}
     </>

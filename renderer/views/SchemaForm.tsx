@@ -7,7 +7,7 @@ import { errorText } from "../lib/error-text.ts";
 import { useFormDraft } from "../lib/form-drafts.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { Button } from "../parts/Button.tsx";
-import { Field, SelectField, TextField } from "../parts/Field.tsx";
+import { Field, Options, SelectField, TextField } from "../parts/Field.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { EMPTY_DRAFT, formToInput, formToPatch, formValue, missingRequired } from "./view-edits.ts";
 
@@ -168,11 +168,7 @@ function FormInput({ field, value, onChange }: FormInputProps) {
   const offered = [...new Set(["", ...options, value])];
   return (
     <SelectField {...shared}>
-      {offered.map((option) => (
-        <option key={option} value={option}>
-          {option || "(none)"}
-        </option>
-      ))}
+      <Options of={offered.map((id) => ({ id, label: id || "(none)" }))} />
     </SelectField>
   );
 }

@@ -2,18 +2,18 @@ import { useState } from "react";
 import { useAction } from "../../lib/use-action.ts";
 import { Button } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
-import { Field, SelectField, TextField } from "../../parts/Field.tsx";
+import { Field, Options, SelectField, TextField } from "../../parts/Field.tsx";
 import { Failure } from "../../parts/Notice.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
 
-const REASON_LABELS = {
-  spam: "Spam or unwanted contact",
-  harassment: "Harassment or bullying",
-  sexual: "Sexual or explicit content",
-  violence: "Violence or threats",
-  illegal: "Illegal content",
-  other: "Something else",
-};
+const REASONS = [
+  { id: "spam", label: "Spam or unwanted contact" },
+  { id: "harassment", label: "Harassment or bullying" },
+  { id: "sexual", label: "Sexual or explicit content" },
+  { id: "violence", label: "Violence or threats" },
+  { id: "illegal", label: "Illegal content" },
+  { id: "other", label: "Something else" },
+];
 
 const NOTE_MAX = 1000;
 
@@ -84,11 +84,7 @@ export function ReportSenderDialog(props: ReportSenderDialogProps) {
         value={reason}
         onChange={(event) => setReason(event.target.value)}
       >
-        {Object.entries(REASON_LABELS).map(([code, label]) => (
-          <option key={code} value={code}>
-            {label}
-          </option>
-        ))}
+        <Options of={REASONS} />
       </SelectField>
       <Field label="Anything to add? (optional)">
         {(control) => (
