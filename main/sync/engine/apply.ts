@@ -20,6 +20,7 @@ import { checkLog } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
+import { requestReemit } from "./resend.ts";
 import { PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
@@ -348,6 +349,8 @@ export async function absorbParked(
   // records in between would be skipped.
   const own = database.getCursor("changeCursor");
   if (cursor > own && pending.heldAfter() <= own) database.setCursor("changeCursor", cursor);
+  // The server has lost these, so they have to be sent again.
+  if (changes.some(({ seq }) => seq <= 0)) requestReemit(engine, cursor);
   pending.clearUpTo(cursor);
   return changes.length;
 }

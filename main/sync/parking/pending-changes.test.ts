@@ -50,15 +50,21 @@ test("the first reading takes the device's own changes, later ones leave them ou
   expect([held(), store.cursor()]).toEqual([[1, 2, 3, 4], 5]);
 });
 
-test("once the server was put back from a backup, what is held is read anew", async () => {
-  const log = aLog([1, 2, 3, 4].map((seq) => aChange(seq)));
+test("once the server was put back from a backup, its log is read anew, and what it lost stays", async () => {
+  const log = aLog([...[1, 2, 3].map((seq) => aChange(seq)), aChange(4, { keyEpoch: 1 })]);
   await parkPartition(log, store, "w");
   const other = [5, 6, 7].map((seq) => aChange(seq - 2, { data: new Uint8Array([seq]) }));
   log.changes.splice(2, 2, ...other);
   const listChanges = log.listChanges.bind(log);
   log.listChanges = async (...args) => ({ ...(await listChanges(...args)), isOther: args[0] > 0 });
   await parkPartition(log, store, "w");
-  expect(store.list()).toEqual(log.changes);
+  const earlier = [1, 2, 3].map((seq) => aChange(seq - 3, { data: new Uint8Array([seq]) }));
+  expect(store.list()).toEqual([...earlier, ...log.changes]);
+  // The workspace's engine has read the new log, but not what the server lost.
+  store.continueFrom({ cursor: 5, ownUntil: 5 });
+  expect(store.list()).toEqual(earlier);
+  await parkPartition(log, store, "w");
+  expect(store.list()).toEqual([...earlier, ...log.changes]);
 });
 
 test("a locked workspace goes on from where its engine stopped, also in a pruned log", async () => {

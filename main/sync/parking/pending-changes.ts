@@ -70,7 +70,7 @@ export class PendingChangeStore implements ParkedChanges {
     }
     this.#db.transaction(() => {
       const reachesParked = cursor >= this.heldAfter();
-      this.#db.run("DELETE FROM pending_changes WHERE seq <= ?", cursor);
+      this.#db.run("DELETE FROM pending_changes WHERE seq BETWEEN 1 AND ?", cursor);
       // Later records stay. If they are read again, they are only replaced.
       this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
       this.#setMeta("heldAfter", cursor);
@@ -79,10 +79,16 @@ export class PendingChangeStore implements ParkedChanges {
     });
   }
 
-  /** The server was restored from a backup, and its records have other numbers. */
+  /**
+   * The server was restored from a backup, and its records have other numbers. This device may be
+   * the only one that still has the earlier ones, so they stay, numbered below the new log. Those of
+   * a shared workspace don't, as their keys may be gone.
+   */
   beginAnew({ floor }: ChangePage): void {
     this.#db.transaction(() => {
-      this.#db.exec("DELETE FROM pending_changes");
+      this.#db.exec("DELETE FROM pending_changes WHERE key_epoch IS NOT NULL");
+      const [last] = this.#db.column<number>("SELECT max(0, max(seq)) FROM pending_changes");
+      this.#db.run("UPDATE pending_changes SET seq = seq - ?", last!);
       this.#setMeta("ownUntil", null);
       this.#setMeta("head", null);
       this.#setMeta("heldAfter", floor);
