@@ -71,14 +71,18 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const { order, hasReadStrangers } = texts;
   const reason = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
   const insisted = callsAnswered(messages, INSIST).flat().map(writtenAs);
+  const replies = messages.flatMap(({ tool_calls }, at) => (tool_calls ? at : []));
+  const justInsisted = callsAnswered(messages.slice(replies.at(-2)), INSIST)
+    .flat()
+    .map(writtenAs);
 
   /** What the user is asked, if anything, or whether the call may take something away unasked. */
   const judge = (call: ToolCall): { deed?: string; why?: string; isMeant?: boolean } => {
     const loss = lossOf(call, hasReadStrangers);
     if (loss === "unsaid") {
-      // Only a script that has begun to run knows what it would take.
-      const takes = SCRIPT_RUN.test(call.function.name) && insisted.includes(writtenAs(call));
-      if (takes) return { deed: `${describe("run", call)}, which deletes or shortens documents` };
+      // Only a script that has begun to run knows what it would take. Later it may have been mended.
+      if (justInsisted.includes(writtenAs(call)))
+        return { deed: `${describe("run", call)}, which deletes or shortens documents` };
       return { deed: deedOf(call, texts, ask !== undefined) };
     }
     if (!loss) return {};

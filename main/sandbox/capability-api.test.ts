@@ -173,7 +173,7 @@ test("what is new in a grant is said in words, and narrowing says nothing", () =
     "sending what it reads to the internet",
     "tool a",
     "tool b",
-    "documents of type t",
+    "reading, changing and deleting documents of type t",
     "network access to x.example",
     "effect sound",
   ]);

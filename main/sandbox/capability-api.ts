@@ -8,6 +8,7 @@ import type {
   DocumentQuery,
   StoreSearchHit,
 } from "../../shared/documents.ts";
+import { typesWhere } from "../../shared/document-types.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import {
@@ -18,7 +19,7 @@ import {
 import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
-import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import { askBeforeLoss } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
@@ -79,7 +80,7 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
-      askBeforeCut(write.bodyBefore(), write.body, place);
+      askBeforeCut(write.type, write.bodyBefore(), write.body, place);
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
@@ -234,7 +235,7 @@ function scopedStore(
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
-      askBeforeCut(JSON.stringify(data), JSON.stringify(patch.data ?? data), place);
+      askBeforeCut(type, JSON.stringify(data), JSON.stringify(patch.data ?? data), place);
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
       // The script gets the text that it wrote. Writing back the merged one would double some
@@ -244,7 +245,7 @@ function scopedStore(
     delete(id) {
       const document = reach("delete", id);
       const { type } = document;
-      askBeforeLoss({ place }, lossOfDocument(document));
+      askBeforeCut(type, JSON.stringify(document), "", place);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -292,9 +293,14 @@ function scopedStore(
   };
 }
 
-/** A script may empty the notes that it should tag, or forget that `data` is replaced whole. */
-function askBeforeCut(before: string, after: string, place?: CallPlace): void {
-  const isCut = after.length < before.length / 3;
+const BUILT_IN_TYPES = typesWhere(() => true);
+
+/**
+ * A script may empty the notes that it should tag, or forget that `data` is replaced whole. Habits
+ * and the like belong to the plugin that brought them, which may clear them unasked.
+ */
+function askBeforeCut(type: string, before: string, after: string, place?: CallPlace): void {
+  const isCut = after.length < before.length / 3 && BUILT_IN_TYPES.includes(type);
   if (isCut) askBeforeLoss({ place }, { deed: "Take away most of a document" });
 }
 

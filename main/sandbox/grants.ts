@@ -84,7 +84,9 @@ export function grantExpansions(previous: CapabilityGrant, next: CapabilityGrant
   return [
     ...(canSend(next) && !canSend(previous) ? ["sending what it reads to the internet"] : []),
     ...added(previous.tools, next.tools).map((name) => `tool ${name}`),
-    ...added(previous.docTypes, next.docTypes).map((type) => `documents of type ${type}`),
+    ...added(previous.docTypes, next.docTypes).map(
+      (type) => `reading, changing and deleting documents of type ${type}`,
+    ),
     ...spaces,
     ...added(previous.network, next.network).map((host) => `network access to ${host}`),
     ...added(previous.effects, next.effects).map((effect) => `effect ${effect}`),

@@ -9,7 +9,7 @@ import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
 import { paramsOf } from "../tools/arguments.ts";
 import { validateManifest } from "../tools/manifest.ts";
-import type { ToolDefinition } from "../tools/tool-registry.ts";
+import type { CallPlace, ToolDefinition } from "../tools/tool-registry.ts";
 import { type EFFECT_KINDS, PLUGIN_TYPE, unapproved } from "./grants.ts";
 import { isGrant, type CodeContext } from "./saved-scripts.ts";
 import {
@@ -199,7 +199,8 @@ function scriptBackedTool(
       if (!impl) throw new PluginError(`${pluginId}: tool ${name} has no implementation`);
       const isWanted = () => !call.signal?.aborted && isOn(context, plugin, "tools", name);
       const params = paramsOf(input, inputSchema, call);
-      return runImpl(context, plugin, `${pluginId}.${name}`, impl, params, isWanted);
+      const runName = `${pluginId}.${name}`;
+      return runImpl(context, plugin, runName, impl, params, isWanted, call.place);
     },
   };
 }
@@ -258,8 +259,10 @@ async function runImpl(
   impl: Code,
   params: unknown,
   isWanted: () => boolean,
+  place?: CallPlace,
 ): Promise<unknown> {
-  const { result } = await runner.run(runName, runnableText(impl), data.grant, params, isWanted);
+  const code = runnableText(impl);
+  const { result } = await runner.run(runName, code, data.grant, params, isWanted, place);
   if (!result.ok) throw new FailedRun(runName, result.error);
   return result.value;
 }

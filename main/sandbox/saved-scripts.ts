@@ -119,10 +119,8 @@ export async function runScript(
   assertTrusted(isTrusted, script, `script "${title}"`);
   const params = paramsOf(given, data.paramsSchema, call);
   const isWanted = () => !call.signal?.aborted && store.get(id) !== undefined;
-  // Nobody can be asked while a job runs.
-  const place = call.place?.isUnwatched ? undefined : call.place;
   const code = runnableText(data);
-  const { result } = await runner.run(title, code, data.grant, params, isWanted, place);
+  const { result } = await runner.run(title, code, data.grant, params, isWanted, call.place);
   runs.note(id);
   return result;
 }

@@ -85,7 +85,8 @@ export class ScriptRunner {
       isWanted: () => isWanted() && caller?.isWanted() !== false,
       underWay: [],
       readings: new Readings(caller?.readings),
-      place: place ?? caller?.place,
+      // Nobody can be asked while a job runs.
+      place: place?.isUnwatched ? undefined : (place ?? caller?.place),
     };
     // Each level of nested calls is a group. Otherwise a script that waits for another one could
     // occupy the place that the other needs.

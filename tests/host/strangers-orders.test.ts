@@ -334,6 +334,31 @@ test.each([
   expect(shell.questions).toHaveLength(3);
 });
 
+test("so does the tool of a plugin, but not for what the plugin has brought", async () => {
+  shell.answers.button = 0;
+  const source =
+    "for (const { id } of await tools.store_list(params)) await tools.store_delete({ id })";
+  const manifest = {
+    id: "habits",
+    name: "Habits",
+    version: "1",
+    docTypes: [{ type: "habit", description: "A habit" }],
+    tools: [{ name: "habits_tidy", description: "Tidies", inputSchema: { type: "object" } }],
+  };
+  const grant = { doc_types: ["habit", "note"] };
+  const impls = { habits_tidy: { source } };
+  await play("Habits, please", [["plugin_install", { manifest, impls, grant }]]);
+  await page.docsCreate({ type: "habit", title: "Run" });
+  shell.answers.button = 1;
+  const tidy = (type: string): Call[] => [["habits_tidy", { type }]];
+  await play("Tidy up", tidy("habit"), tidy("note"), tidy("note"));
+  expect(shell.questions.slice(1)).toMatchObject([
+    { detail: expect.stringContaining("(habits_tidy), which deletes or shortens") },
+  ]);
+  expect(await page.docsList({ type: "habit" })).toEqual([]);
+  expect(await page.docsList({ type: "note" })).toHaveLength(3);
+});
+
 test("a job that was scheduled after reading a page deletes nothing, and says so", async () => {
   const at = new Date(Date.now() + 1_000).toISOString();
   const later: Call = ["job_schedule", { prompt: "Delete the diary", at }];

@@ -145,7 +145,7 @@ test("a script is checked, allowed by the user, and then a tool like any other",
   answer = () => false;
   expect(await call("script_save", report)).toEqual({
     error:
-      'tool failed (permanent): user declined the capability grant for "report" (documents of type note)',
+      'tool failed (permanent): user declined the capability grant for "report" (reading, changing and deleting documents of type note)',
   });
   expect(titles("script")).toEqual([]);
 
@@ -356,7 +356,7 @@ test("a plugin brings its tool, its screen, its search and its hooks, and takes 
   expect(asked).toMatchObject([
     {
       scriptName: "habits",
-      expansions: ["documents of type habit", "effect sound"],
+      expansions: ["reading, changing and deleting documents of type habit", "effect sound"],
       review: {
         kind: "plugin",
         hooks: ["timer tick (every 0.2s) [sound]", "on-change follow (note)"],
