@@ -59,6 +59,8 @@ export default defineConfig({
           name: "host",
           environment: "node",
           include: ["tests/host/**/*.test.ts"],
+          // Each file ends before it pays to optimize its WebAssembly.
+          execArgv: ["--liftoff-only"],
           globalSetup: "tests/temporary-files.ts",
           ...shared,
         },
