@@ -99,8 +99,8 @@ function upcoming(event: Document, nowMs: number): NextUp | undefined {
 function lastDayOver(event: Document): number {
   const { end } = event.data;
   const endMs = endOf(event);
-  const closes = typeof end === "string" && isDateOnly(end) && endMs > startOf(event);
-  return (closes ? endMs : midnight(startOf(event), 1)) - 1;
+  const hasLastDay = typeof end === "string" && isDateOnly(end) && endMs > startOf(event);
+  return (hasLastDay ? endMs : midnight(startOf(event), 1)) - 1;
 }
 
 function compareNextUp(a: NextUp, b: NextUp): number {

@@ -108,7 +108,7 @@ export function NotesView({ initialNoteId, startsNew = false }: NotesViewProps) 
     setActiveFolder(folderId);
   };
 
-  // At once, without waiting for the list, and again when a first note arrives.
+  // Opens a first note without waiting for the list, and tries again when the list has one.
   const isEmpty = notes.length === 0;
   const openFirst = useEffectEvent(() => {
     if (draft) return;

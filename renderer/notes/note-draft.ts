@@ -42,7 +42,7 @@ export interface NoteText {
 export interface DraftState extends NoteText {
   /** The text can't be shown as a page, so only the source editor is available. */
   onlySource: boolean;
-  /** The live editor may have a newer text than `body`. Calling `readBody` updates it. */
+  /** There are unsaved edits. `body` may still lack them, and `readBody` brings them in. */
   dirty: boolean;
   saving: boolean;
   error: string | null;

@@ -63,7 +63,7 @@ export function useNotebook() {
     doc !== undefined && liesInReceived(doc, folders, sharedWithMe);
   // A folder that is shared by itself may be anywhere, and so may a document that its owner has
   // taken out of the share.
-  const isBound = (doc: DocumentHead) =>
+  const hasToStay = (doc: DocumentHead) =>
     isReceived(doc) &&
     receivedAs(doc, sharedWithMe) === null &&
     !sharedWithMe.some(({ takenOutIds }) => takenOutIds?.includes(doc.id));
@@ -84,7 +84,7 @@ export function useNotebook() {
       return;
     }
     const siblings = docs.filter((other) => parentIdOf(other) === folderId);
-    const leaves = isBound(doc) && !isReceived(folderId ? folders.get(folderId) : undefined);
+    const leaves = hasToStay(doc) && !isReceived(folderId ? folders.get(folderId) : undefined);
     void attempt(async () => {
       // The folder may also contain the user's own notes, which can be moved.
       if (leaves && (await assistant.shareCovers(doc.id))) throw new Error(STAYS_SHARED);

@@ -224,7 +224,7 @@ function Checklist({ doc, expansion, context }: ExpansionProps<UiChecklist>) {
 function TableView({ component, context }: ComponentProps<UiTable>) {
   const { columns, allowDelete } = component;
   const nowMs = useTick(...columns.map(({ value }) => value));
-  const [leaving, setLeaving] = useState<Document | null>(null);
+  const [deleting, setDeleting] = useState<Document | null>(null);
   return (
     <FoundDocs component={component} context={context} nowMs={nowMs}>
       {(shown) => (
@@ -256,7 +256,7 @@ function TableView({ component, context }: ComponentProps<UiTable>) {
                         small
                         look="quiet"
                         aria-label={`Delete ${doc.title}`}
-                        onClick={() => setLeaving(doc)}
+                        onClick={() => setDeleting(doc)}
                       >
                         Delete
                       </Button>
@@ -266,13 +266,13 @@ function TableView({ component, context }: ComponentProps<UiTable>) {
               ))}
             </tbody>
           </table>
-          {leaving && (
+          {deleting && (
             <ConfirmDialog
-              title={`Delete “${leaving.title}”?`}
+              title={`Delete “${deleting.title}”?`}
               text="It stops now and can’t be brought back."
               action="Delete"
-              onConfirm={() => deleteDoc(context, leaving.id)}
-              onClose={() => setLeaving(null)}
+              onConfirm={() => deleteDoc(context, deleting.id)}
+              onClose={() => setDeleting(null)}
             />
           )}
         </div>

@@ -31,7 +31,7 @@ interface Item {
   map: StepMap;
   /** Undoes the change. Absent for changes by others. */
   step?: Step;
-  /** The cursor before an event, which is all that one undo takes back. Its first item has it. */
+  /** One undo takes back an event. Its first item stores where the cursor was before it. */
   selection?: SelectionBookmark | undefined;
   /** How many items before this one is the change that this one takes back. */
   mirror?: number | undefined;
@@ -269,7 +269,7 @@ function piecesOf(step: Step, mapping: Mapping, doc: Node): Step[] {
     return moved ? [moved] : [];
   }
   const { slice } = step;
-  const ranges = standing(step, mapping);
+  const ranges = remainingParts(step, mapping);
   // Everything that this step would delete is already gone.
   if (!ranges.length) {
     const at = mapping.map(step.from);
@@ -301,7 +301,7 @@ function withoutGap({ from, to }: Range, doc: Node): Range {
 }
 
 /** The parts of a range that still exist, without what others have written in between. */
-function standing({ from, to }: Range, mapping: Mapping): Range[] {
+function remainingParts({ from, to }: Range, mapping: Mapping): Range[] {
   const found: Range[] = [];
   const open = [{ from, to, at: mapping.from }];
   for (let part = open.pop(); part; part = open.pop()) {

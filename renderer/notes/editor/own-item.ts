@@ -19,7 +19,7 @@ export function withOwnItem(state: EditorState, change: Transaction): Transactio
   const at = $taken.before(-1);
   const { type, attrs } = $own.node(-1);
   const { doc } = new Transform(change.doc).insert(at, type.create(attrs, $own.parent));
-  // Calculated again so that no step touches this item, and undoing it keeps their words.
+  // Calculated again, so that no step touches the own item. Undoing that item keeps their words.
   const tr = externalChange(state, doc);
   return tr?.doc.eq(doc) ? tr.setSelection(TextSelection.create(tr.doc, at + 2)) : change;
 }

@@ -6,7 +6,7 @@ import { fromHtml } from "hast-util-from-html";
 import { defaultSchema, sanitize, type Schema } from "hast-util-sanitize";
 import { toHtml } from "hast-util-to-html";
 import { visit } from "unist-util-visit";
-import { boundTables } from "./table-grid.ts";
+import { limitTables } from "./table-grid.ts";
 
 const SVG_TAGS = words(`
   svg g path circle ellipse rect line polyline polygon text tspan defs marker linearGradient
@@ -51,7 +51,7 @@ export function sanitizeTree(tree: Root): Root {
       properties[name] = `url(#${noteSanitizeSchema.clobberPrefix}${value.slice(5)}`;
     }
   });
-  boundTables(clean);
+  limitTables(clean);
   return clean;
 }
 

@@ -11,7 +11,7 @@ const GROUPS = ["thead", "tbody", "tfoot"];
 const CELLS = ["td", "th"];
 
 /** Shows tables that are out of proportion as plain blocks with all their text. */
-export function boundTables(parent: Root | Element, isBetweenCells = false): void {
+export function limitTables(parent: Root | Element, isBetweenCells = false): void {
   for (const child of parent.children) {
     if (child.type !== "element") continue;
     // The browser would create a table for a part of one in the wrong place.
@@ -19,7 +19,7 @@ export function boundTables(parent: Root | Element, isBetweenCells = false): voi
       child.tagName === "table" ? !isBetweenCells && fitGrid(child) : isInPlace(child, parent);
     if (!isDrawn) child.tagName = "div";
     const isCell = CELLS.includes(child.tagName);
-    boundTables(child, child.tagName === "table" || (isBetweenCells && !isCell));
+    limitTables(child, child.tagName === "table" || (isBetweenCells && !isCell));
   }
 }
 
