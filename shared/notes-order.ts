@@ -23,7 +23,7 @@ export function parentIdOf(document: Pick<Document, "data">): string | undefined
  * The folder in which an item is shown, the same on all devices. An item whose folder was deleted
  * elsewhere is at the top level. So is the first of folders that were moved into each other.
  */
-export function standingParent(
+export function shownParent(
   document: Pick<Document, "id" | "data">,
   folderOf: (id: string) => Pick<Document, "id" | "data"> | undefined,
 ): string | undefined {

@@ -89,6 +89,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     const { deed, item, title = item, isLarge, hint } = loss;
     const isWanted = title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, title));
     if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
+    // The tool first tells the model what it may have meant instead.
     if (hint && !insisted.includes(writtenAs(call))) return {};
     if (isLarge) return { deed };
     // A job may rewrite a note each morning.
@@ -181,7 +182,10 @@ interface Texts {
   hasReadStrangers: boolean;
   /** What the model was told by its tools, by memories and by the user's notes. */
   told: string[];
-  /** The words of the user and of strangers. The model may have put a note into an address. */
+  /**
+   * What others may know: the words of the user and of strangers. What the model wrote isn't among
+   * them, as it may have put a note into an address.
+   */
   open: string[];
 }
 

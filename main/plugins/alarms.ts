@@ -66,7 +66,7 @@ function clampInt(value: unknown, low: number, high: number, field: string): num
   if (whole < low || whole > high) {
     throw new PluginError(`${field} must be ${low}–${high}, got ${value}`);
   }
-  // -0.5 would leave -0.
+  // `Math.trunc(-0.5)` is -0, which some comparisons tell from 0.
   return whole || 0;
 }
 

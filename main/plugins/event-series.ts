@@ -76,9 +76,10 @@ export function firstOccurrenceFrom(series: Document, day: DayKey): Document | u
 }
 
 /**
- * If the new start is after the next occurrence, what comes before stays. The old time is replaced
- * in the whole week, month or year of the new start, as far as it isn't past: "his birthday is on
- * the 4th" must not leave one on the 3rd.
+ * From which day a series changes when it gets a new start. If the new start is after the next
+ * occurrence, what comes before stays. The old time is replaced in the whole week, month or year of
+ * the new start, as far as it isn't past: "his birthday is on the 4th" must not leave one on the
+ * 3rd.
  */
 export function changesFrom(series: DocumentData, start: unknown): DayKey | undefined {
   const [startMs, next] = [readMs(start), nextOccurrenceDay(series)];

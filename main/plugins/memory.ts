@@ -160,7 +160,7 @@ function isVersionOf(before: string, after: string): boolean {
   return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
 }
 
-/** Has no title: who asks "is Ben allergic?" names the memory too, and its loss could harm him. */
+/** Has no title by which a message could allow it: "is Ben allergic?" would name it too. */
 function lossOfClaim(memory: Document, deed: string): Loss {
   return { deed, id: lossOfDocument(memory).id };
 }

@@ -7,7 +7,7 @@ import {
   FOLDER_TYPE,
   NOTE_TYPE,
   sortKeyOf,
-  standingParent,
+  shownParent,
   withNest,
 } from "../../shared/notes-order.ts";
 import { keyAfter } from "../../shared/sort-keys.ts";
@@ -27,7 +27,7 @@ export interface FolderReference {
 /** Returns a function that gives the folder of a note or folder; undefined at the top level. */
 export function parentsIn(store: SyncableStore): (document: Document) => string | undefined {
   const folders = new Map(store.list({ type: FOLDER_TYPE }).map((folder) => [folder.id, folder]));
-  return (document) => standingParent(document, (id) => folders.get(id));
+  return (document) => shownParent(document, (id) => folders.get(id));
 }
 
 /** The folders, then the notes, directly in a folder or at the top level. */

@@ -50,7 +50,7 @@ import {
 const MOST_SHOWN = 2_000;
 /** So much may go without a question, but at most a third of a short note. */
 const MOST_LOST = 500;
-/** Nobody can guess a number again. */
+/** If more numbers than this would go, the user is asked: nobody could guess them again. */
 const MOST_NUMBERS = 5;
 const LEFT_OUT =
   "left_out is no longer in the note. Unless the user wanted that, put it back now, and tell them.";
@@ -164,7 +164,7 @@ const ITEM = /^\s*([-*+]|\d+[.)])\s/;
 /** A table begins with a row and a line of dashes below it. */
 const TABLE = /^\s*\|.*\n[\s:|-]*-/;
 
-/** A row goes into the last table like it, and an item on the list above it. */
+/** Adds text at the end. A row is added to the last table with as many columns instead. */
 function withAppended(text: string, append: string): string {
   // Models often begin with empty lines.
   const more = append.replace(/^\s*\n/, "");

@@ -188,8 +188,9 @@ export function setDone(store: DocumentWriter, todo: Document, isDone: boolean):
 }
 
 /**
- * If somebody has already edited the next to-do, or it is a later one, it keeps its day and only
- * gets the new repeat.
+ * Applies the changed repeat of a completed to-do to the next one, which is made anew. If somebody
+ * has already edited the next one, or it is a later one, it keeps its day and only gets the new
+ * repeat.
  */
 export function renewNext(
   store: DocumentWriter,
@@ -223,7 +224,10 @@ export function deleteInstance(store: DocumentWriter, todo: Document): Document 
   return next;
 }
 
-/** The series goes on if another device has completed or skipped the instance before, too. */
+/**
+ * Deletes an instance that completing `before` has made. The mark lets the series go on if another
+ * device has completed or skipped `before`, too.
+ */
 export function unmake(store: DocumentWriter, made: Document, before?: Document): void {
   if (before && seriesIdOf(made) !== undefined) {
     store.update(made.id, { data: { ...made.data, takenBack: before.id } });

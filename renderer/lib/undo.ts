@@ -132,6 +132,7 @@ export function undo(kinds: readonly DeedKind[], shows: Shows = () => true): Pro
 /** Takes back what was done last, in the form or outside it. */
 export function undoInTurn(kinds: readonly DeedKind[], form: FormChanges, isHeld: boolean): void {
   const changedAt = form.changedAt();
+  // In a text field, the key only undoes typing, even if none is left.
   const since = changedAt || (isWriting(document.activeElement) ? Infinity : 0);
   const isLater = (deed: Deed) =>
     kinds.includes(deed.kind) && !reverting.has(deed) && deed.at > since;
@@ -197,7 +198,7 @@ function onInput(event: Event): void {
   else emptied.delete(event.target!);
 }
 
-/** Otherwise the browser would undo the last typing in any other field, and move the focus there. */
+/** Keeps the browser from undoing the last typing in another field and moving the focus there. */
 function onBeforeInput(event: InputEvent): void {
   const { inputType, target } = event;
   if (!inputType.startsWith("history") || target === document.activeElement) return;

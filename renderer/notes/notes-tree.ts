@@ -7,7 +7,7 @@ import {
   FOLDER_TYPE,
   parentIdOf,
   sortKeyOf,
-  standingParent,
+  shownParent,
   withNest,
 } from "../../shared/notes-order.ts";
 import { keyBetween } from "../../shared/sort-keys.ts";
@@ -22,7 +22,7 @@ export function placed(docs: readonly DocumentHead[]): DocumentHead[] {
     docs.filter(({ type }) => type === FOLDER_TYPE).map((folder) => [folder.id, folder]),
   );
   return docs.map((doc) => {
-    const parentId = standingParent(doc, (id) => folders.get(id));
+    const parentId = shownParent(doc, (id) => folders.get(id));
     if (parentId === parentIdOf(doc)) return doc;
     return { ...doc, data: withNest(doc.data, { parentId: null }) };
   });

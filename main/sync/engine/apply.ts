@@ -38,7 +38,10 @@ export function countingOf(
   return changes.filter(({ keyEpoch }) => keyEpoch === undefined || keyEpoch > closedEpoch);
 }
 
-/** Throws if a key is missing, because the changes can't be merged without each other. */
+/**
+ * Returns the keys for these changes. Throws if one is missing, because the changes can't be merged
+ * without each other.
+ */
 export async function epochKeys(
   engine: Pick<EngineContext, "shared" | "isLostEpoch">,
   changes: RemoteChange[],
@@ -71,7 +74,10 @@ export async function epochKeys(
   return keys;
 }
 
-/** Merges a page of the log. The caller then stores the new position. */
+/**
+ * Merges a page of the log. The caller then stores the new position. `takeOut` removes documents
+ * that are merged separately.
+ */
 export async function ingestChanges(
   engine: EngineContext,
   changes: RemoteChange[],
@@ -125,8 +131,9 @@ export async function ingestChanges(
 }
 
 /**
- * `sources` are the logs from which the changes come. All other logs that should contain the
- * documents get the changes from here.
+ * Merges changes and writes the documents into the store, in steps. `sources` are the logs from
+ * which the changes come. All other logs that should contain the documents get the changes from
+ * here.
  */
 export async function applyRemote(
   engine: EngineContext,
@@ -248,6 +255,7 @@ async function mergeAhead(
  */
 const MOST_TRIES = 10;
 
+/** Merges changes into the saved state, and returns what the store still has to get. */
 function mergeRemote(
   engine: EngineContext,
   docId: string,
@@ -333,7 +341,10 @@ function captureFirst(engine: EngineContext, document: Document): boolean {
   }
 }
 
-/** A few changes are in the store when this call returns, unless keys have to be requested. */
+/**
+ * Merges the changes that were read while the workspace was closed. A few are in the store when
+ * this call returns, unless keys have to be requested.
+ */
 export async function absorbParked(
   engine: EngineContext,
   pending: ParkedChanges,

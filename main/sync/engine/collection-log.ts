@@ -254,6 +254,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
   }
 }
 
+/** Stores a record until the key of its document has arrived. */
 function park(engine: EngineContext, row: CollectionRow, change: CollectionChange): void {
   const { database, options } = engine;
   const id = row.collection_id;
@@ -288,7 +289,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
     record.docId,
     record.gen,
-    // Written again as JSON, because the database could read forged bytes in another way.
+    // The database reads this too. It could read forged bytes in another way, so it gets new JSON.
     utf8Encode(JSON.stringify({ ...record, wasOut })),
     id,
     isOwn ? 1 : 0,
@@ -388,6 +389,7 @@ interface ParkedRow {
   is_own: number;
 }
 
+/** Merges the waiting changes whose keys have arrived. */
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
   const ready = engine.database.all<ReadyRow>(
@@ -480,6 +482,7 @@ function sourcesOf(from: ReadyDocument["from"]): string[] {
   return [...hashes.keys()].filter((id) => hashes.get(id)!.size === all.size).sort();
 }
 
+/** Merges documents whose changes came through the same logs. */
 async function applyTogether(
   engine: EngineContext,
   sources: string,
@@ -502,7 +505,10 @@ async function applyTogether(
   });
 }
 
-/** If the key here doesn't fit, another one of the same generation may still arrive. */
+/**
+ * Two devices of the owner may have made a key of the same generation. If the one here doesn't fit,
+ * the other may still arrive.
+ */
 function openWhenPossible(
   engine: EngineContext,
   { id, data, dk }: ReadyRow,
@@ -527,8 +533,9 @@ function mayOthersWrite(engine: EngineContext, docId: string, collectionId: stri
 }
 
 /**
- * Document keys are encrypted with the collection's key, which changes when somebody is removed. If
- * one can't be decrypted, the new collection key may still be on the way.
+ * Stores the document keys that have arrived. They are encrypted with the collection's key, which
+ * changes when somebody is removed. If one can't be decrypted, the new collection key may still be
+ * on the way.
  */
 async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;
