@@ -565,7 +565,7 @@ export class SharedWorkspaces {
 
   /** Removes accounts and gives a new key to everybody who stays, in one step. */
   async #rotate(id: string, remove: string[]): Promise<void> {
-    const { transport, accountId } = this.#deps;
+    const { transport, accountId, sharingPublicKey } = this.#deps;
     await this.#beginNotes(id);
     const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
@@ -582,7 +582,8 @@ export class SharedWorkspaces {
     const epoch = Math.max(keyEpoch, shared.epoch ?? 0) + 1;
     const staying = members
       .filter((member) => !isLeaving(member))
-      .map(({ account, email, publicKey }) => {
+      .map(({ account, email, publicKey: named }) => {
+        const publicKey = account === accountId ? sharingPublicKey : named;
         if (!publicKey) throw new Error(`no sharing key published for ${email ?? account}`);
         return { account, publicKey };
       });
@@ -601,8 +602,9 @@ export class SharedWorkspaces {
    * it, or a server restored from a backup has brought removed people back.
    */
   async #strangersAmong(id: string, members: RosterMember[]): Promise<RosterMember[]> {
-    const isStranger = ({ role, publicKey }: RosterMember) =>
-      role === "member" && !(publicKey && this.#guests(id).isIn(publicKey));
+    // The server could also name somebody else as a second owner.
+    const isStranger = ({ account, publicKey }: RosterMember) =>
+      account !== this.#deps.accountId && !(publicKey && this.#guests(id).isIn(publicKey));
     if (!members.some(isStranger)) return [];
     // Another device may have let them in a moment ago.
     await this.#requireList();

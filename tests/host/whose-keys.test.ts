@@ -5,12 +5,17 @@
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import { fromHex, toBase64, toHex, utf8Decode, utf8Encode } from "../../main/crypto/encodings.ts";
 import { wrapDocumentKey } from "../../main/crypto/envelope.ts";
-import { generateSharingKeyPair } from "../../main/crypto/keys.ts";
+import {
+  deriveSharingPrivateKey,
+  generateSharingKeyPair,
+  sharingPublicKey,
+} from "../../main/crypto/keys.ts";
 import { wrapKeyForRecipient } from "../../main/crypto/sealed-box.ts";
 import { GuestList } from "../../main/sharing/guest-list.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 import {
   generateWorkspaceKey,
+  openWorkspaceKeys,
   wrapWorkspaceKey,
 } from "../../main/sync/client/workspace-keyring.ts";
 import type { CollectionRecord } from "../../main/sync/engine/collection-keys.ts";
@@ -328,6 +333,31 @@ test("somebody who can sign in as the owner gives the guests of a folder no key,
   });
   const changes = (await records()).filter(({ kind }) => kind === "change");
   expect(changes.filter(({ gen }) => [5, 6, Number.MAX_SAFE_INTEGER].includes(gen))).toEqual([]);
+});
+
+test("a second owner that the server invents gets no key of a shared workspace", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  const { sharedWorkspaceRoster } = SyncTransport.prototype;
+  const other = { account: "other", email: null, role: "owner" } as const;
+  const lie = vi
+    .spyOn(SyncTransport.prototype, "sharedWorkspaceRoster")
+    .mockImplementation(async function (this: SyncTransport, ...of) {
+      const { members, ...roster } = await sharedWorkspaceRoster.apply(this, of);
+      const own = { ...members[0]!, publicKey: generateSharingKeyPair().publicKey };
+      return { ...roster, members: [own, { ...own, ...other }, ...members.slice(1)] };
+    });
+  const rotate = vi.spyOn(SyncTransport.prototype, "rotateWorkspaceKey");
+  const { account } = (await ada.page.sharedWorkspaceMembers(trip)).at(-1)!;
+  await ada.page.sharedWorkspaceRemove(trip, account).finally(() => lie.mockRestore());
+  const [, , , epoch, wraps] = rotate.mock.lastCall!;
+  rotate.mockRestore();
+  expect(wraps.map(({ member }) => member)).toEqual([(await ada.page.accountStatus()).accountId]);
+  const privateKey = deriveSharingPrivateKey(fromHex(ada.home.vaultKeyHex));
+  const opener = { workspace: trip, memberPrivateKey: privateKey, lastEarlierEpoch: 0 };
+  const ownerPublicKey = sharingPublicKey(privateKey);
+  const keys = openWorkspaceKeys([{ ...wraps[0]!, epoch }], { ...opener, ownerPublicKey });
+  expect([...keys.keys()]).toEqual([epoch]);
 });
 
 test("what is private gets into no workspace of somebody else that has the same name on the server", async () => {
