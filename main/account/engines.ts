@@ -269,7 +269,13 @@ export class PartitionEngines {
   }
 
   /** Reads the list again before it says no, as another device may just have accepted. */
-  async #hasAccepted(workspaceId: string, collectionId: string, isHere: boolean): Promise<boolean> {
+  async #hasAccepted(
+    workspaceId: string,
+    collectionId: string,
+    isHere: boolean,
+    mayHaveLeft = false,
+  ): Promise<boolean> {
+    if (mayHaveLeft) await this.#registry?.round();
     const registry = this.#account.registry();
     if (!registry?.get(workspaceId)) return isHere;
     const guests = new GuestList(registry, workspaceId);

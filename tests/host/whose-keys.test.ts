@@ -608,6 +608,34 @@ test("what was given back comes again only once a device of the account has acce
   await arrives();
 });
 
+test("what is kept of a folder that is no longer shared stays when the server was put back, also if it was once given back", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { collectionId } = await shared(ada, [ben]);
+  await ada.page.workspaceSwitch("default");
+  await ben.page.workspaceSwitch("default");
+  await ben.page.shareLeave(collectionId);
+  await settle(ben, ada);
+  await ada.page.shareAddPerson(collectionId, { email: ben.email, role: "editor" });
+  await joinFolder(ben);
+  await eventually(async () => {
+    await settle(ada, ben);
+    expect(await ben.titles()).toEqual(["Beds"]);
+  });
+  await ada.page.shareRemovePerson(collectionId, ben.email);
+  await settle(ben);
+  await server.backUp();
+  await eventually(async () => {
+    await ben.page.docsCreate({ type: "note", title: "Own" });
+    expect((await ben.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
+  });
+  await server.putBack();
+  await eventually(async () => {
+    expect((await ben.page.syncNow()).sync).toMatchObject({ lastError: null });
+  });
+  await settle(ben);
+  expect(await ben.titles()).toContain("Beds");
+});
+
 test("a workspace that was first shared since the backup is private again, and can be shared anew", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   for (const device of [ada, ben]) await device.quit();

@@ -10,7 +10,7 @@ import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
-import { followLeaving, followOrigin } from "./received-collections.ts";
+import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { hashOf, type NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
@@ -121,7 +121,7 @@ export async function ingestChanges(
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk")
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
-      else await followLeaving(engine, record.collectionId);
+      else lookAtGrantsAgain(engine);
     }
     await giveTurn();
   }

@@ -42,6 +42,14 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
   if (engine.isClosed) return false;
   for (const { collection_id: id } of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
+    const isNews = engine.database.getMeta(`memo:ended:${id}`) === undefined;
+    const hasLeft = (await engine.options.hasAccepted?.(id, true, isNews)) === false;
+    if (engine.isClosed) return false;
+    if (hasLeft) {
+      forgetLeft(engine, id);
+      isChanged = true;
+      continue;
+    }
     // The server refuses changes and lists no share, so these edits will reach nobody.
     if (closedCollections.has(id)) keepUnsent(engine, id);
     if (stopWriting(engine, id)) isChanged = true;
@@ -178,14 +186,6 @@ function forgetGivenBack(engine: EngineContext, id: string): void {
   emitLeftRecord(engine, id);
   forgetLeft(engine, id);
   engine.database.deleteMeta(`leaving:${id}`);
-}
-
-/** Another device of the account has left the share. The account may have got it again since. */
-export async function followLeaving(engine: EngineContext, id: string): Promise<void> {
-  if (collectionRow(engine, id)?.own !== 0) return;
-  const entries = await engine.transport.listSharedWithMe();
-  if (engine.isClosed) throw new Error("the sync engine was closed");
-  if (!entries.some(({ collectionId }) => collectionId === id)) forgetLeft(engine, id);
 }
 
 function forgetLeft(engine: EngineContext, id: string): void {

@@ -48,9 +48,10 @@ export interface SyncEngineOptions {
   accountId?: string;
   /**
    * Whether a device of the account has accepted the share, because the server's word isn't enough.
-   * `isHere` says that this device already has it.
+   * `isHere` says that this device already has it, and `mayHaveLeft` that another device of the
+   * account may just have given it back.
    */
-  hasAccepted?: (collectionId: string, isHere: boolean) => Promise<boolean>;
+  hasAccepted?: (collectionId: string, isHere: boolean, mayHaveLeft?: boolean) => Promise<boolean>;
   /** Deleted accounts of the same user, whose documents now belong to this account. */
   earlierAccounts?: string[];
   onError?: OnError;
