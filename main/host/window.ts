@@ -8,7 +8,7 @@ import { DISPLAY_NAME, legalUrl } from "../../shared/product.ts";
 
 export interface RefreshedBackend {
   sweepExpiredCards(): void;
-  refreshCalendars(): Promise<void>;
+  refreshCalendars(): Promise<unknown>;
 }
 
 export interface WindowContext {

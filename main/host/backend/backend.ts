@@ -7,7 +7,6 @@ import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
-import { DocumentStore } from "../../documents/document-store.ts";
 import { onOwnClock } from "../../documents/own-clock.ts";
 import { withOwnMemories } from "../../documents/own-memories.ts";
 import { sparingViewOnly } from "../../documents/view-only.ts";
@@ -43,9 +42,8 @@ import {
 } from "./open-stores.ts";
 import { keepToWorkspace } from "./own-workspace.ts";
 import { HOST_SCOPES, startSearch } from "./search.ts";
-import { planningDeeds, type PlanningDeeds } from "./planning-deeds.ts";
+import { planningDeeds } from "./planning-deeds.ts";
 import { SharingRounds, sharingOf } from "./sharing.ts";
-import type { OpenBackend } from "../../workspaces/types.ts";
 import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
 import type { AskUser, BackendOptions } from "./types.ts";
@@ -55,88 +53,22 @@ const KEYWORD_FLOOR = 0.15;
 /** Together with the limit for chat runs, less than the application has for quitting. */
 const INDEXING_LIMIT_MS = 1_000;
 
-interface Parts {
-  events: EventHub;
-  grants: GrantQuestions;
-  chat: ChatRuns;
-  documents: DocumentOperations;
-  planning: PlanningDeeds;
-  connections: ConnectionOperations;
-  calendar: CalendarOperations;
-  extensions: Extensions;
-  sharing: SharingRounds;
-  formDrafts: FormDraftStore;
-  store: DocumentStore;
-  closing: ClosingSteps;
-  warning: string;
-}
+export type DesktopBackend = Awaited<ReturnType<typeof open>>;
 
-export class DesktopBackend implements OpenBackend {
-  readonly chat: ChatRuns;
-  readonly documents: DocumentOperations;
-  readonly planning: PlanningDeeds;
-  readonly grants: GrantQuestions;
-  readonly connections: ConnectionOperations;
-  readonly calendar: CalendarOperations;
-  readonly extensions: Extensions;
-  readonly sharing: SharingRounds;
-  readonly formDrafts: FormDraftStore;
-  readonly #parts: Parts;
-
-  private constructor(parts: Parts) {
-    this.#parts = parts;
-    this.chat = parts.chat;
-    this.documents = parts.documents;
-    this.planning = parts.planning;
-    this.grants = parts.grants;
-    this.connections = parts.connections;
-    this.calendar = parts.calendar;
-    this.extensions = parts.extensions;
-    this.sharing = parts.sharing;
-    this.formDrafts = parts.formDrafts;
-  }
-
-  static async create(options: BackendOptions): Promise<DesktopBackend> {
+export const DesktopBackend = {
+  async create(options: BackendOptions): Promise<DesktopBackend> {
     const closing = new ClosingSteps();
     try {
-      return new DesktopBackend(await build(options, closing));
+      return await open(options, closing);
     } catch (error) {
       await closing.run();
       throw error;
     }
-  }
-
-  get warning(): string {
-    return [this.#parts.warning, this.calendar.notice()].filter(Boolean).join(" ");
-  }
-
-  onEvent(listener: (event: BackendEvent) => void): () => void {
-    return this.#parts.events.onEvent(listener);
-  }
-
-  taskEvents(taskId: string): BackendEvent[] {
-    return this.#parts.events.taskEvents(taskId);
-  }
-
-  async refreshCalendars(): Promise<void> {
-    await this.calendar.refreshIfStale();
-  }
-
-  sweepExpiredCards(now = Date.now()): void {
-    const { store } = this.#parts;
-    for (const card of store.list({ type: "spotlight" })) {
-      if (spotlightExpired(card, now)) store.delete(card.id);
-    }
-  }
-
-  /** Can be called several times. All callers wait for the same end. */
-  close(): Promise<void> {
-    return this.#parts.closing.run();
-  }
-}
+  },
+};
 
 /** The page is loading at the same time, so its requests get a turn in between. */
-async function build(options: BackendOptions, closing: ClosingSteps): Promise<Parts> {
+async function open(options: BackendOptions, closing: ClosingSteps) {
   const { dataDir, settings, accountManager: account, encryption, fireEffects } = options;
   const key = encryption?.key;
 
@@ -166,6 +98,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     beforeDocsChanged: () => extensions.sweep(),
     readCalendars: () => calendar.refresh(),
   });
+  const docsChanged = () => events.emit({ type: "docs-changed" });
   const grants = new GrantQuestions(events);
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
@@ -179,7 +112,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
     account,
     isShared: options.isShared,
     confirmGrant,
-    docsChanged: () => events.emit({ type: "docs-changed" }),
+    docsChanged,
   });
   closing.first("scripts", () => extensions.close());
 
@@ -307,7 +240,7 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
   const { syncIntervalMs } = options;
   const sharing = new SharingRounds({
     account,
-    docsChanged: () => events.emit({ type: "docs-changed" }),
+    docsChanged,
     ...(syncIntervalMs && { pollMs: syncIntervalMs }),
   });
   closing.first("sharing", () => sharing.stop());
@@ -315,39 +248,47 @@ async function build(options: BackendOptions, closing: ClosingSteps): Promise<Pa
 
   await nextTurn();
 
-  const onChanged = () => events.emit({ type: "docs-changed" });
   const documents = new DocumentOperations({
     documents: ownStore,
     currentAccountId: currentAccount,
-    onChanged,
+    onChanged: docsChanged,
     beforeRead: (ids) => events.tellSynced(ids),
   });
   closing.first("writes", () => documents.written);
-  const warning = [
-    isLost && DOCUMENTS_LOST,
-    isDamaged && TASKS_SET_ASIDE,
-    hasDamagedSettings && SETTINGS_SET_ASIDE,
-  ]
-    .filter(Boolean)
-    .join(" ");
   return {
-    formDrafts: new FormDraftStore(dataDir, key && settingsCipher(key)),
-    events,
-    grants,
     chat,
     documents,
-    planning: planningDeeds(store, onChanged),
+    planning: planningDeeds(store, docsChanged),
+    grants,
     connections,
     calendar,
     extensions,
     sharing,
-    store,
-    closing,
-    warning,
+    formDrafts: new FormDraftStore(dataDir, key && settingsCipher(key)),
+    get warning() {
+      return [
+        isLost && DOCUMENTS_LOST,
+        isDamaged && TASKS_SET_ASIDE,
+        hasDamagedSettings && SETTINGS_SET_ASIDE,
+        calendar.notice(),
+      ]
+        .filter(Boolean)
+        .join(" ");
+    },
+    onEvent: (listener: (event: BackendEvent) => void) => events.onEvent(listener),
+    taskEvents: (taskId: string) => events.taskEvents(taskId),
+    refreshCalendars: () => calendar.refreshIfStale(),
+    sweepExpiredCards(now = Date.now()) {
+      for (const card of store.list({ type: "spotlight" })) {
+        if (spotlightExpired(card, now)) store.delete(card.id);
+      }
+    },
+    /** Can be called several times. All callers wait for the same end. */
+    close: () => closing.run(),
   };
 }
 
-/** Undoes `build`, even halfway. If one step fails, the others still close their stores. */
+/** Undoes `open`, even halfway. If one step fails, the others still close their stores. */
 class ClosingSteps {
   #steps: { name: string; run: () => unknown }[] = [];
   #running: Promise<void> | undefined;
