@@ -2,7 +2,7 @@
 // without a server.
 
 import type { JsonSchema } from "../../shared/agent.ts";
-import type { ConnectionInfo, McpServerConfig, PendingCalendar } from "../../shared/connections.ts";
+import type { ConnectionInfo, McpServerConfig } from "../../shared/connections.ts";
 
 /** A tool with the name that the server uses. */
 export interface McpToolInfo {
@@ -37,20 +37,4 @@ export interface McpConnectionLike {
 export interface Connections {
   get(id: string): McpConnectionLike | undefined;
   list(): readonly McpConnectionLike[];
-}
-
-/** Keeps the calendar up to date with the connections. */
-export interface CalendarFollower {
-  /** Reads one server's events into the documents. Returns whether any of them changed. */
-  mirror(serverId: string): Promise<boolean>;
-  /** Reads all connected calendars once. */
-  refresh(): Promise<unknown>;
-  /** From now on new events go to this server's main calendar, if it has one. */
-  adopt(serverId: string): Promise<void>;
-  /** New events no longer go to this server. */
-  release(serverId: string): void;
-  /** The connection was removed for good. Events that only this connection brought are deleted. */
-  forget(serverId: string): Promise<void>;
-  /** Calendars that this account has connected on other devices but not here. */
-  pending(connections: readonly McpServerConfig[]): PendingCalendar[];
 }

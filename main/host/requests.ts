@@ -15,7 +15,7 @@ import { BackupFiles } from "./backup-files.ts";
 import { computerName } from "./computer-name.ts";
 import type { Updater } from "./updater.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
-import type { WorkspaceRequests } from "../workspaces/types.ts";
+import type { WorkspaceLifecycle } from "../workspaces/lifecycle.ts";
 
 interface RequestTargets {
   backend: () => DesktopBackend;
@@ -23,7 +23,7 @@ interface RequestTargets {
   settings: () => SettingsStore;
   account: () => AccountManager;
   googleSignIn: GoogleSignIn | undefined;
-  workspaces: WorkspaceRequests;
+  workspaces: WorkspaceLifecycle<DesktopBackend>;
   takePendingPairLink(): string | null;
   updater: Updater;
   previewChime(id: string): void;

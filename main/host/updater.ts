@@ -23,20 +23,9 @@ export interface UpdaterOptions {
   now?: Clock;
 }
 
-export interface Updater {
-  status(): UpdateStatus;
-  check(): Promise<UpdateStatus>;
-  download(): Promise<UpdateStatus>;
-  installNow(): void;
-  openDownloadPage(): void;
-  start(): void;
-  stop(): void;
-}
+export type Updater = ReturnType<typeof createUpdater>;
 
-export function createUpdater(
-  emit: (status: UpdateStatus) => void,
-  options: UpdaterOptions,
-): Updater {
+export function createUpdater(emit: (status: UpdateStatus) => void, options: UpdaterOptions) {
   const { app, environment = process.env, timers = systemTimers, now = systemClock } = options;
   const namedFeed = environment.ASSISTANT_UPDATE_FEED;
   const feedUrl = (namedFeed || BUILT_IN_UPDATE_FEED).replace(/\/+$/, "");

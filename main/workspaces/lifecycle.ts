@@ -33,9 +33,15 @@ import {
 } from "./registry.ts";
 import { RememberedKeys } from "./remembered-keys.ts";
 import { SettingsStore } from "./settings-store.ts";
-import type { OpenBackend, WorkspaceRequests } from "./types.ts";
 import { rekeyFolder, SETTINGS_FILE } from "./workspace-files.ts";
 import { createLock, keyFits, sameLock, settingsCipher, unlock } from "./workspace-lock.ts";
+
+interface OpenBackend {
+  onEvent(listener: (event: BackendEvent) => void): () => void;
+  /** For the user, if something was missing or damaged when the workspace opened. */
+  readonly warning?: string;
+  close(): Promise<void>;
+}
 
 interface LifecycleOptions<Backend extends OpenBackend> {
   profile: string;
@@ -127,7 +133,7 @@ const DELETIONS_PAUSE_MS = 20_000;
 const OTHER_PASSWORD_COUNTS =
   "Different passwords were set on two of your devices. This one does not count: enter the other.";
 
-export class WorkspaceLifecycle<Backend extends OpenBackend> implements WorkspaceRequests {
+export class WorkspaceLifecycle<Backend extends OpenBackend> {
   readonly #options: LifecycleOptions<Backend>;
   readonly #queue = new SerialQueue();
   /** One for each account, kept until the end, because sync listens to the first one it gets. */

@@ -12,7 +12,7 @@ import type {
 import { errorText } from "../lib/error-text.ts";
 import { latestOnly } from "../lib/latest-only.ts";
 import { currentOpenDoc, saveOpenDraft } from "../lib/open-doc.ts";
-import { createStore, type Store } from "../lib/store.ts";
+import { createStore } from "../lib/store.ts";
 import { undoFor } from "../lib/undo.ts";
 import { encodeImageFiles, type NamedAttachment } from "./attachments.ts";
 import {
@@ -77,26 +77,9 @@ const IDLE = {
 
 const chatUndo = undoFor("chat");
 
-export interface ChatSession extends Pick<Store<ChatState>, "getSnapshot" | "subscribe"> {
-  /** Follows the host's events. Returns the function that stops this. */
-  start: () => () => void;
-  /**
-   * Call this when the session comes into view. It takes over the conversation that was shown until
-   * now, even if it is being answered. The unsent message stays.
-   */
-  show: (before?: ChatState) => void;
-  setDraft: (draft: string) => void;
-  addImages: (files: Iterable<File>) => Promise<void>;
-  removeImage: (position: number) => void;
-  send: () => Promise<void>;
-  retry: () => Promise<void>;
-  stop: () => Promise<void>;
-  select: (id: string | null) => Promise<void>;
-  remove: (id: string) => Promise<void>;
-  dismissError: () => void;
-}
+export type ChatSession = ReturnType<typeof createChatSession>;
 
-export function createChatSession(): ChatSession {
+export function createChatSession() {
   const store = createStore<ChatState>({
     ...IDLE,
     conversations: [],
@@ -236,6 +219,10 @@ export function createChatSession(): ChatSession {
     }
   }
 
+  /**
+   * Call this when the session comes into view. It takes over the conversation that was shown until
+   * now, even if it is being answered. The unsent message stays.
+   */
   function show(before?: ChatState): void {
     void readConversations();
     if (!before || now().busy) return;
@@ -363,10 +350,11 @@ export function createChatSession(): ChatSession {
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
+    /** Follows the host's events. Returns the function that stops this. */
     start: () => assistant.onEvent(onEvent),
     show,
-    setDraft: (draft) => change({ draft }),
-    async addImages(files) {
+    setDraft: (draft: string) => change({ draft }),
+    async addImages(files: Iterable<File>) {
       try {
         const images = await encodeImageFiles(files);
         if (images.length) change({ images: [...now().images, ...images] });
@@ -374,10 +362,10 @@ export function createChatSession(): ChatSession {
         fail(failure);
       }
     },
-    removeImage: (position) =>
+    removeImage: (position: number) =>
       change({ images: now().images.filter((_, index) => index !== position) }),
     send,
-    async retry() {
+    retry: async () => {
       const { activeId, busy } = now();
       if (activeId !== null && !busy) await follow(() => assistant.chatRetry(activeId));
     },

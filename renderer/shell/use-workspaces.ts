@@ -11,21 +11,10 @@ import { saveBeforeLeaving } from "../lib/open-doc.ts";
 
 const NOTHING_OPEN: WorkspaceState = { activeId: null, locked: false, lockedId: null };
 
-export interface Workspaces {
-  /** Null until the host has answered for the first time. */
-  state: WorkspaceState | null;
-  list: PublicWorkspace[];
-  account: AccountStatus | null;
-  /** The workspace that has to be unlocked before anything else is shown. */
-  lockedId: string | null;
-  refresh: () => Promise<void>;
-  /** Asks the host to try again after a workspace couldn't be opened. */
-  retry: () => Promise<void>;
-  /** Rejects with the host's reason if the workspace can't be opened. */
-  switchTo: (id: string) => Promise<void>;
-}
+export type Workspaces = ReturnType<typeof useWorkspaces>;
 
-export function useWorkspaces(): Workspaces {
+export function useWorkspaces() {
+  /** Null until the host has answered for the first time. */
   const [state, setState] = useState<WorkspaceState | null>(null);
   const [list, setList] = useState<PublicWorkspace[]>([]);
   const [account, setAccount] = useState<AccountStatus | null>(null);
@@ -63,13 +52,16 @@ export function useWorkspaces(): Workspaces {
     state,
     list,
     account,
+    /** The workspace that has to be unlocked before anything else is shown. */
     lockedId: wanted?.id ?? (state?.locked ? state.lockedId : null),
     refresh: read,
+    /** Asks the host to try again after a workspace couldn't be opened. */
     retry: async () => {
       await assistant.workspaceRetry();
       await read();
     },
-    switchTo: async (id) => {
+    /** Rejects with the host's reason if the workspace can't be opened. */
+    switchTo: async (id: string) => {
       // After the switch, the open note couldn't be saved any more.
       await saveBeforeLeaving();
       const result = await assistant.workspaceSwitch(id);

@@ -37,7 +37,7 @@ import {
   updateRemoteEvent,
   writableCalendarTargets,
 } from "../../calendar/write-back.ts";
-import type { CalendarFollower, Connections } from "../../connections/types.ts";
+import type { Connections } from "../../connections/types.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
 import type { Clock } from "../../lib/clock.ts";
 import { errorText, type OnError } from "../../lib/errors.ts";
@@ -58,7 +58,7 @@ export interface CalendarOperationsOptions {
   now?: Clock;
 }
 
-export class CalendarOperations implements CalendarFollower {
+export class CalendarOperations {
   readonly facade: CalendarFacade;
   readonly #options: CalendarOperationsOptions;
   readonly #mirror: CalendarMirror;
@@ -164,16 +164,19 @@ export class CalendarOperations implements CalendarFollower {
 
   // ---- For the connections
 
+  /** Reads one server's events into the documents. Returns whether any of them changed. */
   async mirror(serverId: string): Promise<boolean> {
     const hasChanged = await this.#mirror.syncCalendar(serverId);
     this.#leaveLost();
     return hasChanged;
   }
 
+  /** Reads all connected calendars once. */
   refresh(): Promise<boolean> {
     return this.#refresher.refresh();
   }
 
+  /** From now on new events go to this server's main calendar, if it has one. */
   async adopt(serverId: string): Promise<void> {
     const targets = await this.targets();
     const calendarId = defaultCalendarOf(targets.find((target) => target.serverId === serverId));
@@ -181,16 +184,19 @@ export class CalendarOperations implements CalendarFollower {
     this.#options.settings.update({ defaultCalendarHome: { kind: "mcp", serverId, calendarId } });
   }
 
+  /** New events no longer go to this server. */
   release(serverId: string): void {
     clearDefaultHomeIfServer(this.#options.settings, serverId);
   }
 
+  /** The connection was removed for good. Events that only this connection brought are deleted. */
   async forget(serverId: string): Promise<void> {
     const { store, identity } = this.#options;
     leaveCalendarSources(store, { ...identity(), serverId });
     await this.#followDevices();
   }
 
+  /** Calendars that this account has connected on other devices but not here. */
   pending(connections: readonly McpServerConfig[]): PendingCalendar[] {
     const { store, identity } = this.#options;
     const ids = connections.map(({ id }) => id);

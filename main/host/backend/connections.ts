@@ -22,13 +22,13 @@ import {
 } from "../../connections/legacy-google-calendar.ts";
 import { wireToolName, type McpHost } from "../../connections/mcp-host.ts";
 import { oauthCredentialId } from "../../connections/remote-oauth.ts";
-import type { CalendarFollower } from "../../connections/types.ts";
 import type { TextCipher } from "../../crypto/sealed-file.ts";
 import { settledWithin } from "../../lib/async.ts";
 import type { Clock } from "../../lib/clock.ts";
 import { errorText } from "../../lib/errors.ts";
 import type { ToolRegistry } from "../../tools/tool-registry.ts";
 import { MCP_CATALOG } from "./connection-catalogue.ts";
+import type { CalendarOperations } from "./calendar.ts";
 import type { EventHub } from "./event-hub.ts";
 
 const ACCOUNT_PERMISSIONS = "https://myaccount.google.com/permissions";
@@ -49,7 +49,7 @@ export interface ConnectionOperationsOptions {
   credentials: CredentialStore;
   registry: ToolRegistry;
   events: Pick<EventHub, "emit">;
-  calendar: CalendarFollower;
+  calendar: CalendarOperations;
   googleCalendarOAuth?: GoogleCalendarOAuth;
   /** The clock that all devices share, because they change the same calendar. */
   now?: Clock;

@@ -4,7 +4,7 @@
 import type { DeviceApproval, PairingInvite, PairingPollState } from "../../../shared/account.ts";
 import { errorText, isCancellation } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
-import { createStore, type Store } from "../../lib/store.ts";
+import { createStore } from "../../lib/store.ts";
 import { isExpired } from "./pairing-texts.ts";
 
 const POLL_MS = 2_000;
@@ -26,14 +26,6 @@ export interface DeviceInviteState {
   nowMs: number;
 }
 
-export interface DeviceInvite extends Pick<Store<DeviceInviteState>, "getSnapshot" | "subscribe"> {
-  /** Creates the invite and follows its state. Returns the function that stops this. */
-  start(): () => void;
-  /** Call this when the codes are the same. It sends the key. */
-  approve(): Promise<void>;
-  deny: () => void;
-}
-
 const START: DeviceInviteState = {
   stage: "starting",
   invite: null,
@@ -43,7 +35,9 @@ const START: DeviceInviteState = {
   nowMs: 0,
 };
 
-export function createDeviceInvite(): DeviceInvite {
+export type DeviceInvite = ReturnType<typeof createDeviceInvite>;
+
+export function createDeviceInvite() {
   const store = createStore(START);
   const set = (part: Partial<DeviceInviteState>) => store.set((state) => ({ ...state, ...part }));
   const runs = latestOnly();
@@ -104,6 +98,7 @@ export function createDeviceInvite(): DeviceInvite {
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
+    /** Creates the invite and follows its state. Returns the function that stops this. */
     start() {
       const isOpen = runs.begin();
       store.set(START);
@@ -116,6 +111,7 @@ export function createDeviceInvite(): DeviceInvite {
         if (stage === "waiting" || stage === "confirm") takeBack(invite);
       };
     },
+    /** Call this when the codes are the same. It sends the key. */
     async approve() {
       const { stage, invite } = store.getSnapshot();
       if (stage !== "confirm" || !invite) return;
@@ -131,7 +127,7 @@ export function createDeviceInvite(): DeviceInvite {
         else fail(isCancellation(error) ? "This device was not added." : errorText(error));
       }
     },
-    deny() {
+    deny: () => {
       if (store.getSnapshot().stage === "confirm") fail("You denied this device.");
     },
   };

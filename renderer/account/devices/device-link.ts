@@ -3,7 +3,7 @@
 
 import { errorText } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
-import { createStore, type Store } from "../../lib/store.ts";
+import { createStore } from "../../lib/store.ts";
 
 export interface DeviceLinkState {
   stage: "input" | "redeeming" | "waiting" | "done" | "failed";
@@ -14,18 +14,6 @@ export interface DeviceLinkState {
   error: string | null;
   /** How many documents came with the first copy. */
   docs: number;
-}
-
-export interface DeviceLink extends Pick<Store<DeviceLinkState>, "getSnapshot" | "subscribe"> {
-  fill(fields: Partial<Pick<DeviceLinkState, "invite" | "deviceName">>): void;
-  /** Fills in this computer's name, unless the user has already typed one. */
-  suggestName(): Promise<void>;
-  /** Joins with the link in the form. Only one attempt runs at a time. */
-  join(): Promise<void>;
-  /** Joins with a link that was opened outside the application, unless an attempt is running. */
-  open(invite: string): void;
-  /** Forgets an attempt that has ended, or whose account no longer exists. */
-  reset: () => void;
 }
 
 const START: DeviceLinkState = {
@@ -41,11 +29,14 @@ export function isJoining({ stage }: DeviceLinkState): boolean {
   return stage === "redeeming" || stage === "waiting";
 }
 
-export function createDeviceLink(onJoined: () => void): DeviceLink {
+export type DeviceLink = ReturnType<typeof createDeviceLink>;
+
+export function createDeviceLink(onJoined: () => void) {
   const store = createStore(START);
   const set = (part: Partial<DeviceLinkState>) => store.set((state) => ({ ...state, ...part }));
   const joins = latestOnly();
 
+  /** Joins with the link in the form. Only one attempt runs at a time. */
   async function join(): Promise<void> {
     const { invite, deviceName: typed } = store.getSnapshot();
     if (isJoining(store.getSnapshot())) return;
@@ -70,15 +61,18 @@ export function createDeviceLink(onJoined: () => void): DeviceLink {
     subscribe: store.subscribe,
     fill: set,
     join,
+    /** Fills in this computer's name, unless the user has already typed one. */
     async suggestName() {
       const deviceName = await assistant.accountDeviceName().catch(() => "");
       if (!store.getSnapshot().deviceName) set({ deviceName });
     },
-    open(invite) {
+    /** Joins with a link that was opened outside the application, unless an attempt is running. */
+    open(invite: string) {
       set({ invite });
       void join();
     },
-    reset() {
+    /** Forgets an attempt that has ended, or whose account no longer exists. */
+    reset: () => {
       joins.drop();
       store.set(START);
     },

@@ -6,8 +6,8 @@ import type { AccountStatus } from "../../../shared/account.ts";
 import { onBridgeEvent } from "../../lib/bridge.ts";
 import { isCancellation } from "../../lib/error-text.ts";
 import { latestOnly } from "../../lib/latest-only.ts";
-import { createStore, type Store } from "../../lib/store.ts";
-import { createDeviceLink, type DeviceLink } from "../devices/device-link.ts";
+import { createStore } from "../../lib/store.ts";
+import { createDeviceLink } from "../devices/device-link.ts";
 import { signInFailure, type SignInFailure } from "../failures.ts";
 
 /** Where the account's key is. */
@@ -45,25 +45,6 @@ export interface GateState {
   knownEmail: string | null;
 }
 
-export interface AccountGate extends Pick<Store<GateState>, "getSnapshot" | "subscribe"> {
-  /** The attempt to join with another device's link. */
-  readonly link: DeviceLink;
-  /** Reads the account's status and follows its changes. Returns the function that stops this. */
-  start(): () => void;
-  /** Finds out where the key is, and then adopts it, creates it or asks another device for it. */
-  settle(): Promise<void>;
-  askForKey(): Promise<void>;
-  signIn(): Promise<void>;
-  /** Signs out at once, so that the user can sign in again. */
-  signOut(): Promise<void>;
-  startFresh(): Promise<void>;
-  /** Call this after a backup has restored the key and its data. */
-  restored: () => void;
-  choosePairing: () => void;
-  goBack: () => void;
-  forgetLink: () => void;
-}
-
 export function gateStep(status: AccountStatus | null, intent: GateIntent): GateStep {
   if (!status) return "checking";
   if (status.signedIn && status.vaultReady) return "done";
@@ -71,7 +52,9 @@ export function gateStep(status: AccountStatus | null, intent: GateIntent): Gate
   return status.signedIn ? "vault" : "sign-in";
 }
 
-export function createAccountGate(known: AccountStatus | null = null): AccountGate {
+export type AccountGate = ReturnType<typeof createAccountGate>;
+
+export function createAccountGate(known: AccountStatus | null = null) {
   const store = createStore<GateState>({
     status: known,
     intent: "idle",
@@ -89,6 +72,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
   const asks = latestOnly();
   /** The device id of the present sign-in while it has no key. It is a new one for each sign-in. */
   let keyless: string | null = null;
+  /** The attempt to join with another device's link. */
   const link = createDeviceLink(() => void read());
 
   async function read(): Promise<void> {
@@ -134,6 +118,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     spendPairLink();
   }
 
+  /** Finds out where the key is, and then adopts it, creates it or asks another device for it. */
   async function settle(): Promise<void> {
     const isLatest = settles.begin();
     set({ probe: { state: "probing" }, failure: null });
@@ -187,6 +172,7 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
     link,
+    /** Reads the account's status and follows its changes. Returns the function that stops this. */
     start() {
       const unsubscribe = onBridgeEvent(["account-changed", "pair-link"], ({ type }) => {
         void (type === "pair-link" ? takePairLink() : read());
@@ -211,8 +197,10 @@ export function createAccountGate(known: AccountStatus | null = null): AccountGa
         const deviceName = await assistant.accountDeviceName();
         await assistant.accountSignInWithGoogle({ deviceName });
       }),
+    /** Signs out at once, so that the user can sign in again. */
     signOut: () => act(() => assistant.accountSignOut({ force: true })),
     startFresh: () => act(() => assistant.accountSetupVault()),
+    /** Call this after a backup has restored the key and its data. */
     restored: () => void read(),
     choosePairing: () => set({ intent: "pairing", failure: null }),
     goBack: () => set({ intent: "idle", failure: null }),
