@@ -297,6 +297,8 @@ class Family {
         await page.shareFolder(folder!.id, [someone]);
       });
       await this.#until(async () => {
+        // A restored server may know an earlier invite, which counts again.
+        if (await this.#isGuest(ada, person)) return;
         const [invite] = await theirs.sharesIncoming();
         await theirs.shareAcceptInvite(invite!.id);
       });
@@ -315,6 +317,11 @@ class Family {
         place === "family" && !word.readers.isDisjointFrom(this.#members.family);
       if (!word.keptBy || isBroughtAlong) word.readers = word.readers.union(this.#members[place]);
     }
+  }
+
+  async #isGuest({ device: { page } }: Computer, { email }: Person): Promise<boolean> {
+    const people = (await page.sharesList()).flatMap((share) => share.people);
+    return people.some((one) => one.email === email && one.status === "accepted");
   }
 
   async #backUp(): Promise<void> {
