@@ -31,8 +31,7 @@ interface AuthGateProps {
 /** Shows the sign-in until somebody is signed in and this device has their key. */
 export function AuthGate({ account, activeId, awaitsList, notices, children }: AuthGateProps) {
   const [gate] = useState(() => createAccountGate(account));
-  const { status, intent, strayLink, probe, ask, busy, failure, googleAvailable, knownEmail } =
-    useStore(gate);
+  const { status, intent, strayLink, busy, failure } = useStore(gate);
   useEffect(() => gate.start(), [gate]);
 
   const step = gateStep(status, intent);
@@ -73,18 +72,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
         </AuthScreen>
       );
     case "sign-in":
-      return (
-        <SignInScreen
-          googleAvailable={googleAvailable}
-          knownEmail={knownEmail}
-          encryptsAtRest={status?.encryptsAtRest ?? true}
-          keyClosed={status?.keyClosed === true}
-          busy={busy}
-          failure={failure}
-          onGoogle={() => void gate.signIn()}
-          onPair={gate.choosePairing}
-        />
-      );
+      return <SignInScreen gate={gate} />;
     case "pairing":
       return (
         <AuthScreen onBack={gate.goBack}>
@@ -96,24 +84,7 @@ export function AuthGate({ account, activeId, awaitsList, notices, children }: A
         </AuthScreen>
       );
     case "vault":
-      return (
-        <VaultScreen
-          probe={probe}
-          ask={ask}
-          hasExpired={status?.sessionEnded === true}
-          email={status?.email ?? null}
-          lostKey={status?.keyClosed ? (status.encryptsAtRest ? "reset" : "locked") : null}
-          link={gate.link}
-          pairing={status?.pairing}
-          busy={busy}
-          failure={failure}
-          onAsk={() => void gate.askForKey()}
-          onRetryProbe={() => void gate.settle()}
-          onSignInAgain={() => void gate.signOut()}
-          onRestored={gate.restored}
-          onStartFresh={() => void gate.startFresh()}
-        />
-      );
+      return <VaultScreen gate={gate} />;
     case "done":
       return (
         <CatchingUp>

@@ -1,4 +1,6 @@
+import { useStore } from "../../lib/store.ts";
 import { LegalLink } from "../../parts/LegalLink.tsx";
+import type { AccountGate } from "./account-gate.ts";
 import {
   AuthButton,
   AuthError,
@@ -9,27 +11,12 @@ import {
   GoogleMark,
 } from "./auth-kit.tsx";
 import { BrandMark } from "./BrandMark.tsx";
-import type { SignInFailure } from "../failures.ts";
-
-interface SignInScreenProps {
-  googleAvailable: boolean;
-  /** The address of the account that was last signed in here. */
-  knownEmail: string | null;
-  /** Whether this computer can encrypt what it stores. */
-  encryptsAtRest: boolean;
-  /** This device can't open its key, because the keychain is locked or was reset. */
-  keyClosed: boolean;
-  busy: boolean;
-  failure: SignInFailure | null;
-  onGoogle: () => void;
-  /** The user wants to be added by another device instead. */
-  onPair: () => void;
-}
 
 /** The screen of a computer on which nobody is signed in. */
-export function SignInScreen(props: SignInScreenProps) {
-  const { googleAvailable, knownEmail, encryptsAtRest, keyClosed, busy, failure } = props;
-  const { onGoogle, onPair } = props;
+export function SignInScreen({ gate }: { gate: AccountGate }) {
+  const { status, googleAvailable, knownEmail, busy, failure } = useStore(gate);
+  const { encryptsAtRest = true, keyClosed = false } = status ?? {};
+  const signIn = () => void gate.signIn();
   return (
     <AuthScreen welcome>
       <AuthSign>
@@ -58,13 +45,13 @@ export function SignInScreen(props: SignInScreenProps) {
           </AuthText>
         </>
       )}
-      <AuthError failure={failure} onRetry={onGoogle} />
+      <AuthError failure={failure} onRetry={signIn} />
       {googleAvailable ? (
         <AuthButton
           title={googleLabel(knownEmail)}
           icon={<GoogleMark />}
           busy={busy}
-          onClick={onGoogle}
+          onClick={signIn}
         />
       ) : (
         <AuthText dim>
@@ -75,7 +62,7 @@ export function SignInScreen(props: SignInScreenProps) {
         title="Set up from another device"
         kind={googleAvailable ? "ghost" : "primary"}
         disabled={busy}
-        onClick={onPair}
+        onClick={gate.choosePairing}
       />
       {!encryptsAtRest && !keyClosed && (
         <AuthText dim>

@@ -1,7 +1,6 @@
 import { useState } from "react";
-import type { PairingProgress } from "../../../shared/account.ts";
 import { useStore } from "../../lib/store.ts";
-import type { VaultAsk, VaultProbe } from "./account-gate.ts";
+import type { AccountGate } from "./account-gate.ts";
 import {
   AuthButton,
   AuthError,
@@ -11,34 +10,19 @@ import {
   AuthText,
   AuthTitle,
 } from "./auth-kit.tsx";
-import { isJoining, type DeviceLink } from "../devices/device-link.ts";
-import type { SignInFailure } from "../failures.ts";
+import { isJoining } from "../devices/device-link.ts";
 import { ImportBackupButton } from "../ImportBackupButton.tsx";
 import { LinkDeviceCard } from "../devices/LinkDeviceCard.tsx";
 
 interface VaultScreenProps {
-  probe: VaultProbe;
-  ask: VaultAsk;
-  /** The server no longer accepts this sign-in, so the user has to sign in again. */
-  hasExpired: boolean;
-  /** The account's address. After joining with a link it isn't known at once. */
-  email: string | null;
-  /** This device has a key but can't open it. Either the keychain is locked, or it was reset. */
-  lostKey: "locked" | "reset" | null;
-  link: DeviceLink;
-  pairing: PairingProgress | undefined;
-  busy: boolean;
-  failure: SignInFailure | null;
-  onAsk: () => void;
-  onRetryProbe: () => void;
-  onSignInAgain: () => void;
-  onRestored: () => void;
-  onStartFresh: () => void;
+  gate: AccountGate;
 }
 
 /** The screen of a computer that is signed in but doesn't have the account's key yet. */
-export function VaultScreen(props: VaultScreenProps) {
-  const { probe, hasExpired, busy, failure, onRetryProbe, onSignInAgain } = props;
+export function VaultScreen({ gate }: VaultScreenProps) {
+  const { status, probe, busy, failure } = useStore(gate);
+  const findKey = () => void gate.settle();
+  const signOut = () => void gate.signOut();
 
   if (probe.state === "probing" || probe.state === "empty") {
     return (
@@ -48,12 +32,12 @@ export function VaultScreen(props: VaultScreenProps) {
         </AuthSign>
         <AuthTitle>Setting up encryption</AuthTitle>
         <AuthText>Locking this computer's copy of your data. One moment.</AuthText>
-        <AuthError failure={failure} onRetry={onRetryProbe} />
+        <AuthError failure={failure} onRetry={findKey} />
       </AuthScreen>
     );
   }
 
-  if (probe.state === "unknown" && hasExpired) {
+  if (probe.state === "unknown" && status?.sessionEnded) {
     return (
       <AuthScreen>
         <AuthSign>
@@ -64,7 +48,7 @@ export function VaultScreen(props: VaultScreenProps) {
           This computer's sign-in has expired, so it can't finish setting up encryption. Sign in
           again and it picks up where it left off — nothing here is lost.
         </AuthText>
-        <AuthButton title="Sign in again" busy={busy} onClick={onSignInAgain} />
+        <AuthButton title="Sign in again" busy={busy} onClick={signOut} />
         <AuthError failure={failure} />
       </AuthScreen>
     );
@@ -82,20 +66,20 @@ export function VaultScreen(props: VaultScreenProps) {
           data on another device. Guessing either way could lose it, so this waits.
         </AuthText>
         <AuthText dim>{probe.message}</AuthText>
-        <AuthButton title="Try again" busy={busy} onClick={onRetryProbe} />
-        <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={onSignInAgain} />
+        <AuthButton title="Try again" busy={busy} onClick={findKey} />
+        <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={signOut} />
         <AuthError failure={failure} />
       </AuthScreen>
     );
   }
 
-  return <AddThisDevice {...props} />;
+  return <AddThisDevice gate={gate} />;
 }
 
-function AddThisDevice(props: VaultScreenProps) {
-  const { ask, link, pairing, busy, failure, onRestored, onStartFresh } = props;
-  const { email, lostKey, onSignInAgain } = props;
-  const joining = isJoining(useStore(link));
+function AddThisDevice({ gate }: VaultScreenProps) {
+  const { status, ask, busy, failure } = useStore(gate);
+  const signOut = () => void gate.signOut();
+  const joining = isJoining(useStore(gate.link));
   const [usesLink, setUsesLink] = useState(joining);
   if (usesLink) {
     return (
@@ -105,7 +89,7 @@ function AddThisDevice(props: VaultScreenProps) {
           Open <b>Account → Add a device</b> on a computer that is already signed in, and paste the
           link it gives you here.
         </AuthText>
-        <LinkDeviceCard link={link} progress={pairing} />
+        <LinkDeviceCard link={gate.link} progress={status?.pairing} />
         <AuthError failure={failure} />
         <AuthButton title="Back" kind="ghost" onClick={() => setUsesLink(false)} />
       </AuthScreen>
@@ -117,7 +101,7 @@ function AddThisDevice(props: VaultScreenProps) {
       className="auth-button"
       look={look}
       label="Restore from a backup"
-      onImported={onRestored}
+      onImported={gate.restored}
     />
   );
   return (
@@ -126,18 +110,18 @@ function AddThisDevice(props: VaultScreenProps) {
         <KeyMark />
       </AuthSign>
       <AuthTitle>Add this device</AuthTitle>
-      {email && (
+      {status?.email && (
         <AuthText>
-          You are signed in as <b>{email}</b>.
+          You are signed in as <b>{status.email}</b>.
         </AuthText>
       )}
-      {lostKey === "locked" && (
+      {status?.keyClosed && !status.encryptsAtRest && (
         <AuthText>
           Your key may be on this computer, in a keychain that is locked. Unlock the keychain and
           start Velmora again, before you do anything else here.
         </AuthText>
       )}
-      {lostKey === "reset" && (
+      {status?.keyClosed && status.encryptsAtRest && (
         <AuthText>
           Your notes are still on this computer, but its keychain was reset, and your key was in it.
         </AuthText>
@@ -146,27 +130,29 @@ function AddThisDevice(props: VaultScreenProps) {
         This account is already set up elsewhere, and the key that unlocks it lives only on your
         devices — never on our servers. One of them can send it over.
       </AuthText>
-      <KeyRequest {...props} />
+      <KeyRequest gate={gate} />
       {/* Always in the same place, so that a passphrase that the user is typing isn't lost when
           the request ends. */}
       {restore(ask.state === "unanswered" ? "plain" : "quiet")}
       <AuthError failure={failure} />
       <AuthButton title="Use a setup link instead" kind="ghost" onClick={() => setUsesLink(true)} />
-      <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={onSignInAgain} />
+      <AuthButton title="Sign out" kind="ghost" disabled={busy} onClick={signOut} />
       <AuthButton
         title="No other device and no backup? Start fresh"
         kind="ghost"
         disabled={busy}
-        onClick={onStartFresh}
+        onClick={() => void gate.startFresh()}
       />
     </AuthScreen>
   );
 }
 
-function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreenProps) {
+function KeyRequest({ gate }: VaultScreenProps) {
+  const { status, ask, busy } = useStore(gate);
+  const askForKey = () => void gate.askForKey();
   switch (ask.state) {
     case "idle":
-      return <AuthButton title="Ask another device" busy={busy} onClick={onAsk} />;
+      return <AuthButton title="Ask another device" busy={busy} onClick={askForKey} />;
     case "asking":
       return (
         <div className="card auth-asking" role="status">
@@ -180,15 +166,15 @@ function KeyRequest({ ask, hasExpired, busy, onAsk, onSignInAgain }: VaultScreen
       return (
         <>
           <AuthText>{ask.message}</AuthText>
-          {hasExpired ? (
-            <AuthButton title="Sign in again" busy={busy} onClick={onSignInAgain} />
+          {status?.sessionEnded ? (
+            <AuthButton title="Sign in again" busy={busy} onClick={() => void gate.signOut()} />
           ) : (
             <>
               <AuthText dim>
                 If the other device is closed or offline, wake it and ask again. If there is no
                 other device any more, a backup file is the way in.
               </AuthText>
-              <AuthButton title="Ask again" busy={busy} onClick={onAsk} />
+              <AuthButton title="Ask again" busy={busy} onClick={askForKey} />
             </>
           )}
         </>
