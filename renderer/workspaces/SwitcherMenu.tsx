@@ -11,7 +11,7 @@ import { Sign, WidePlus } from "../parts/Glyph.tsx";
 import { IconGrid } from "./icons.tsx";
 import { Invitations } from "./Invitations.tsx";
 import { whoseWorkspace } from "./workspace-names.ts";
-import type { WorkspaceActions } from "./WorkspaceSwitcher.tsx";
+import type { WorkspaceActions } from "./use-workspace-actions.tsx";
 
 interface SwitcherMenuProps extends WorkspaceActions {
   workspaces: readonly PublicWorkspace[];

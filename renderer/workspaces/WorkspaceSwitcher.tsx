@@ -12,22 +12,8 @@ import { ConfirmDialog } from "../parts/ConfirmDialog.tsx";
 import { keepFocusInside } from "../parts/Dialog.tsx";
 import { Sign, Waiting } from "../parts/Glyph.tsx";
 import { SwitcherMenu } from "./SwitcherMenu.tsx";
-import type { PasswordMode } from "./WorkspacePasswordDialog.tsx";
+import type { WorkspaceActions } from "./use-workspace-actions.tsx";
 import "./workspaces.css";
-
-export interface WorkspaceActions {
-  onSwitch: (id: string) => void;
-  onNew: () => void;
-  onRename: (id: string, name: string) => void;
-  onSetIcon: (id: string, icon: string) => void;
-  onDelete: (id: string) => void;
-  onLock: () => void;
-  onManagePassword: (mode: PasswordMode) => void;
-  onMembers: (id: string) => void;
-  onShareWorkspace: (id: string) => void;
-  /** Called when an invitation was accepted, or the user no longer wants to join. */
-  onInvitesChanged: () => void;
-}
 
 interface WorkspaceSwitcherProps extends WorkspaceActions {
   workspaces: readonly PublicWorkspace[];

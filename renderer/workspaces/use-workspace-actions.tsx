@@ -1,7 +1,7 @@
 // The actions of the workspace menu. Their dialogs are outside the frame of the workspace, which is
 // replaced when another one opens.
 
-import { useState, type ReactNode } from "react";
+import { useState } from "react";
 import {
   isWorkspaceShared,
   type PublicWorkspace,
@@ -14,7 +14,6 @@ import { MessageDialog } from "../parts/MessageDialog.tsx";
 import { SharedWorkspaceDialog } from "./SharedWorkspaceDialog.tsx";
 import { WorkspaceCreateDialog } from "./WorkspaceCreateDialog.tsx";
 import { WorkspacePasswordDialog, type PasswordMode } from "./WorkspacePasswordDialog.tsx";
-import type { WorkspaceActions } from "./WorkspaceSwitcher.tsx";
 
 interface WorkspaceActionsOptions {
   workspaces: readonly PublicWorkspace[];
@@ -29,10 +28,9 @@ type OpenDialog =
   | { kind: "share" | "members"; id: string }
   | { kind: "message"; title: string; text: string };
 
-export function useWorkspaceActions(options: WorkspaceActionsOptions): {
-  actions: WorkspaceActions;
-  dialog: ReactNode;
-} {
+export type WorkspaceActions = ReturnType<typeof useWorkspaceActions>["actions"];
+
+export function useWorkspaceActions(options: WorkspaceActionsOptions) {
   const { workspaces, activeId, refresh, switchTo } = options;
   const [open, setOpen] = useState<OpenDialog | null>(null);
   const shownMembers =
@@ -61,14 +59,14 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
   /** Another dialog may have been opened in the meantime. */
   const close = () => setOpen((now) => (now === open ? null : now));
 
-  const actions: WorkspaceActions = {
-    onSwitch: (id) => attempt(`“${nameOf(id)}” didn't open`, () => switchTo(id)),
+  const actions = {
+    onSwitch: (id: string) => attempt(`“${nameOf(id)}” didn't open`, () => switchTo(id)),
     onNew: () => setOpen({ kind: "create" }),
-    onRename: (id, name) =>
+    onRename: (id: string, name: string) =>
       change("The name wasn't changed", () => assistant.workspaceRename(id, name)),
-    onSetIcon: (id, icon) =>
+    onSetIcon: (id: string, icon: string) =>
       change("The icon wasn't changed", () => assistant.workspaceSetIcon(id, icon)),
-    onDelete: (id) =>
+    onDelete: (id: string) =>
       change(`“${nameOf(id)}” wasn't deleted`, async () => {
         // Another device may have deleted the workspace while the question was open.
         const listed = await assistant.workspacesList();
@@ -79,9 +77,10 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions): {
         await saveBeforeLeaving();
         await assistant.workspaceLock();
       }),
-    onManagePassword: (mode) => setOpen({ kind: "password", mode, id: activeId }),
-    onMembers: (id) => setOpen({ kind: "members", id }),
-    onShareWorkspace: (id) => setOpen({ kind: "share", id }),
+    onManagePassword: (mode: PasswordMode) => setOpen({ kind: "password", mode, id: activeId }),
+    onMembers: (id: string) => setOpen({ kind: "members", id }),
+    onShareWorkspace: (id: string) => setOpen({ kind: "share", id }),
+    /** Called when an invitation was accepted, or the user no longer wants to join. */
     onInvitesChanged: () => void refresh(),
   };
 
