@@ -42,6 +42,7 @@ export function VaultKeyRequests() {
     label: `${deviceName} is asking for the key`,
   }));
 
+  /** The request was answered, so Home must not offer it again. */
   const forget = (id: string) => setAnswered((known) => [...known, id]);
   const answer = (request: VaultKeyRequest, send: (id: string) => Promise<VaultKeyAnswer>) => {
     const { id } = request;
@@ -52,66 +53,52 @@ export function VaultKeyRequests() {
       else setSettled((known) => ({ ...known, [id]: outcome.message }));
     });
   };
-  return shown.map((request) => (
-    <VaultKeyBar
-      key={request.id}
-      request={request}
-      isSending={busy && answering?.id === request.id}
-      isBlocked={busy || settled[request.id] !== undefined}
-      error={error}
-      outcome={settled[request.id]}
-      onSend={() => answer(request, assistant.vaultRequestApprove)}
-      onDeny={() => answer(request, assistant.vaultRequestDeny)}
-      onForget={() => forget(request.id)}
-    />
-  ));
-}
-
-interface VaultKeyBarProps {
-  request: VaultKeyRequest;
-  isSending: boolean;
-  isBlocked: boolean;
-  error: string | null;
-  outcome: string | undefined;
-  onSend: () => void;
-  onDeny: () => void;
-  /** The request was answered, so Home must not offer it again. */
-  onForget: () => void;
-}
-
-function VaultKeyBar(props: VaultKeyBarProps) {
-  const { request, isSending, isBlocked, error, outcome, onSend, onDeny, onForget } = props;
-  return (
-    <AccountBar
-      error={error}
-      actions={
-        <>
-          <Button small disabled={isBlocked} onClick={onDeny}>
-            Not me
-          </Button>
-          <Button small look="primary" disabled={isBlocked} onClick={onSend}>
-            {isSending ? "One moment…" : "Send the key"}
-          </Button>
-          {outcome ? (
-            <Button small look="quiet" onClick={onForget}>
-              Dismiss
+  return shown.map((request) => {
+    const { id, deviceName } = request;
+    const outcome = settled[id];
+    const isBlocked = busy || outcome !== undefined;
+    return (
+      <AccountBar
+        key={id}
+        error={error}
+        actions={
+          <>
+            <Button
+              small
+              disabled={isBlocked}
+              onClick={() => answer(request, assistant.vaultRequestDeny)}
+            >
+              Not me
             </Button>
-          ) : (
-            <BannerDismiss
-              label="Hide until later"
-              onDismiss={() => dismissInterrupt("vault-key-request", request.id)}
-            />
-          )}
-        </>
-      }
-    >
-      <p>
-        <b>{request.deviceName}</b> signed in to your account and asks for the key to everything you
-        wrote. Only send it if that is you.
-      </p>
-      {outcome && <p role="status">{outcome}</p>}
-    </AccountBar>
-  );
+            <Button
+              small
+              look="primary"
+              disabled={isBlocked}
+              onClick={() => answer(request, assistant.vaultRequestApprove)}
+            >
+              {busy && answering?.id === id ? "One moment…" : "Send the key"}
+            </Button>
+            {outcome ? (
+              <Button small look="quiet" onClick={() => forget(id)}>
+                Dismiss
+              </Button>
+            ) : (
+              <BannerDismiss
+                label="Hide until later"
+                onDismiss={() => dismissInterrupt("vault-key-request", id)}
+              />
+            )}
+          </>
+        }
+      >
+        <p>
+          <b>{deviceName}</b> signed in to your account and asks for the key to everything you
+          wrote. Only send it if that is you.
+        </p>
+        {outcome && <p role="status">{outcome}</p>}
+      </AccountBar>
+    );
+  });
 }
 
 /** Whether the server can report news at once. */

@@ -3,7 +3,7 @@ import type { McpCatalogEntry, PendingCalendar } from "../../../shared/connectio
 import { Button } from "../../parts/Button.tsx";
 import { ConfirmDialog } from "../../parts/ConfirmDialog.tsx";
 import { TextField } from "../../parts/Field.tsx";
-import type { RunConnectionAction } from "./use-connections.ts";
+import type { ConnectionsState } from "./use-connections.ts";
 
 const LOGO_SERVICE = "https://www.google.com/s2/favicons";
 const LOGO_DOMAINS: Readonly<Record<string, string>> = {
@@ -15,15 +15,15 @@ interface CatalogueCardProps {
   entry: McpCatalogEntry;
   /** Given if the same calendar is connected on another device of the account. */
   elsewhere: PendingCalendar | undefined;
-  isBusy: boolean;
+  state: ConnectionsState;
   isKeyOpen: boolean;
   onKeyOpen: (open: boolean) => void;
   onSetUp: () => void;
-  run: RunConnectionAction;
 }
 
 export function CatalogueCard(props: CatalogueCardProps) {
-  const { entry, elsewhere, isBusy, isKeyOpen, onKeyOpen, run } = props;
+  const { entry, elsewhere, isKeyOpen, onKeyOpen } = props;
+  const { isBusy, run } = props.state;
   const { key, label, description, homepage, template } = entry;
   const [secret, setSecret] = useState("");
   const [isAsking, setAsking] = useState(false);

@@ -8,13 +8,13 @@ import { ErrorBanner } from "../../parts/Notice.tsx";
 import { CatalogueCard } from "./CatalogueCard.tsx";
 import { EMPTY_FORM, type ConnectionForm } from "./connection-form.ts";
 import { CustomServer } from "./CustomServer.tsx";
-import { useConnections, type RunConnectionAction } from "./use-connections.ts";
+import { useConnections, type ConnectionsState } from "./use-connections.ts";
 import "./connections.css";
 
 /** The outside servers whose tools the assistant may use, with calendars first. */
 export function ConnectionsView() {
   const state = useConnections();
-  const { connections, catalogue, pending, isBusy, run } = state;
+  const { connections, catalogue, pending } = state;
   const [form, setForm] = useState(EMPTY_FORM);
   const [isCustomOpen, setCustomOpen] = useState(false);
   const [timesFilled, setTimesFilled] = useState(0);
@@ -48,8 +48,7 @@ export function ConnectionsView() {
                 key={connection.id}
                 connection={connection}
                 isNew={connection.id === addedId}
-                isBusy={isBusy}
-                run={run}
+                state={state}
               />
             ))}
           </ul>
@@ -62,11 +61,10 @@ export function ConnectionsView() {
                 key={entry.key}
                 entry={entry}
                 elsewhere={pending.find(({ serverId }) => serverId === entry.template?.id)}
-                isBusy={isBusy}
+                state={state}
                 isKeyOpen={keyEntry === entry.key}
                 onKeyOpen={(open) => setKeyEntry(open ? entry.key : null)}
                 onSetUp={() => setUpManually({ id: entry.key, label: entry.label })}
-                run={run}
               />
             ))}
           </div>
@@ -77,10 +75,7 @@ export function ConnectionsView() {
           onForm={setForm}
           isOpen={isCustomOpen}
           onOpen={setCustomOpen}
-          isBusy={isBusy}
-          hasKeychain={state.hasKeychain}
-          run={run}
-          onError={state.showError}
+          state={state}
           onAdded={setAddedId}
         />
       </div>
@@ -102,25 +97,25 @@ const STATES: Record<ConnectionInfo["status"], { label: string; tone: string }> 
 interface SavedConnectionProps {
   connection: ConnectionInfo;
   isNew: boolean;
-  isBusy: boolean;
-  run: RunConnectionAction;
+  state: ConnectionsState;
 }
 
-function SavedConnection({ connection, isNew, isBusy, run }: SavedConnectionProps) {
+function SavedConnection({ connection, isNew, state }: SavedConnectionProps) {
+  const { isBusy, run } = state;
   const card = useRef<HTMLLIElement>(null);
   // The connection was added far down on the page. Scrolling here shows whether it works.
   useEffect(() => {
     if (isNew) card.current?.scrollIntoView({ block: "nearest", behavior: "smooth" });
   }, [isNew]);
   const { id, label, status, transport, auth, error, tools, hasSecret } = connection;
-  const { label: state, tone } = STATES[status];
+  const { label: statusLabel, tone } = STATES[status];
   return (
     <li ref={card} className="card connection">
       <div className="connection-head">
         <h2>{label}</h2>
         <span className={`connection-state ${tone}`}>
           <span className={`status-dot ${tone}`} aria-hidden="true" />
-          {state}
+          {statusLabel}
         </span>
       </div>
       <div className="chips">

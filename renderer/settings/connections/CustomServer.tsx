@@ -3,18 +3,15 @@ import { Button } from "../../parts/Button.tsx";
 import { Caret } from "../../parts/Disclosure.tsx";
 import { SelectField, TextField } from "../../parts/Field.tsx";
 import { buildConfig, EMPTY_FORM, type ConnectionForm } from "./connection-form.ts";
-import type { RunConnectionAction } from "./use-connections.ts";
+import type { ConnectionsState } from "./use-connections.ts";
 
 interface CustomServerProps {
   form: ConnectionForm;
   onForm: (form: ConnectionForm) => void;
   isOpen: boolean;
   onOpen: (open: boolean) => void;
-  isBusy: boolean;
-  hasKeychain: boolean;
-  run: RunConnectionAction;
+  state: ConnectionsState;
   onAdded: (id: string) => void;
-  onError: (message: string) => void;
 }
 
 /** Scrolls to the form, since it opens at the bottom of a long page. */
@@ -24,7 +21,8 @@ function reveal(form: HTMLFormElement | null): void {
 }
 
 export function CustomServer(props: CustomServerProps) {
-  const { form, onForm, isOpen, onOpen, isBusy, run, onError } = props;
+  const { form, onForm, isOpen, onOpen } = props;
+  const { isBusy, hasKeychain, run, showError } = props.state;
   const change = (fields: Partial<ConnectionForm>) => onForm({ ...form, ...fields });
   const text = (field: keyof ConnectionForm) => ({
     value: form[field],
@@ -36,7 +34,7 @@ export function CustomServer(props: CustomServerProps) {
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     const config = buildConfig(form);
-    if (!config.id) return onError("An id is required.");
+    if (!config.id) return showError("An id is required.");
     const secret = form.authKind === "apiKey" && form.apiKey ? form.apiKey : undefined;
     const isAdded = await run(() => assistant.mcpAdd({ config, ...(secret && { secret }) }));
     // After a failure, what was typed stays for another attempt.
@@ -99,7 +97,7 @@ export function CustomServer(props: CustomServerProps) {
           {form.authKind === "oauth" && (
             <p className="wide field-hint">
               OAuth connections open a browser sign-in on connect; tokens are stored in{" "}
-              {props.hasKeychain ? "the keychain" : "a file that only you can read"}.
+              {hasKeychain ? "the keychain" : "a file that only you can read"}.
             </p>
           )}
           <div className="wide form-buttons">

@@ -47,4 +47,4 @@ export function useConnections() {
   };
 }
 
-export type RunConnectionAction = ReturnType<typeof useConnections>["run"];
+export type ConnectionsState = ReturnType<typeof useConnections>;
