@@ -579,7 +579,10 @@ export class SharedWorkspaces {
     const key = generateWorkspaceKey();
     // If the server was restored from a backup, members may know later epochs than it does.
     const { shared } = this.#requireOwned(id);
-    const epoch = Math.max(keyEpoch, shared.epoch ?? 0) + 1;
+    const known = shared.epoch ?? 0;
+    const epoch = Math.max(keyEpoch, known) + 1;
+    // The server could make up the highest number there is, and no other key could follow.
+    if (epoch > known + 1e12) throw new Error("The account server has lost count of the keys.");
     const staying = members
       .filter((member) => !isLeaving(member))
       .map(({ account, email, publicKey: named }) => {
@@ -751,10 +754,11 @@ export class SharedWorkspaces {
     }
     const store = storeFor(id);
     if (store) clearCalendarsOutside(store, [accountId]);
-    const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
+    const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     await transport.unshareWorkspace(accountId, id);
     const { shared } = this.#requireOwned(id);
-    this.#setBinding(id, { ...shared, status: "unshared", epoch: keyEpoch ?? shared.epoch });
+    const epoch = Math.max(shared.epoch ?? 0, ...this.#open(id, keys).keys());
+    this.#setBinding(id, { ...shared, status: "unshared", epoch });
     const engine = engineFor(id);
     await engine?.syncNow();
     if (!engine || engine.status().bootstrapRequired) return;

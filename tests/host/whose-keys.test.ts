@@ -360,6 +360,42 @@ test("a second owner that the server invents gets no key of a shared workspace",
   expect([...keys.keys()]).toEqual([epoch]);
 });
 
+test("a made-up number of a workspace's key doesn't keep it from being shared later", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { page } = ada;
+  const { sharedWorkspaceKeys } = SyncTransport.prototype;
+  const whileLying = async (work: () => Promise<unknown>) => {
+    const lies = [
+      vi.spyOn(SyncTransport.prototype, "sharedWorkspaceKeys").mockImplementation(async function (
+        this: SyncTransport,
+        ...of
+      ) {
+        const { keys } = await sharedWorkspaceKeys.apply(this, of);
+        return { keys, keyEpoch: Number.MAX_SAFE_INTEGER };
+      }),
+      vi.spyOn(SyncTransport.prototype, "rotateWorkspaceKey").mockResolvedValue({}),
+    ];
+    await work().finally(() => lies.forEach((lie) => lie.mockRestore()));
+  };
+  await page.sharedWorkspaceShare("default");
+  await whileLying(() => page.sharedWorkspaceUnshare("default"));
+  await page.sharedWorkspaceShare("default");
+  await page.sharedWorkspaceInvite("default", ben.email);
+  await joinWorkspace(ben, ada);
+  const { account } = (await page.sharedWorkspaceMembers("default")).at(-1)!;
+  const removing = whileLying(() => page.sharedWorkspaceRemove("default", account));
+  await expect(removing).rejects.toThrow("lost count");
+
+  const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
+  await ben.page.workspaceSwitch(joined.id);
+  await ben.page.docsCreate({ type: "note", title: "Ben's" });
+  await page.docsCreate({ type: "note", title: "Ada's" });
+  await eventually(async () => {
+    await settle(ada, ben);
+    for (const { titles } of [ada, ben]) expect(await titles()).toEqual(["Ada's", "Ben's"]);
+  });
+});
+
 test("what is private gets into no workspace of somebody else that has the same name on the server", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   await ben.page.docsCreate({ type: "note", title: "Private" });
