@@ -183,7 +183,8 @@ class Family {
   }
 
   async #write(): Promise<void> {
-    const computer = this.#pick(this.#awake());
+    const computer = this.#pick(this.#awake()) ?? this.#pick(this.#computers);
+    await this.#turnOn(computer);
     const { person, device } = computer;
     const place = this.#pick(["family", "garden", "own"] as const);
     const text = `word${++this.#count}.`;
