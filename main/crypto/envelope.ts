@@ -63,8 +63,8 @@ export function openSymmetric(key: Uint8Array, blob: Uint8Array): Uint8Array {
   return decrypt(key, blob.subarray(1));
 }
 
-export function encryptForKey(key: Uint8Array, value: unknown): Uint8Array {
-  return sealSymmetric(key, utf8Encode(JSON.stringify(value)));
+export function encryptForKey(key: Uint8Array, value: unknown, iv?: Uint8Array): Uint8Array {
+  return sealSymmetric(key, utf8Encode(JSON.stringify(value)), iv);
 }
 
 export function decryptForKey(key: Uint8Array, blob: Uint8Array): unknown {

@@ -297,6 +297,12 @@ test("somebody who can sign in as the owner gives the guests of a folder no key,
   const { collectionId, write } = await shared(ada, [ben, cleo]);
   await ada.page.workspaceSwitch("default");
   await ada.page.shareRemovePerson(collectionId, cleo.email);
+  await write("Later");
+  await ben.page.workspaceSwitch("default");
+  await eventually(async () => {
+    await settle(ben);
+    expect(await ben.titles()).toEqual(["Beds", "Later beds"]);
+  });
   const { transport } = await server.signIn(ada.email);
   const records = async () => {
     const { changes } = await transport.pullCollectionChanges(collectionId, 0);
@@ -322,14 +328,15 @@ test("somebody who can sign in as the owner gives the guests of a folder no key,
   await transport.pushCollectionChanges(collectionId, plantedData);
 
   await settle(ben);
-  await ben.page.workspaceSwitch("default");
-  const [beds] = await ben.page.docsList({ type: "note" });
-  await ben.page.docsUpdate(beds!.id, { title: "Tulips" });
+  const beds = (await ben.page.docsList({ type: "note" })).find(({ title }) => title === "Beds")!;
+  await ben.page.docsUpdate(beds.id, { title: "Tulips" });
   await write("New");
   await eventually(async () => {
     await ada.page.workspaceSwitch("default");
     await settle(ben, ada);
-    for (const { titles } of [ada, ben]) expect(await titles()).toEqual(["New beds", "Tulips"]);
+    for (const { titles } of [ada, ben]) {
+      expect(await titles()).toEqual(["Later beds", "New beds", "Tulips"]);
+    }
   });
   const changes = (await records()).filter(({ kind }) => kind === "change");
   expect(changes.filter(({ gen }) => [5, 6, Number.MAX_SAFE_INTEGER].includes(gen))).toEqual([]);
@@ -358,6 +365,42 @@ test("a second owner that the server invents gets no key of a shared workspace",
   const ownerPublicKey = sharingPublicKey(privateKey);
   const keys = openWorkspaceKeys([{ ...wraps[0]!, epoch }], { ...opener, ownerPublicKey });
   expect([...keys.keys()]).toEqual([epoch]);
+});
+
+test("who was in a folder writes no more in what was moved out of it, whomever the server names as the author", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  await shared(ada, [ben]);
+  for (const { page } of [ada, ben]) await page.workspaceSwitch("default");
+  const [beds] = await ada.page.docsList({ type: "note" });
+  const { pullCollectionChanges } = SyncTransport.prototype;
+  const held: Uint8Array[] = [];
+  const holding = vi
+    .spyOn(SyncTransport.prototype, "pushCollectionChanges")
+    .mockImplementation((_id, blobs) => {
+      held.push(...blobs);
+      return Promise.resolve({});
+    });
+  await ben.page.docsUpdate(beds!.id, { title: "Planted" });
+  await eventually(async () => {
+    await ben.page.syncNow();
+    expect(held).not.toEqual([]);
+  }).finally(() => holding.mockRestore());
+  await ada.page.docsUpdate(beds!.id, { data: { parentId: undefined } });
+  await settle(ada);
+
+  const authorAccount = (await ada.page.accountStatus()).accountId!;
+  const lie = vi
+    .spyOn(SyncTransport.prototype, "pullCollectionChanges")
+    .mockImplementation(async function (this: SyncTransport, id, since, known) {
+      const page = await pullCollectionChanges.call(this, id, since, known);
+      const planted = held.map((data, at) => {
+        return { seq: page.latest + 1 + at, authorAccount, deviceId: "", data };
+      });
+      const changes = [...page.changes, ...planted].filter(({ seq }) => seq > since);
+      return { ...page, changes, latest: page.latest + held.length };
+    });
+  await settle(ada).finally(() => lie.mockRestore());
+  expect(await ada.titles()).toEqual(["Beds"]);
 });
 
 test("a made-up number of a workspace's key doesn't keep it from being shared later", async () => {

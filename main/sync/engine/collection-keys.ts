@@ -2,19 +2,23 @@
 // When a document leaves a collection, it gets a new key (the next generation), so the people in
 // that collection can't read later changes. All keys are stored encrypted with the vault key.
 
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { fromBase64, fromHex, toBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
 import {
   decryptForKey,
   encryptForKey,
   GCM_IV_BYTES,
-  GCM_TAG_BYTES,
   joinBytes,
   KEY_BYTES,
   unwrapDocumentKey,
   wrapDocumentKey,
 } from "../../crypto/envelope.ts";
-import { deriveSharingPrivateKey, generateDocumentKey, hkdf } from "../../crypto/keys.ts";
+import {
+  deriveSharingPrivateKey,
+  generateDocumentKey,
+  hkdf,
+  X25519_KEY_BYTES,
+} from "../../crypto/keys.ts";
 import { sealBox, sharedSecret, unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import type { EngineContext } from "./context.ts";
@@ -81,13 +85,13 @@ function ivFor(purpose: string, key: Uint8Array, secret: Uint8Array): Uint8Array
   return hkdf(secret, joinBytes(utf8Encode(purpose), key)).subarray(0, GCM_IV_BYTES);
 }
 
-function requireIv(box: Uint8Array, iv: Uint8Array, collectionId: string): void {
-  const at = box.length - GCM_TAG_BYTES - KEY_BYTES - GCM_IV_BYTES;
-  const isProven = Buffer.compare(box.subarray(at, at + GCM_IV_BYTES), iv) === 0;
-  // Collections of earlier versions have keys without this proof.
-  if (isProven || !collectionId.startsWith(LISTED_COLLECTION)) return;
-  throw new Error("The owner has not made this key for this.");
+/** Collections of earlier versions lack these proofs. */
+function isProven(collectionId: string, box: Uint8Array, iv: Uint8Array, at = 1): boolean {
+  const isSame = Buffer.compare(box.subarray(at, at + GCM_IV_BYTES), iv) === 0;
+  return isSame || !collectionId.startsWith(LISTED_COLLECTION);
 }
+
+const NOT_FROM_OWNER = "The owner has not made this key for this.";
 
 /** Encrypts the collection's key for a guest. */
 export function sealCk(engine: EngineContext, collectionId: string, guestKey: Uint8Array): string {
@@ -104,7 +108,8 @@ export function openCk(
   const privateKey = deriveSharingPrivateKey(vaultKey);
   const secret = ownerKey ? sharedSecret(privateKey, fromHex(ownerKey)) : new Uint8Array();
   const ck = unwrapKey(box, privateKey);
-  requireIv(box, ivFor(collectionId, ck, secret), collectionId);
+  const iv = ivFor(collectionId, ck, secret);
+  if (!isProven(collectionId, box, iv, 1 + X25519_KEY_BYTES)) throw new Error(NOT_FROM_OWNER);
   return ck;
 }
 
@@ -117,7 +122,8 @@ export function openDk(
   const ck = loadCk(engine, collectionId);
   const box = fromBase64(payload);
   const dk = unwrapDocumentKey(box, ck);
-  requireIv(box, ivFor(`${docId} ${gen}`, dk, ck), collectionId);
+  const iv = ivFor(`${docId} ${gen}`, dk, ck);
+  if (!isProven(collectionId, box, iv)) throw new Error(NOT_FROM_OWNER);
   return dk;
 }
 
@@ -260,14 +266,30 @@ export function decodeRecord(data: Uint8Array): CollectionRecord {
   return { v: 1, kind, docId, gen: gen!, payload };
 }
 
+/** Its IV proves to the account's other devices that one of them has written the change. */
 export function changeEnvelope(
+  { vaultKey }: EngineContext,
   docId: string,
   gen: number,
   dk: Uint8Array,
   change: Uint8Array,
 ): Uint8Array {
-  return encodeRecord("change", docId, gen, encryptForKey(dk, toBase64(change)));
+  const iv = ivFor(`${docId} ${gen}`, digestOf(change), vaultKey);
+  return encodeRecord("change", docId, gen, encryptForKey(dk, toBase64(change), iv));
 }
+
+/** Whether one of the account's devices has written the change. */
+export function isOwnChange(
+  { vaultKey }: EngineContext,
+  collectionId: string,
+  { docId, gen, payload }: CollectionRecord,
+  change: Uint8Array,
+): boolean {
+  const iv = ivFor(`${docId} ${gen}`, digestOf(change), vaultKey);
+  return isProven(collectionId, fromBase64(payload), iv);
+}
+
+const digestOf = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest();
 
 export function emitDkwrap(
   engine: EngineContext,
@@ -334,7 +356,10 @@ export function backfill(
   saved: Uint8Array,
 ): void {
   for (const change of changesOf(saved)) {
-    engine.database.queueForCollection(collectionId, changeEnvelope(docId, gen, dk, change));
+    engine.database.queueForCollection(
+      collectionId,
+      changeEnvelope(engine, docId, gen, dk, change),
+    );
   }
 }
 

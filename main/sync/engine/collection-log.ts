@@ -18,6 +18,7 @@ import {
   collectionRow,
   emitAllDkwraps,
   emitTakenOut,
+  isOwnChange,
   IS_KEY,
   oweGrants,
   storeVaultWrappedDk,
@@ -433,12 +434,17 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     if (engine.isClosed) return;
     const { id, doc_id: docId, collection_id: collectionId } = row;
     try {
-      const isForeign = collectionRow(engine, collectionId)?.own === 1 && row.is_own === 0;
+      const isOwned = collectionRow(engine, collectionId)?.own === 1;
+      const isForeign = isOwned && row.is_own === 0;
       // Other people can't change a document that has left the collection. Their changes wait in
       // case it comes back.
-      if (isForeign && !isOpenToOthers(docId, collectionId)) continue;
+      const isClosed = isOwned && !isOpenToOthers(docId, collectionId);
+      if (isForeign && isClosed) continue;
       const change = openWhenPossible(engine, row);
       if (!change) continue;
+      // The server could name this account as the author of what a former guest writes.
+      const isKnown = isClosed && database.storedState(docId) !== undefined;
+      if (isKnown && !isOwnChange(engine, collectionId, decodeRecord(row.data), change)) continue;
       // The owner's other devices refuse changes by guests to documents that they don't know yet,
       // so these changes are sent again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));

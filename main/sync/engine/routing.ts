@@ -254,7 +254,7 @@ function routeOwned(
   }
   setRouted(engine, docId, ids);
   for (const change of changes) {
-    const record = changeEnvelope(docId, gen, dk, change);
+    const record = changeEnvelope(engine, docId, gen, dk, change);
     for (const id of ids) if (before.includes(id)) database.queueForCollection(id, record);
   }
 }
@@ -271,7 +271,7 @@ export function routeGrantee(
   const dk = writable.length > 0 ? loadDocKey(engine, docId, gen) : undefined;
   if (!dk) return;
   for (const change of changes) {
-    const record = changeEnvelope(docId, gen, dk, change);
+    const record = changeEnvelope(engine, docId, gen, dk, change);
     for (const row of writable) engine.database.queueForCollection(row.collection_id, record);
   }
 }
