@@ -17,15 +17,6 @@ import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
 
-export interface InstanceClaim {
-  /** Calls the listener for each later launch, including those from before this call. */
-  hear(listener: (argv: string[]) => void): void;
-  /** From now on, later launches wait until the profile is free. */
-  retire(): void;
-  /** Releases the profile for the next launch. */
-  release(): void;
-}
-
 const LOCK_FILE = "instance.lock";
 /** Contains the address at which the running process listens. */
 const ADDRESS_FILE = "instance";
@@ -76,7 +67,9 @@ function lockFile(path: string): (() => void) | undefined {
   return () => void database.close();
 }
 
-function holdProfile(addressFile: string, prefix: string, unlock: () => void): InstanceClaim {
+export type InstanceClaim = ReturnType<typeof holdProfile>;
+
+function holdProfile(addressFile: string, prefix: string, unlock: () => void) {
   const early: string[][] = [];
   let listener: (argv: string[]) => void = (second) => early.push(second);
   const server = createServer((socket) => receive(socket, (argv) => listener(argv)));
@@ -98,6 +91,7 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void): I
     );
   });
 
+  /** From now on, later launches wait until the profile is free. */
   const retire = () => {
     clearImmediate(beginning);
     if (!server.listening) return;
@@ -105,11 +99,13 @@ function holdProfile(addressFile: string, prefix: string, unlock: () => void): I
     removeAddress(address);
   };
   return {
-    hear(next) {
+    /** Calls the listener for each later launch, including those from before this call. */
+    hear(next: (argv: string[]) => void) {
       listener = next;
       for (const second of early.splice(0)) next(second);
     },
     retire,
+    /** Releases the profile for the next launch. */
     release() {
       retire();
       unlock();

@@ -1,20 +1,13 @@
 import { useRef, useState } from "react";
 import { errorText, isCancellation } from "./error-text.ts";
 
-export interface Action {
-  busy: boolean;
-  error: string | null;
-  setError: (message: string | null) => void;
-  /** Returns whether the work succeeded. While some is in progress, further calls are ignored. */
-  run: (work: () => Promise<unknown>) => Promise<boolean>;
-}
-
-export function useAction(): Action {
+export function useAction() {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const running = useRef(false);
 
-  const run = async (work: () => Promise<unknown>) => {
+  /** Returns whether the work succeeded. While some is in progress, further calls are ignored. */
+  const run = async (work: () => Promise<unknown>): Promise<boolean> => {
     if (running.current) return false;
     running.current = true;
     setBusy(true);

@@ -14,21 +14,13 @@ export interface BrowserLaunch {
   flags?: string[] | undefined;
 }
 
-export interface LaunchedBrowser {
-  devTools: DevTools;
-  theme: ThemeSource;
-  /**
-   * The address for the first window. The browser opens this window as it starts, because that is
-   * quicker than asking for one later. It waits there until the host is ready.
-   */
-  pageUrl?: string | undefined;
-}
+export type LaunchedBrowser = ReturnType<typeof launchBrowser>;
 
-export function launchBrowser(
-  launch: BrowserLaunch,
-  theme: ThemeSource,
-  pageUrl?: string,
-): LaunchedBrowser {
+/**
+ * `pageUrl` is the address for the first window. The browser opens this window as it starts, because
+ * that is quicker than asking for one later. It waits there until the host is ready.
+ */
+export function launchBrowser(launch: BrowserLaunch, theme: ThemeSource, pageUrl?: string) {
   prepareBrowserProfile(browserFolder(launch), theme);
   const first = pageUrl ? `--app=${WAITING_PAGE}` : "--no-startup-window";
   const flags = [first, ...windowFlags(launch)];
