@@ -64,7 +64,9 @@ export interface LocalModelRow {
   /** The folder that the model's file has to be put into. */
   folder: string;
   quant: string;
+  /** The exact size of the complete file. */
   sizeBytes: number;
+  /** In tokens. */
   contextSize: number;
   ready: boolean;
 }

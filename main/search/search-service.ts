@@ -5,9 +5,9 @@
 import { nextTurn, SerialQueue, settledWithin } from "../lib/async.ts";
 import { type Clock, systemClock, systemTimers, type Timers } from "../lib/clock.ts";
 import { errorText, isPermanent, PluginError } from "../lib/errors.ts";
-import { deleteDatabase, isDamage, openDatabase, type SqlDriver } from "../store/sqlite.ts";
+import { deleteDatabase, isDamage, openDatabase } from "../store/sqlite.ts";
 import { type ChunkerOptions, chunkDocument, contentHash } from "./chunker.ts";
-import { ChunkIndex, matchesFilter } from "./chunk-index.ts";
+import { ChunkIndex, type ChunkIndexOptions, matchesFilter } from "./chunk-index.ts";
 import { fuseHits, type FusedHit } from "./fuse-hits.ts";
 import {
   type Datasource,
@@ -36,18 +36,13 @@ const SLICE_MS = 10;
 // A search waits this long for an index that is being built, and answers with what is there.
 const SWEEP_PATIENCE_MS = 3_000;
 
-export interface SearchServiceOptions {
+export interface SearchServiceOptions extends Omit<ChunkIndexOptions, "path"> {
   /** A damaged file is replaced by a new one. */
   indexPath?: string;
   key?: Uint8Array;
-  db?: SqlDriver;
   embeddings?: EmbeddingsProvider;
   chunker?: ChunkerOptions;
   scopes?: Record<string, SearchFilter>;
-  keywordFloor?: number;
-  vectorExtensionPath?: string;
-  contentHashAlgorithm?: string;
-  now?: Clock;
   timers?: Timers;
 }
 

@@ -3,8 +3,6 @@
 import type { ReactNode } from "react";
 import { Drawing, GLYPHS } from "../parts/Glyph.tsx";
 
-const lines = <path d="M9.5 6.5H20M9.5 12H20M9.5 17.5H20" />;
-
 const ICONS = {
   folder: (
     <path d="M3.5 7.5A2.5 2.5 0 0 1 6 5h3.2a2 2 0 0 1 1.5.7l1 1.1a2 2 0 0 0 1.5.7H18a2.5 2.5 0 0 1 2.5 2.5v6.5A2.5 2.5 0 0 1 18 19H6a2.5 2.5 0 0 1-2.5-2.5z" />
@@ -15,15 +13,10 @@ const ICONS = {
   undo: <path d="M9 14 4.5 9.5 9 5M4.5 9.5H14a5 5 0 0 1 0 10h-3" />,
   redo: <path d="m15 14 4.5-4.5L15 5M19.5 9.5H10a5 5 0 0 0 0 10h3" />,
   code: <path d="M8.5 7.5 4 12l4.5 4.5M15.5 7.5 20 12l-4.5 4.5" />,
-  ul: (
-    <>
-      {lines}
-      <path strokeWidth={2.6} d="M4.8 6.5h.01M4.8 12h.01M4.8 17.5h.01" />
-    </>
-  ),
+  ul: GLYPHS.lists,
   ol: (
     <>
-      {lines}
+      <path d="M9.5 6.5H20M9.5 12H20M9.5 17.5H20" />
       <path
         strokeWidth={1.4}
         d="m3.6 5 1.5-.9V9M3.5 15.7c.1-1.7 2.7-1.6 2.6.1-.1 1.2-1.6 2-2.6 3.3h2.8"

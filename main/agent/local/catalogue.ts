@@ -7,17 +7,9 @@ import { join } from "node:path";
 import type { ModelInfo } from "../../../shared/agent.ts";
 import type { LocalModelRow } from "../../../shared/settings.ts";
 
-export interface LocalModelSpec {
-  id: string;
-  label: string;
+export interface LocalModelSpec extends Omit<LocalModelRow, "folder" | "ready"> {
   /** When absent, it is a chat model. */
   kind?: "embedding";
-  file: string;
-  /** The exact size of the complete file. */
-  sizeBytes: number;
-  /** In tokens. */
-  contextSize: number;
-  quant: string;
   /** For an embedding model: how many numbers a vector has. */
   dims?: number;
 }
