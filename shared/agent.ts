@@ -121,14 +121,8 @@ export interface TaskConfig {
   options?: RunOptions;
 }
 
-export interface ConversationSummary {
-  id: string;
+export interface ConversationSummary extends Omit<TaskRecord, "configJson" | "result"> {
   title: string;
-  status: TaskStatus;
-  model: string | null;
-  error: string | null;
-  createdAt: string;
-  updatedAt: string;
 }
 
 export interface ModelPricing {

@@ -24,23 +24,15 @@ import { chatSystemPrompt, openDocLabel } from "../../agent/chat-prompt.ts";
 import { compactionMode } from "../../agent/compaction.ts";
 import { listLocalModels, resolveLocalSpec } from "../../agent/local/catalogue.ts";
 import { isUnreached, pauseAskedBy, statusOf } from "../../agent/server-clients.ts";
-import type { SqliteTaskStore, TaskSnapshot } from "../../agent/task-store.ts";
-import type { ToolRegistry } from "../../tools/tool-registry.ts";
-import type { DocumentStore } from "../../documents/document-store.ts";
+import type { TaskSnapshot } from "../../agent/task-store.ts";
 import { SerialQueue, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
 import { CONTEXT_SEARCH_LIMIT, gateContext } from "../../search/context-gate.ts";
-import type { SearchService } from "../../search/search-service.ts";
-import {
-  isAccountServer,
-  listServerModels,
-  type ModelAccessFactory,
-  type ModelLogins,
-} from "../model-access.ts";
+import { isAccountServer, listServerModels, type ModelAccessFactory } from "../model-access.ts";
 import { noModelsListed } from "../model-failures.ts";
-import type { SettingsStore } from "../../workspaces/settings-store.ts";
 import { buildDisclosureRegistry } from "./deferred-tools.ts";
 import type { EventHub } from "./event-hub.ts";
+import type { SearchSetup } from "./search.ts";
 
 const MEMORY_SCAN_LIMIT = 10_000;
 const CLOSE_LIMIT_MS = 3_000;
@@ -54,14 +46,8 @@ const BUSY_STATUSES = [429, 502, 503, 504];
 const LONGEST_WAIT_MS = 24 * 3_600_000;
 const CUT_OFF = "The workspace was closed before this answer was complete.";
 
-export interface ChatRunsOptions {
+export interface ChatRunsOptions extends SearchSetup {
   events: EventHub;
-  tasks: SqliteTaskStore;
-  documents: DocumentStore;
-  registry: ToolRegistry;
-  search: SearchService;
-  settings: SettingsStore;
-  logins: ModelLogins;
   modelAccess: ModelAccessFactory;
   askUser: (question: UserQuestion) => Promise<boolean>;
 }
