@@ -10,6 +10,7 @@ import {
   startServer,
   waitFor,
   type OpenApplication,
+  type OwnApplication,
 } from "../tests/e2e/application.ts";
 import {
   fillWorkspace,
@@ -58,7 +59,7 @@ export default async function measureYearsOfUse(): Promise<Measured[]> {
       return app;
     };
     // The first start creates the search index, which no later one has to do.
-    let built!: OpenApplication;
+    let built!: OwnApplication;
     firstStarts.push(await timed(async () => (built = await start())));
     await built.close();
     return start();

@@ -3,7 +3,12 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, pressTabUntil, type OpenApplication } from "./application.ts";
+import {
+  openApplication,
+  pressTabUntil,
+  type OpenApplication,
+  type OwnApplication,
+} from "./application.ts";
 import { barriers } from "./barriers.ts";
 
 declare const assistant: AssistantBridge;
@@ -67,7 +72,7 @@ export async function takeUp({ page }: OpenApplication, invite: string): Promise
   await page.keyboard.press("Enter");
 }
 
-export async function openWithNotes(environment: Record<string, string>): Promise<OpenApplication> {
+export async function openWithNotes(environment: Record<string, string>): Promise<OwnApplication> {
   const app = await openApplication({ environment });
   await signInWithNotes(app);
   return app;

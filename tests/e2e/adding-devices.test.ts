@@ -8,12 +8,11 @@ import {
   exportBackup,
   inviteDevice,
   openAccount,
-  openWithNotes,
   press,
   signInWithNotes,
   takeUp,
 } from "./account.ts";
-import { compareCodes, openApplication, startServer } from "./application.ts";
+import { compareCodes } from "./application.ts";
 import { twoApplications } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
@@ -48,13 +47,13 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
 });
 
 test("an invite that was closed, denied or has expired lets nobody in, and a new one does", async () => {
-  await using server = await startServer();
-  await using first = await openWithNotes(server.settings);
+  const { first } = computers;
+  let { second } = computers;
+  await signInWithNotes(first);
   await openAccount(first);
   const closed = await inviteDevice(first);
   await press(first.page, "Cancel");
 
-  let second = await openApplication({ environment: server.settings });
   await takeUp(second, closed);
   await second.page.getByRole("alert").waitFor();
 
@@ -81,15 +80,14 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
   await second.page.getByLabel("Pairing link").fill(lost);
   await press(second.page, "Link this device");
   await second.page.getByLabel("Confirmation code").waitFor();
-  await second.close();
+  second.process.kill("SIGTERM");
   await press(first.page, "Deny");
   await press(first.page, "Close");
 
-  second = await openApplication({ profile: second.profile, environment: server.settings });
+  second = await computers.reopenSecond();
   await takeUp(second, await inviteDevice(first));
   await press(first.page, "Approve");
   await second.page.getByText("Packing list").first().waitFor();
-  await second.close();
 });
 
 test("who refuses a key request keeps their data, and a backup opens it without a second device", async () => {

@@ -13,7 +13,7 @@
 //
 //   const again = await openApplication({ profile: app.profile });  // the same user, later
 //
-// Several tests of one file can share an application: one-application.ts.
+// Most tests share a few applications, which takes much less time: one-application.ts.
 // Without a display the window is headless; the page, the bridge and the host are the same.
 // `startApplication` gives the bare process, for launches that are meant to fail.
 
@@ -49,11 +49,6 @@ export interface StartOptions {
   /** Starts like a normal launch without a named profile, so that only one instance runs. */
   single?: boolean;
   /**
-   * Shows the tips after signing in. Usually they are left out, because they would cover what the
-   * test looks at.
-   */
-  isNewcomer?: boolean;
-  /**
    * How long to wait before checking the page. Checking slows it down, so a measurement waits until
    * everything has happened.
    */
@@ -69,7 +64,10 @@ export interface RunningApplication {
   readonly exited: Promise<number | null>;
 }
 
-export interface OpenApplication extends RunningApplication, AsyncDisposable {
+/** An application and its window. Another process may have started it. */
+export interface OpenApplication extends AsyncDisposable {
+  readonly process: Pick<ChildProcess, "kill">;
+  readonly profile: string;
   readonly page: Page;
   readonly browser: Browser;
   screenshot(name: string): Promise<void>;
@@ -88,6 +86,11 @@ export interface OpenApplication extends RunningApplication, AsyncDisposable {
   giveAway(): Promise<void>;
   /** Every address that was opened in the user's own browser. */
   openedLinks(): string[];
+}
+
+export interface OwnApplication extends OpenApplication, RunningApplication {
+  readonly process: ChildProcess;
+  readonly profile: string;
   /** Closes the application like a user, and waits until it has ended. */
   close(): Promise<void>;
 }
@@ -109,6 +112,8 @@ export function startApplication(options: StartOptions = {}): RunningApplication
   if (process.platform === "linux" && !process.env.DISPLAY && !environment.DISPLAY) {
     flags.push(...HEADLESS);
   }
+  // An earlier run that was killed may have left this file.
+  rmSync(portFile(profile, options), { force: true });
   const child = spawn(process.execPath, [join(ROOT, "main/run.js"), ...argv], {
     env: {
       ...process.env,
@@ -132,20 +137,38 @@ export function startApplication(options: StartOptions = {}): RunningApplication
   return { process: child, profile, output: () => output, exited };
 }
 
-export async function openApplication(options: StartOptions = {}): Promise<OpenApplication> {
-  const profile = options.profile ?? newProfile();
-  const data = options.single ? join(profile, "velmora-development") : profile;
-  const portFile = join(data, "browser/DevToolsActivePort");
-  // An earlier run that was killed may have left this file.
-  rmSync(portFile, { force: true });
-  const running = startApplication({ ...options, profile });
+export async function openApplication(options: StartOptions = {}): Promise<OwnApplication> {
+  const running = startApplication(options);
   let ended = false;
   void running.exited.then(() => (ended = true));
 
   await new Promise((resolve) => setTimeout(resolve, options.lookAfterMs ?? 0));
+  const open = await lookAt(running, {
+    ...options,
+    check() {
+      if (ended) throw new Error(`The application ended:\n${running.output()}`);
+    },
+  });
+  const close = async () => {
+    if (!ended) running.process.kill("SIGTERM");
+    await running.exited;
+    await open.browser.close();
+  };
+  return { ...open, ...running, close, [Symbol.asyncDispose]: close };
+}
+
+const portFile = (profile: string, { single = false }: StartOptions) =>
+  join(profile, single ? "velmora-development" : "", "browser/DevToolsActivePort");
+
+/** Connects to the window of an application that is starting or runs already. */
+export async function lookAt(
+  running: Pick<OpenApplication, "profile" | "process">,
+  options: StartOptions & { check?: () => void } = {},
+): Promise<OpenApplication> {
+  const file = portFile(running.profile, options);
   const browser = await waitFor(async () => {
-    if (ended) throw new Error(`The application ended:\n${running.output()}`);
-    const port = existsSync(portFile) && readFileSync(portFile, "utf8").split("\n")[0];
+    options.check?.();
+    const port = existsSync(file) && readFileSync(file, "utf8").split("\n")[0];
     return port ? chromium.connectOverCDP(`http://127.0.0.1:${port}`) : undefined;
   });
   const page = await waitFor(async () =>
@@ -156,21 +179,18 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
   );
   page.setDefaultTimeout(LIMIT_MS);
   await page.waitForLoadState();
+  // They would cover what the test looks at.
   const leaveOutTips = () => page.evaluate(() => localStorage.setItem("assistant-tour-seen", "1"));
-  if (!options.isNewcomer) await leaveOutTips();
+  await leaveOutTips();
 
   const openedLinks = () => {
     const file = join(running.profile, "opened-links");
     // The last line may not be complete yet.
     return existsSync(file) ? readFileSync(file, "utf8").split("\n").slice(0, -1) : [];
   };
-  const close = async () => {
-    if (!ended) running.process.kill("SIGTERM");
-    await running.exited;
-    await browser.close();
-  };
   return {
-    ...running,
+    process: running.process,
+    profile: running.profile,
     browser,
     page,
     async screenshot(name) {
@@ -206,6 +226,7 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
     async giveAway() {
       await page.evaluate(async () => {
         await assistant.accountSignOut({ force: true, forgetKey: true });
+        await assistant.appearanceSet("system");
         localStorage.clear();
       });
       await leaveOutTips();
@@ -213,22 +234,8 @@ export async function openApplication(options: StartOptions = {}): Promise<OpenA
       await page.getByRole("button", { name: /^Continue/ }).waitFor();
     },
     openedLinks,
-    close,
-    [Symbol.asyncDispose]: close,
+    [Symbol.asyncDispose]: () => browser.close(),
   };
-}
-
-/** Two computers of one account. */
-export async function openTwoComputers(): Promise<
-  AsyncDisposable & { laptop: OpenApplication; desktop: OpenApplication }
-> {
-  await using opened = new AsyncDisposableStack();
-  const environment = opened.use(await startServer()).settings;
-  const laptop = opened.use(await openApplication({ environment }));
-  const desktop = opened.use(await openApplication({ environment }));
-  await signInBoth(laptop, desktop);
-  const all = opened.move();
-  return { laptop, desktop, [Symbol.asyncDispose]: () => all.disposeAsync() };
 }
 
 /** Signs in to one account. The second computer receives the key from the first. */
@@ -328,6 +335,17 @@ if (process.argv[2].startsWith("http://127.0.0.1:")) fetch(process.argv[2]).catc
  */
 export function pressTabUntil(page: Page, isThere: () => Promise<boolean>): Promise<true> {
   return waitFor(async () => (await isThere()) || void (await page.keyboard.press("Tab")));
+}
+
+/** In the open workspace, the assistant asks the model of this server from now on. */
+export async function useModel({ page }: OpenApplication, { url }: { url: string }): Promise<void> {
+  await page.evaluate(async (url) => {
+    await assistant.settingsUpdate({
+      servers: [{ id: "stand-in", name: "Stand-in", url, models: [] }],
+      activeModel: { serverId: "stand-in", modelId: "" },
+    });
+    await assistant.serverModelsRefresh("stand-in");
+  }, url);
 }
 
 /** Writes to the assistant. As long as it is busy with something else, it takes no message. */

@@ -3,17 +3,17 @@ import type { AssistantBridge } from "../../bridge/api.ts";
 import { addDaysKey } from "../../shared/day-keys.ts";
 import { localDateKey } from "../../shared/time.ts";
 import { randomFrom } from "../stand-ins/random.ts";
-import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
+
+const shared = oneApplication();
 
 const DEEDS = Number(process.env.DEEDS ?? 12);
 const SEED = Number(process.env.SEED ?? 1);
 
 test("in a month planned by hand moved events keep their length, and each undo takes back the last deed", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const random = randomFrom(SEED);
   const upTo = (limit: number) => Math.floor(random() * limit);

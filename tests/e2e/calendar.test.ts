@@ -1,16 +1,16 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
+
+const shared = oneApplication();
 
 const events = (page: Page) => page.evaluate(() => assistant.docsList({ type: "event" }));
 
 test("a repeating event is changed once, deleted once and as a whole, and all of it comes back", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   await button("Calendar").first().click();

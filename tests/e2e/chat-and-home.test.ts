@@ -3,7 +3,10 @@
 
 import { expect, test } from "vitest";
 import { startModelServer, type ModelServer } from "../stand-ins/model-server.ts";
-import { openApplication, startServer } from "./application.ts";
+import { openApplication, startServer, useModel } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
+
+const shared = oneApplication();
 
 const PICTURE = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DwHwAFAAH/iZk9HQAAAABJRU5ErkJggg==",
@@ -71,9 +74,8 @@ test("stop a run, go on with it, and send a picture", async () => {
       { when: "What is this?", text: "A very small picture." },
     ],
   });
-  await using server = await startServer(modelSettings(model));
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
+  await useModel(app, model);
   await app.page.getByRole("button", { name: "Chat", exact: true }).click();
   const chat = app.page.getByRole("main", { name: "Chat" });
   const composer = chat.getByRole("textbox", { name: "Message the assistant" });

@@ -5,7 +5,6 @@ import type { Frame, Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { localDateKey } from "../../shared/time.ts";
-import { openApplication, startServer } from "./application.ts";
 import { barriers } from "./barriers.ts";
 import { oneApplication } from "./one-application.ts";
 
@@ -21,10 +20,10 @@ const DRESSES = [
 ] as const;
 
 test("the first screen shuts nobody out", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.page.getByRole("button", { name: /^Continue/ }).waitFor();
+  const { app } = shared;
+  await shared.makeNew();
   expect(await barriers(app.page)).toEqual([]);
+  await app.signIn();
 });
 
 test.each(DRESSES)("no screen shuts anybody out on %s, %s", async (skin, scheme) => {

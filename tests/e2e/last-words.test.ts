@@ -13,7 +13,7 @@ const endings = [
     end: async (app: OpenApplication) => {
       await app.page.getByRole("button", { name: "Home", exact: true }).click();
       await expect.poll(() => storedBody(app, "Draft")).toContain("last word");
-      await app.close();
+      app.process.kill("SIGTERM");
     },
   },
   {
@@ -22,7 +22,7 @@ const endings = [
   },
   {
     name: "the application quits",
-    end: (app: OpenApplication) => app.close(),
+    end: (app: OpenApplication) => app.process.kill("SIGTERM"),
   },
   {
     name: "the application is killed a second later",
@@ -41,9 +41,8 @@ for (const { name, end } of endings) {
     await text.click();
     await app.page.keyboard.type("my last word");
     await end(app);
-    await app.exited;
 
-    const again = await shared.restart();
+    const again = await shared.reopen();
     await again.page.getByText("Draft").first().waitFor();
     expect(await storedBody(again, "Draft")).toContain("my last word");
   });

@@ -1,29 +1,16 @@
 // Uses the notebook as people do: sorting notes, writing in every editor, and never losing a word,
 // whoever else writes.
 
-import { afterAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import { startModelServer } from "../stand-ins/model-server.ts";
 import { addNote, openNotes, storedBody } from "./notebook.ts";
-import type { OpenApplication } from "./application.ts";
+import { useModel, type OpenApplication } from "./application.ts";
 import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
-const model = await startModelServer({
-  replies: [
-    {
-      when: "Add the hotel",
-      calls: [{ name: "note_update", arguments: { title: "Plan", append: "Hotel booked." } }],
-      delayMs: 700,
-    },
-    { text: "Added." },
-  ],
-});
-afterAll(() => model.close());
-const shared = oneApplication({
-  server: { ACCOUNT_SERVER_MODEL_URL: model.url, ACCOUNT_SERVER_MODEL: "stand-in" },
-});
+const shared = oneApplication();
 
 const outline = (app: OpenApplication) =>
   app.page.evaluate(() =>
@@ -149,7 +136,18 @@ test("one goes on where one was after a change of editor or note, and sees it in
 });
 
 test("the assistant edits the open note while its user types", async () => {
+  const model = await startModelServer({
+    replies: [
+      {
+        when: "Add the hotel",
+        calls: [{ name: "note_update", arguments: { title: "Plan", append: "Hotel booked." } }],
+        delayMs: 700,
+      },
+      { text: "Added." },
+    ],
+  });
   const { app } = shared;
+  await useModel(app, model);
   await addNote(app, "Plan", "First line\n\nLast line");
   const { text } = await openNotes(app);
 
@@ -165,6 +163,7 @@ test("the assistant edits the open note while its user types", async () => {
   const stored = (await storedBody(app, "Plan")) ?? "";
   expect(stored).toContain(words.join(" "));
   expect(stored).toContain("Hotel booked.");
+  await model.close();
 });
 
 test("every letter stays in its place while others change the note above, below and beside it", async () => {

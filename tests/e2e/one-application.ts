@@ -1,84 +1,120 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
-import type { LocalServer } from "../../scripts/local-server.ts";
-import { openVirtualDisplay } from "../stand-ins/display.ts";
-import {
-  eraseAccounts,
-  openApplication,
-  startServer,
-  type OpenApplication,
-} from "./application.ts";
+import { eraseAccounts, lookAt, signInBoth, type OpenApplication } from "./application.ts";
+import { ask, type Computer, type Household, type Kind } from "./lender.ts";
+
+const lookAtComputer = ({ profile, pid }: Computer) =>
+  lookAt({ profile, process: { kill: (signal) => process.kill(pid, signal) } });
+
+/** Borrows a household for all tests around this call. */
+function borrow(count: number, kind: Kind = {}) {
+  const borrowed = { isNew: true } as {
+    household: Household;
+    computers: OpenApplication[];
+    isNew: boolean;
+  };
+  beforeAll(async () => {
+    const household = await ask("borrow", { kind, count });
+    const computers = await Promise.all(household.computers.slice(0, count).map(lookAtComputer));
+    Object.assign(borrowed, { household, computers });
+    return async () => {
+      await Promise.all(borrowed.computers.map(({ browser }) => browser.close()));
+      // What one file has left behind must not reach the next.
+      if (borrowed.isNew) await ask("giveBack", household);
+    };
+  });
+  const makeNew = async () => {
+    borrowed.isNew = false;
+    await Promise.all(borrowed.computers.map((computer) => computer.giveAway()));
+    await eraseAccounts(borrowed.household.url);
+    for (const { profile } of borrowed.computers) {
+      // Otherwise the application would forget what its next user does in the page when it ends.
+      rmSync(join(profile, "browser.forgotten"), { force: true });
+    }
+    borrowed.isNew = true;
+  };
+  /** Waits until an application has ended, and opens it again on the same profile. */
+  const reopen = async (at: number) => {
+    const { household, computers } = borrowed;
+    const { profile } = computers[at]!;
+    household.computers[at] = await ask("reopen", { profile, settings: household.settings });
+    return (computers[at] = await lookAtComputer(household.computers[at]));
+  };
+  return { borrowed, makeNew, reopen };
+}
 
 export interface OneApplication {
   readonly app: OpenApplication;
   /** Closes the application and opens it again on the same profile. */
   restart(): Promise<OpenApplication>;
-}
-
-interface Options {
-  /** More variables for the account server, as for `startServer`. */
-  server?: Record<string, string>;
-  /** On a virtual display, which has a clipboard of its own. */
-  hasDisplay?: boolean;
+  /** The same for an application that ends by itself. */
+  reopen(): Promise<OpenApplication>;
+  /** Signs out and deletes the account. The test has to sign in again. */
+  makeNew(): Promise<void>;
 }
 
 /**
  * One signed-in application for all tests around this call, because starting one takes longer than
  * most tests. Each test begins in an empty workspace.
  */
-export function oneApplication(options: Options = {}): OneApplication {
-  const opened = new AsyncDisposableStack();
-  let environment: Record<string, string>;
-  let app: OpenApplication;
-
-  beforeAll(async () => {
-    const server = opened.use(await startServer(options.server));
-    environment = server.settings;
-    if (options.hasDisplay) {
-      const display = await openVirtualDisplay();
-      opened.defer(display.stop);
-      environment = { ...environment, DISPLAY: display.name };
-    }
-    app = await openApplication({ environment });
-    opened.defer(() => app.close());
-    await app.signIn();
-  });
-  beforeEach(() => app.startAnew());
-  afterAll(() => opened.disposeAsync());
+export function oneApplication(kind?: Kind): OneApplication {
+  const { borrowed, makeNew, reopen } = borrow(1, kind);
+  beforeAll(() => borrowed.computers[0]!.signIn());
+  beforeEach(() => borrowed.computers[0]!.startAnew());
+  afterAll(makeNew);
 
   return {
     get app() {
-      return app;
+      return borrowed.computers[0]!;
     },
-    async restart() {
-      await app.close();
-      return (app = await openApplication({ profile: app.profile, environment }));
+    makeNew,
+    reopen: () => reopen(0),
+    restart() {
+      borrowed.computers[0]!.process.kill("SIGTERM");
+      return reopen(0);
     },
   };
 }
 
 export interface TwoApplications {
-  readonly server: LocalServer;
+  readonly server: Household;
   readonly first: OpenApplication;
   readonly second: OpenApplication;
+  /** Waits until the second application has ended, and opens it again on the same profile. */
+  reopenSecond(): Promise<OpenApplication>;
 }
 
 /**
  * Two applications on one account server for all tests around this call. Each test begins with new
  * computers and without accounts.
  */
-export function twoApplications(environment?: Record<string, string>): TwoApplications {
-  const opened = new AsyncDisposableStack();
-  const shared = {} as { -readonly [Key in keyof TwoApplications]: TwoApplications[Key] };
+export function twoApplications(server?: Record<string, string>): TwoApplications {
+  const { borrowed, makeNew, reopen } = borrow(2, { server });
+  afterEach(makeNew);
+  return {
+    get server() {
+      return borrowed.household;
+    },
+    get first() {
+      return borrowed.computers[0]!;
+    },
+    get second() {
+      return borrowed.computers[1]!;
+    },
+    reopenSecond: () => reopen(1),
+  };
+}
 
+/** Two computers of one account for all tests around this call. */
+export function twoComputers(): { laptop: OpenApplication; desktop: OpenApplication } {
+  const { borrowed, makeNew } = borrow(2);
+  const computers = {} as ReturnType<typeof twoComputers>;
   beforeAll(async () => {
-    const server = opened.use(await startServer(environment));
-    const open = async () => opened.use(await openApplication({ environment: server.settings }));
-    Object.assign(shared, { server, first: await open(), second: await open() });
+    const [laptop, desktop] = borrowed.computers as [OpenApplication, OpenApplication];
+    Object.assign(computers, { laptop, desktop });
+    await signInBoth(laptop, desktop);
   });
-  afterEach(async () => {
-    await Promise.all([shared.first.giveAway(), shared.second.giveAway()]);
-    await eraseAccounts(shared.server.url);
-  });
-  afterAll(() => opened.disposeAsync());
-  return shared;
+  afterAll(makeNew);
+  return computers;
 }

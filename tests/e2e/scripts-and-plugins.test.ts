@@ -3,8 +3,11 @@
 
 import { expect, test } from "vitest";
 import { startModelServer } from "../stand-ins/model-server.ts";
-import { openApplication, say, startServer } from "./application.ts";
+import { say, useModel } from "./application.ts";
 import { barriers } from "./barriers.ts";
+import { twoApplications } from "./one-application.ts";
+
+const people = twoApplications({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
 
 const shouts = {
   name: "shout",
@@ -150,12 +153,9 @@ test("a script and a plugin from the first draft to their end", async () => {
       { when: "Run", text: "Noted: running." },
     ],
   });
-  await using server = await startServer({
-    ACCOUNT_SERVER_MODEL_URL: model.url,
-    ACCOUNT_SERVER_MODEL: "stand-in",
-  });
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const app = people.first;
+  await app.signIn("ada@home.example");
+  await useModel(app, model);
   const { page } = app;
   const rail = page.getByRole("complementary", { name: "Assistant" });
   const titles = (type: string) =>
@@ -239,9 +239,7 @@ test("a script and a plugin from the first draft to their end", async () => {
 });
 
 test("what a member adds to a shared workspace is one question on the others' computers", async () => {
-  await using server = await startServer({ ACCOUNT_SERVER_SIGN_IN_AS: "" });
-  await using ada = await openApplication({ environment: server.settings });
-  await using ben = await openApplication({ environment: server.settings });
+  const { first: ada, second: ben } = people;
   await Promise.all([ada.signIn("ada@home.example"), ben.signIn("ben@home.example")]);
   const click = ({ page }: typeof ada, name: string) =>
     page.getByRole("button", { name, exact: true }).click();

@@ -1,11 +1,14 @@
 import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
-import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
+
+const shared = oneApplication();
 
 test("a newcomer is shown every tip to its end, and not again after the last button", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings, isNewcomer: true });
+  const { app } = shared;
   const { page } = app;
+  await shared.makeNew();
+  await page.evaluate(() => localStorage.clear());
   const failures: string[] = [];
   page.on("console", (message) => {
     if (message.type() === "error") failures.push(message.text());

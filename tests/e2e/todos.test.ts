@@ -1,16 +1,16 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openApplication, startServer } from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
+
+const shared = oneApplication();
 
 const todos = (page: Page) => page.evaluate(() => assistant.docsList({ type: "todo" }));
 
 test("a repeating to-do is completed, taken back, and deleted once; to-dos are ordered by drag and key", async () => {
-  await using server = await startServer();
-  await using app = await openApplication({ environment: server.settings });
-  await app.signIn();
+  const { app } = shared;
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const titles = () => page.locator(".todo-title").allTextContents();

@@ -1,14 +1,13 @@
 // Two people write in one note at the same time, each in a window of their own.
 
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
-import { openTwoComputers, type OpenApplication } from "./application.ts";
+import type { OpenApplication } from "./application.ts";
+import { twoComputers } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 
-let computers: Awaited<ReturnType<typeof openTwoComputers>>;
-beforeAll(async () => void (computers = await openTwoComputers()));
-afterAll(() => computers[Symbol.asyncDispose]());
+const computers = twoComputers();
 
 const STOPS = ["Bakery", "Market", "Pharmacy", "Library", "Station"];
 const TASKS = ["Milk", "Eggs", "Bread"];
