@@ -4,10 +4,17 @@
 import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
-import { newProfile, openApplication, startApplication, startServer } from "./application.ts";
+import {
+  newProfile,
+  openApplication,
+  startApplication,
+  startServer,
+  type OwnApplication,
+} from "./application.ts";
+import { oneApplication } from "./one-application.ts";
 
 declare const assistant: AssistantBridge;
 declare const heard: BackendEvent[];
@@ -33,23 +40,21 @@ test("a note written after signing in is there after the host was killed", async
   await again.page.getByText("Kept").first().waitFor();
 });
 
-test("a message half written is there after the browser was killed", async () => {
-  await using server = await startServer();
-  const app = await openApplication({ environment: server.settings });
-  await app.signIn();
-  const message = (page: Page) => page.getByRole("textbox", { name: "Message the assistant" });
-  await message(app.page).fill("Precious words");
-  const kept = () => app.page.evaluate(() => assistant.formDraftsGet());
-  await expect.poll(kept).toMatchObject({ "chat rail": "Precious words" });
-  const session = await app.browser.newBrowserCDPSession();
-  session.send("Browser.crash").catch(() => {});
-  await app.exited;
+describe("with somebody signed in", () => {
+  const shared = oneApplication();
 
-  await using again = await openApplication({
-    profile: app.profile,
-    environment: server.settings,
+  test("a message half written is there after the browser was killed", async () => {
+    const { app } = shared;
+    const message = (page: Page) => page.getByRole("textbox", { name: "Message the assistant" });
+    await message(app.page).fill("Precious words");
+    const kept = () => app.page.evaluate(() => assistant.formDraftsGet());
+    await expect.poll(kept).toMatchObject({ "chat rail": "Precious words" });
+    const session = await app.browser.newBrowserCDPSession();
+    session.send("Browser.crash").catch(() => {});
+
+    const again = await shared.reopen();
+    await expect.poll(() => message(again.page).inputValue()).toBe("Precious words");
   });
-  await expect.poll(() => message(again.page).inputValue()).toBe("Precious words");
 });
 
 test("a second launch hands its link to the first and ends", async () => {
@@ -69,26 +74,49 @@ test("a second launch hands its link to the first and ends", async () => {
     .toContainEqual({ type: "pair-link", url: "velmora://pair#abc" });
 });
 
-test("a web link in the page opens the user's browser, and the page stays", async () => {
-  await using app = await openApplication();
-  await app.page.evaluate('location.href = "https://example.org/"');
-  await expect.poll(() => app.openedLinks()).toEqual(["https://example.org/"]);
-  expect(app.page.url()).toBe("https://velmora/");
-});
+// Each of these tests goes on with the application of those before it.
+describe("one after the other", () => {
+  const opened = new AsyncDisposableStack();
+  let app: OwnApplication;
+  let copy: OwnApplication;
+  beforeAll(async () => void (app = opened.use(await openApplication())));
+  afterAll(() => opened.disposeAsync());
 
-test("closing the window ends everything", async () => {
-  const app = await openApplication();
-  await app.page.close();
-  expect(await app.exited).toBe(0);
-  expect(app.output()).toBe("");
-});
+  test("a web link in the page opens the user's browser, and the page stays", async () => {
+    await app.page.evaluate('location.href = "https://example.org/"');
+    await expect.poll(() => app.openedLinks()).toEqual(["https://example.org/"]);
+    expect(app.page.url()).toBe("https://velmora/");
+  });
 
-test("a killed browser ends the application in order", async () => {
-  const app = await openApplication();
-  const session = await app.browser.newBrowserCDPSession();
-  session.send("Browser.crash").catch(() => {});
-  expect(await app.exited).toBe(0);
-  expect(app.output()).toContain("the browser has ended");
+  test("a profile in use is left to the copy that has it", async () => {
+    const second = startApplication({ profile: app.profile });
+    expect(await second.exited).toBe(0);
+    expect(second.output()).toBe("");
+    expect(await app.page.evaluate(() => assistant.appearanceGet())).toBe("system");
+  });
+
+  test("a copied profile opens, also while the original is open", async () => {
+    const profile = newProfile();
+    // The browser may delete a file that is just being copied.
+    await vi.waitFor(() =>
+      cpSync(app.profile, profile, { recursive: true, verbatimSymlinks: true }),
+    );
+    copy = opened.use(await openApplication({ profile }));
+    for (const { page } of [app, copy]) await page.getByText("Sign in").first().waitFor();
+  });
+
+  test("closing the window ends everything", async () => {
+    await app.page.close();
+    expect(await app.exited).toBe(0);
+    expect(app.output()).toBe("");
+  });
+
+  test("a killed browser ends the application in order", async () => {
+    const session = await copy.browser.newBrowserCDPSession();
+    session.send("Browser.crash").catch(() => {});
+    expect(await copy.exited).toBe(0);
+    expect(copy.output()).toContain("the browser has ended");
+  });
 });
 
 const failures = [
@@ -125,23 +153,6 @@ for (const { name, environment, message } of failures) {
     await expect.poll(notified).toContain(message);
   });
 }
-
-test("a copied profile opens, also while the original is open", async () => {
-  await using app = await openApplication();
-  const copy = newProfile();
-  // The browser may delete a file that is just being copied.
-  await vi.waitFor(() => cpSync(app.profile, copy, { recursive: true, verbatimSymlinks: true }));
-  await using other = await openApplication({ profile: copy });
-  for (const { page } of [app, other]) await page.getByText("Sign in").first().waitFor();
-});
-
-test("a profile in use is left to the copy that has it", async () => {
-  await using app = await openApplication();
-  const second = startApplication({ profile: app.profile });
-  expect(await second.exited).toBe(0);
-  expect(second.output()).toBe("");
-  expect(await app.page.evaluate(() => assistant.appearanceGet())).toBe("system");
-});
 
 function script(line: string): string {
   const path = join(newProfile(), "browser");
