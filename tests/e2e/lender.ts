@@ -45,6 +45,10 @@ export async function startLender(): Promise<() => Promise<void>> {
   const open = (environment: Record<string, string>, profile?: string): Computer => {
     const application = startApplication({ environment, profile });
     applications.set(application.profile, application);
+    // Whoever waits for its window only learns that it never came.
+    void application.exited.then((code) => {
+      if (code) console.error(`An application ended with ${code}:\n${application.output()}`);
+    });
     return { profile: application.profile, pid: application.process.pid! };
   };
   const found = async (kind: Kind): Promise<Household> => {
