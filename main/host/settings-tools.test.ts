@@ -81,6 +81,7 @@ const refused = [
   { input: {}, says: "requires at least one recognized field" },
   { input: { maxSteps: 0 }, says: "requires at least one recognized field" },
   { input: { model: "x", autoContext: false }, says: "requires at least one recognized field" },
+  { input: { maxSteps: 1 }, says: "nothing was changed: with fewer than 5 steps" },
   { input: { defaultCalendarHome: "work", maxSteps: 12 }, says: "invalid defaultCalendarHome" },
 ];
 for (const { input, says } of refused) {

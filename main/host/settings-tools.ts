@@ -14,6 +14,9 @@ import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 
+/** With fewer, the assistant couldn't even find this tool again and change them back. */
+const LEAST_STEPS = 5;
+
 const CHANGEABLE = [
   "defaultCalendarHome",
   "modelProvider",
@@ -54,7 +57,12 @@ export function settingsTools(
         if (updated.length === 0) {
           throw new PermanentError("settings_update requires at least one recognized field");
         }
-        const { modelProvider, localModel, activeModel } = patch;
+        const { modelProvider, localModel, activeModel, maxSteps = LEAST_STEPS } = patch;
+        if (maxSteps < LEAST_STEPS) {
+          throw new PermanentError(
+            `nothing was changed: with fewer than ${LEAST_STEPS} steps you could do hardly anything`,
+          );
+        }
         if (modelProvider || localModel || activeModel) {
           await checkModel({ ...settings.get(), ...patch });
         }
