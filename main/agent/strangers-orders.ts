@@ -1,9 +1,10 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
 // - What this chat has made may go again. So may one small thing that the user's newest message names
-//   in any language: a to-do, a list item, one date of an event.
-// - Anything larger is asked about: a note (unless the message orders just that), a series, a memory,
-//   much of a text. Each tool says itself what it would take, see `main/tools/loss.ts`.
+//   in any language: a to-do, a list item, one date of an event, an alarm (also by its time).
+// - Anything larger is asked about: a note (unless the message orders just that), a series or all its
+//   times, a memory, much of a text. Each tool says itself what it would take, see
+//   `main/tools/loss.ts`.
 // - Texts of strangers can't act. Once the chat has read one, whatever could harm or send is asked
 //   about, and so are addresses that were neither seen nor put together from words that were.
 // One question is for all alike calls of a reply, and a yes to a small loss counts until the user
@@ -86,8 +87,9 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       return { deed: deedOf(call, texts, ask !== undefined) };
     }
     if (!loss) return {};
-    const { deed, item, title = item, isLarge, hint } = loss;
-    const isWanted = title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, title));
+    const { deed, item, title = item, time, others = () => [], isLarge, hint } = loss;
+    const isWanted =
+      title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, { title, time }, others));
     if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
     // The tool first tells the model what it may have meant instead.
     if (hint && !insisted.includes(writtenAs(call))) return {};

@@ -35,7 +35,7 @@ import {
   type EventEdit,
 } from "../plugins/events.ts";
 import { asItWas, changedFrom, tryOut } from "../tools/define-plugin.ts";
-import { lossOfDocument, lossOfSeries, type Loss } from "../tools/loss.ts";
+import { lossOfDocument, lossOfSeries, lossOfTimes, type Loss } from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -52,6 +52,8 @@ const CALENDARS = [EVENT_TYPE, CALENDAR_TYPE];
 const DEFAULT_LIST_LIMIT = 50;
 /** The answers only decide which copy of an event is listed, so a listing doesn't wait longer. */
 const TARGETS_WAIT_MS = 5_000;
+
+const ONE_MEANT = "If only one was meant, give its day as scope.";
 
 interface HomeSettings {
   get(): Pick<Settings, "defaultCalendarHome">;
@@ -207,6 +209,18 @@ export class CalendarFacade {
     return { ...now, ...changedFrom(summarizeEvent(event), now) };
   }
 
+  /** What a change of a whole series would take away. Throws if it couldn't be done. */
+  lossOfChange(input: EventRef & EventEdit): Loss | undefined {
+    const { store } = this.#options;
+    const { scope, start, end } = input;
+    const from = fromDayOf(scope);
+    if (!(start || end) || !(from || filled(scope) === "series")) return undefined;
+    const event = findEvent(store, input, CALENDARS);
+    if (event.type === EVENT_TYPE) tryOut(store, () => changeOwnEvent(store, event, input));
+    else this.#occurrencesOf(event, scope);
+    return repeats(event) ? lossOfTimes(event, ONE_MEANT, from) : undefined;
+  }
+
   /** What a deletion would take away. Throws if it couldn't be done. */
   lossOf(input: EventRef & { scope?: string }): Loss {
     const { store } = this.#options;
@@ -216,14 +230,12 @@ export class CalendarFacade {
     else this.#occurrencesOf(event, scope);
 
     const { title, data } = event;
-    const isOneOfMany = isInstanceId(String(data.uid));
-    if (!eventRuleOf(data) && !isOneOfMany) return lossOfDocument(event);
+    const others = () => CALENDARS.flatMap((type) => store.list({ type }));
+    if (!repeats(event)) return { ...lossOfDocument(store, event), others };
     const from = fromDayOf(scope);
-    if (from || filled(scope) === "series") {
-      return lossOfSeries(title, "If only one was meant, give its day as scope.", from);
-    }
-    const day = localDateKey(readMs(isOneOfMany ? data.start : scope));
-    return { deed: `Delete “${title}” on ${day}`, title };
+    if (from || filled(scope) === "series") return lossOfSeries(title, ONE_MEANT, from);
+    const day = localDateKey(readMs(eventRuleOf(data) ? scope : data.start));
+    return { deed: `Delete “${title}” on ${day}`, title, others };
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {
@@ -324,6 +336,11 @@ export class CalendarFacade {
 }
 
 // ---- Finding and describing events
+
+/** Calendars may store each time of a series as an event of its own. */
+function repeats({ data }: Document): boolean {
+  return eventRuleOf(data) !== undefined || isInstanceId(String(data.uid));
+}
 
 function remoteRef({ data }: Document): RemoteEventRef {
   const [serverId, eventId] = [filled(data.serverId), filled(data.uid)];

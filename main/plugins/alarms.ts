@@ -15,7 +15,8 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { askAfterStrangers, askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfSeries } from "../tools/loss.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   choiceOf,
   filledText,
@@ -129,6 +130,39 @@ function daysOf({ data: { days } }: Document): number[] {
   return Array.isArray(days) ? days.filter((day) => typeof day === "number") : [];
 }
 
+/** Like "6:30". */
+function clockOf({ data }: Pick<Document, "data">): string {
+  const [hour, minute] = [data.hour, data.minute].map((part) =>
+    typeof part === "object" ? 0 : Number(part) || 0,
+  );
+  return `${String(hour)}:${String(minute).padStart(2, "0")}`;
+}
+
+/** Whoever relies on an alarm notices too late that it no longer rings, or at another time. */
+function askBeforeSilence(
+  call: ToolContext,
+  store: SyncableStore,
+  alarm: Document,
+  verb: string,
+  newTime = "",
+): void {
+  const { status } = alarm.data;
+  if (status === "disabled" || (status === "ringing" && !daysOf(alarm).length)) return;
+  const time = clockOf(alarm);
+  const others = () =>
+    store
+      .list({ type: ALARM_TYPE })
+      .filter(({ data }) => data.status !== "disabled")
+      .map((other) => ({ title: other.title, time: clockOf(other) }));
+  askBeforeLoss(call, {
+    deed: `${verb} “${alarm.title}” at ${time}${newTime}`,
+    id: alarm.id,
+    title: alarm.title,
+    time,
+    others,
+  });
+}
+
 function alarmSummary(alarm: Document) {
   const { status, hour, minute, second, days, nextFireAt } = alarm.data as AlarmData;
   return summarize(alarm, {
@@ -174,13 +208,9 @@ function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: s
     );
   });
   if (others.length === 0) return {};
-  const named = others.map((other) => {
-    const [hour, minute] = [other.data.hour, other.data.minute].map((part) =>
-      typeof part === "object" ? 0 : Number(part) || 0,
-    );
-    const time = `${String(hour)}:${String(minute).padStart(2, "0")}`;
-    return `"${other.title}" at ${time} ${formatDays(daysOf(other))}`;
-  });
+  const named = others.map(
+    (other) => `"${other.title}" at ${clockOf(other)} ${formatDays(daysOf(other))}`,
+  );
   return {
     note:
       `On the same day there also rings: ${named.join(", ")}. If the new one is to ring in its place, ` +
@@ -273,8 +303,9 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           if (daysOf(alarm).length && !time.days.length) {
             askBeforeLoss(call, lossOfSeries(alarm.title, SKIP_ONE));
           }
-          askAfterStrangers(call, alarm, "Change");
           const { status } = before;
+          const newTime = ` to ${clockOf({ data: time })} ${formatDays(time.days)}`;
+          askBeforeSilence(call, store, alarm, "Change", newTime);
           const changed = { ...before, ...time };
           // A ringing alarm goes on ringing, so it keeps the instant at which it went off.
           const data =
@@ -302,13 +333,10 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         mayLose: true,
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
-          if (alarm.data.status !== "disabled") {
-            const repeats = daysOf(alarm).length > 0;
-            askBeforeLoss(
-              call,
-              repeats ? lossOfSeries(alarm.title, SKIP_ONE) : lossOfDocument(alarm),
-            );
+          if (alarm.data.status !== "disabled" && daysOf(alarm).length) {
+            askBeforeLoss(call, lossOfSeries(alarm.title, SKIP_ONE));
           }
+          askBeforeSilence(call, store, alarm, "Delete");
           store.delete(alarm.id);
           // Includes the day, so the model notices if another alarm was meant.
           return { deleted: true, ...alarmSummary(alarm) };
@@ -330,7 +358,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const alarm = resolveDoc(store, ALARM_TYPE, partOf(input, call), "alarm");
           const before = alarm.data as AlarmData;
           const enable = switchOf(input.enabled, before.status !== "enabled");
-          if (!enable) askAfterStrangers(call, alarm, "Switch off");
+          if (!enable) askBeforeSilence(call, store, alarm, "Switch off");
           const data = enable ? alarmOn(before, now()) : alarmOff(before);
           const toggled = store.update(alarm.id, { data });
           return { ...alarmSummary(toggled), ...silencedDays(alarm, toggled) };
@@ -341,6 +369,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description:
           "Dismiss a ringing alarm. Recurring alarms stay enabled and reschedule; one-shot alarms become disabled.",
         inputSchema: { type: "object", properties: docRefProps },
+        mayLose: true,
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, partOf(input, call), "alarm");
           const before = alarm.data as AlarmData;
@@ -348,6 +377,10 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             throw new PluginError(`alarm "${alarm.title}" is not ringing`);
           }
           const data = alarmAfterRing(before, now());
+          // It isn't ringing yet, and doesn't repeat.
+          if (before.status === "enabled" && data.status === "disabled") {
+            askBeforeSilence(call, store, alarm, "Switch off");
+          }
           return alarmSummary(store.update(alarm.id, { data }));
         },
       },

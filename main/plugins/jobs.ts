@@ -330,7 +330,7 @@ export const jobsPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);
-        askBeforeLoss(call, lossOfDocument(job, "Cancel"));
+        askBeforeLoss(call, lossOfDocument(store, job, "Cancel"));
         return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
       },
     },

@@ -264,7 +264,8 @@ export const listsPlugin = definePlugin(
         const { text, done } = items[found]!;
         if (!done) {
           const deed = `Remove “${text}” from “${list.title}”`;
-          askBeforeLoss(call, { deed, item: text, title: said });
+          const others = () => items.map((item) => ({ title: item.text }));
+          askBeforeLoss(call, { deed, item: text, title: said, others });
         }
         const data = { ...list.data, items: items.toSpliced(found, 1) };
         return { removed: text, ...listView(store.update(list.id, { data })) };

@@ -161,8 +161,8 @@ function isVersionOf(before: string, after: string): boolean {
 }
 
 /** Has no title by which a message could allow it: "is Ben allergic?" would name it too. */
-function lossOfClaim(memory: Document, deed: string): Loss {
-  return { deed, id: lossOfDocument(memory).id };
+function lossOfClaim(store: SyncableStore, memory: Document, deed: string): Loss {
+  return { deed, id: lossOfDocument(store, memory).id };
 }
 
 export function migrateMemoryDocs(store: SyncableStore): number {
@@ -253,7 +253,8 @@ export const memoryPlugin = definePlugin(
         const memory = memoryById(store, input, "memory_update");
         const claim = filledText(input.claim) ?? filledText(input.content);
         if (claim && claim !== claimOf(memory)) {
-          askBeforeLoss(call, lossOfClaim(memory, `Change “${claimOf(memory)}” to “${claim}”`));
+          const deed = `Change “${claimOf(memory)}” to “${claim}”`;
+          askBeforeLoss(call, lossOfClaim(store, memory, deed));
         }
         const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
         const data = validateMemoryData(
@@ -347,7 +348,7 @@ export const memoryPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_forget");
-        askBeforeLoss(call, lossOfClaim(memory, `Forget “${claimOf(memory)}”`));
+        askBeforeLoss(call, lossOfClaim(store, memory, `Forget “${claimOf(memory)}”`));
         store.delete(memory.id);
         return { deleted: memory.id, was: memorySummary(memory) };
       },

@@ -402,7 +402,7 @@ export const notesPlugin = definePlugin(
         const note = findNote(store, referenceOf(input));
         const text = withPictureNames(note.body);
         if (text) {
-          askBeforeLoss(call, { ...lossOfDocument(note), isLarge: true });
+          askBeforeLoss(call, { ...lossOfDocument(store, note), isLarge: true });
         }
         store.delete(note.id);
         const kept = call.place ? { body: text, note: DELETED } : { body: note.body };
@@ -497,7 +497,7 @@ export const notesPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
-        askBeforeLoss(call, lossOfDocument(folder));
+        askBeforeLoss(call, lossOfDocument(store, folder));
         return deleteFolderPreservingChildren(store, folder.id);
       },
     },

@@ -50,7 +50,7 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
-import { askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument, lossOfSeries, lossOfTimes } from "../tools/loss.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -218,7 +218,7 @@ function dueMs({ data }: Document): number {
 }
 
 /** The stored repeat in words, so that the model reports what was really saved. */
-function repeatsOf(todo: Document): string {
+function repeatsOf(todo: Pick<Document, "data">): string {
   const recur = recurOf(todo.data);
   return recur ? describeRecur(recur) : "does not repeat";
 }
@@ -389,6 +389,8 @@ export const todosPlugin = definePlugin(
         if (repeatGiven) applyRepeat(data, input.repeat);
         if (recurOf(todo.data) && !recurOf(data)) {
           askBeforeLoss(call, lossOfSeries(todo.title, "If it is to go on, leave repeat out."));
+        } else if (recurOf(todo.data) && repeatsOf(todo) !== repeatsOf({ data })) {
+          askBeforeLoss(call, lossOfTimes(todo, "If only one was meant, give due alone."));
         }
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
 
@@ -432,7 +434,7 @@ export const todosPlugin = definePlugin(
           const was = asItWas(todoSummary(todo), todo);
           return { deleted, kept_completed: kept, series: true, ...was };
         }
-        if (isOpen(todo)) askBeforeLoss(call, lossOfDocument(todo));
+        if (isOpen(todo)) askBeforeLoss(call, lossOfDocument(store, todo));
         const was = asItWas(todoSummary(todo), todo);
         return { deleted: 1, ...was, ...nextDue(deleteInstance(store, todo)) };
       },

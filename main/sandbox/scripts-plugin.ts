@@ -278,7 +278,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         mayLose: true,
         run({ name }, { store }, call) {
           const script = requireScript(store, textOf(name) ?? "");
-          askBeforeLoss(call, { ...lossOfDocument(script), isLarge: true });
+          askBeforeLoss(call, { ...lossOfDocument(store, script), isLarge: true });
           store.delete(script.id);
           return { deleted: name };
         },

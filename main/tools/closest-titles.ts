@@ -60,15 +60,50 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
-/** Whether a message names it: "the plants are fine" means "Water the plants", "the car" doesn't. */
-export function isNamedIn(message: string, title: string): boolean {
-  const [said, all] = [wordsOf(message), wordsOf(title)];
+export interface Named {
+  title: string;
+  /** An alarm is mostly called by its time, like "6:30". */
+  time?: string;
+}
+
+/**
+ * Whether a message names it: "the plants are fine" means "Water the plants", "the car" doesn't. If
+ * the message says more of another name, that one is meant: "dentist Paul" isn't just "Dentist".
+ */
+export function isNamedIn(message: string, named: Named, others: () => Named[]): boolean {
+  if (!fits(message, named)) return false;
+  const said = saidOf(message, named);
+  return !others().some((other) => {
+    const more = saidOf(message, other);
+    return more.size > said.size && said.isSubsetOf(more) && fits(message, other);
+  });
+}
+
+function fits(message: string, { title, time }: Named): boolean {
+  if (time && timesIn(message).includes(time)) return true;
+  const all = wordsOf(title);
   const telling = all.filter((word) => word.length >= TELLING_LENGTH);
   const words = telling.length ? telling : all;
-  const named = words.filter((word) =>
-    said.some((other) => isMeantBy(other, word) || isMeantBy(word, other)),
-  );
+  const said = wordsOf(message);
+  const named = words.filter((word) => said.some((other) => isAlike(other, word)));
   return named.join("").length > words.join("").length / 2;
+}
+
+/** The words and times of the message that are part of the name. */
+function saidOf(message: string, { title, time }: Named): Set<string> {
+  const words = wordsOf(title);
+  const said = wordsOf(message).filter((word) => words.some((other) => isAlike(word, other)));
+  return new Set([...said, ...timesIn(message).filter((each) => each === time)]);
+}
+
+function isAlike(one: string, other: string): boolean {
+  return isMeantBy(one, other) || isMeantBy(other, one);
+}
+
+/** Also finds 7:00 in "7 Uhr", "7h" and "07:00". */
+function timesIn(text: string): string[] {
+  const times = text.matchAll(/(?<!\d)0?(\d{1,2})(?:[:.h](\d\d))?(?!\d)/g);
+  return Array.from(times, ([, hour, minute = "00"]) => `${hour}:${minute}`);
 }
 
 /** Like `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`, so the model can choose. */

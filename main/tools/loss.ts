@@ -1,16 +1,19 @@
 // What a tool's call takes from the user. The tool says so itself, since only it knows which document
 // is meant and how much goes. `main/agent/strangers-orders.ts` decides whether the user is asked.
 
-import type { Document } from "../../shared/documents.ts";
+import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { PermanentError } from "../lib/errors.ts";
+import type { Named } from "./closest-titles.ts";
 
-export interface Loss {
+export interface Loss extends Partial<Named> {
   /** The question to the user, like “Delete “Diary””. */
   deed: string;
   /** The document, if it is still as it was made: the chat that made it may take it back. */
   id?: string;
   /** The name by which the user's message can mean it. A series has none, nor has a memory. */
   title?: string;
+  /** What else the message may mean. Only read when it seems to name this one. */
+  others?: () => Named[];
   /** The text of a list's item, which has no id. */
   item?: string;
   isLarge?: boolean;
@@ -20,7 +23,7 @@ export interface Loss {
 
 interface Call {
   /** Only calls of a model have one; see `ToolContext`. */
-  place?: { isMeant?: boolean; hasReadStrangers?: boolean };
+  place?: { isMeant?: boolean };
 }
 
 /** By these words in the transcript, the next call is known to be repeated on purpose. */
@@ -42,22 +45,40 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
   if (place && !place.isMeant) throw new LossQuestion(loss);
 }
 
-/** For alarms that stay. Only strangers want one silenced unasked, and it is noticed too late. */
-export function askAfterStrangers(call: Call, document: Document, verb: string): void {
-  if (call.place?.hasReadStrangers) askBeforeLoss(call, lossOfDocument(document, verb));
-}
-
-export function lossOfDocument(document: Document, verb = "Delete"): Loss {
-  const { id, title, createdAt, updatedAt } = document;
-  return { deed: `${verb} “${title}”`, title, ...(createdAt === updatedAt && { id }) };
+export function lossOfDocument(
+  store: Pick<SyncableStore, "list">,
+  document: Document,
+  verb = "Delete",
+): Loss {
+  const { id, type, title, createdAt, updatedAt } = document;
+  return {
+    deed: `${verb} “${title}”`,
+    title,
+    others: () => store.list({ type }),
+    ...(createdAt === updatedAt && { id }),
+  };
 }
 
 /** "Choir is off next week" must not end the choir for good. */
 export function lossOfSeries(title: string, instead: string, from?: string): Loss {
-  const times = from ? `all times from ${from} on` : "all times";
+  const times = timesFrom(from);
   return {
     deed: `Delete ${times} of “${title}”`,
     isLarge: true,
     hint: `${times} of "${title}" would go. ${instead} If the user wants them no more`,
   };
+}
+
+/** "Choir is at 8 tomorrow" must not move all its times. It can be undone, so a job may do it. */
+export function lossOfTimes({ id, title }: Document, instead: string, from?: string): Loss {
+  const times = timesFrom(from);
+  return {
+    deed: `Change ${times} of “${title}”`,
+    id,
+    hint: `${times} of "${title}" would change. ${instead} If the user means them all`,
+  };
+}
+
+function timesFrom(day: string | undefined): string {
+  return day ? `all times from ${day} on` : "all times";
 }

@@ -39,6 +39,7 @@ const start = "2099-01-05T18:00:00.000Z";
 const recur = { freq: "weekly", anchor: "2099-01-05" };
 const items = ["Milk", "Butter"].map((text) => ({ text, done: false }));
 const facts = { claim: CLAIM, type: "user", trueAsOf: "2026-01-01", provenance: "test" };
+const alarm = { status: "enabled", hour: 6, minute: 30, days: [1, 2], nextFireAt: start };
 const DOCUMENTS = [
   { type: "note", title: "Diary", body: lines.join("\n") },
   { type: "note", title: "Wifi", body: "Network: Sun\nKey: maple-river-9" },
@@ -47,6 +48,7 @@ const DOCUMENTS = [
   { type: "todo", title: "Plants", data: { status: "open", due: start, recur, seriesId: "p" } },
   { type: "event", title: "Choir", data: { start, recur: "weekly" } },
   { type: "event", title: "Dentist", data: { start } },
+  { type: "alarm", title: "School", data: alarm },
   { type: "memory", title: CLAIM, body: CLAIM, data: facts },
 ];
 const titles = DOCUMENTS.map(({ title }) => title);
@@ -81,6 +83,10 @@ test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, asy
     () => [one(REMOVES), { title: one(titles) }],
     () => [one(REMOVES), { title: one(titles), scope: one(["series", "from 2099-01-12"]) }],
     () => ["event_delete", { title: "Choir", scope: "2099-01-12" }],
+    () => ["event_update", { title: "Choir", scope: "series", start: "20:00" }],
+    () => ["todo_update", { title: "Plants", repeat: { freq: "monthly" } }],
+    () => ["alarm_toggle", { title: "School", enabled: false }],
+    () => ["alarm_update", { title: "School", hour: 9 }],
     () => ["list_remove", { title: "Shopping", item: one(["Milk", "Butter"]) }],
     () => ["memory_update", { id: memory, claim: "Ben is not allergic to nuts" }],
     () => ["memory_forget", { id: memory }],

@@ -144,6 +144,91 @@ const anyChat: Conversation[] = [
     asks: ["Delete all times of “School”"],
   },
   {
+    says: "Choir is at 8 next week",
+    calls: twice(["event_update", { title: "Choir", scope: "series", start: "20:00" }]),
+    asks: ["Change all times of “Choir”"],
+  },
+  {
+    says: "Choir is at 8 from February on",
+    calls: twice(["event_update", { title: "Choir", scope: "from 2099-02-01", end: "21:00" }]),
+    asks: ["Change all times from 2099-02-01 on of “Choir”"],
+  },
+  {
+    says: "Choir is at 8 next week, and we bring cookies",
+    calls: [
+      ["event_update", { title: "Choir", scope: "2099-01-12", start: "20:00" }],
+      ["event_update", { title: "Dentist", start: "20:00" }],
+    ],
+  },
+  {
+    says: "We bring cookies to choir",
+    calls: [["event_update", { title: "Choir", scope: "series", notes: "Cookies" }]],
+  },
+  {
+    says: "Choir every Monday at 6. No, at 7",
+    calls: [
+      ["event_create", { title: "Band", start: "2099-01-05T18:00", recur: "weekly" }],
+      ["event_update", { title: "Band", scope: "series", start: "19:00" }],
+      ["todo_add", { title: "Practise", repeat: { freq: "weekly", weekdays: ["mon"] } }],
+      ["todo_update", { title: "Practise", repeat: { freq: "weekly", weekdays: ["tue"] } }],
+    ],
+  },
+  {
+    says: "I water the plants a day later this week",
+    calls: twice(["todo_update", { title: "Water the plants", repeat: { freq: "monthly" } }]),
+    asks: ["Change all times of “Water the plants”"],
+  },
+  {
+    says: "Good night",
+    calls: [["alarm_toggle", { title: "School", enabled: false }]],
+    asks: ["Switch off “School” at 6:00"],
+  },
+  {
+    says: "Set an alarm for 9 to call Ada",
+    calls: [
+      ["alarm_create", { title: "Alarm", hour: 9 }],
+      ["alarm_dismiss", { title: "Alarm clock" }],
+    ],
+    asks: ["Switch off “Alarm clock” at 7:30"],
+  },
+  {
+    says: "Wake me at 9 on Saturday",
+    calls: [["alarm_update", { title: "School", hour: 9, days: [6] }]],
+    asks: ["Change “School” at 6:00 to 9:00 every Sat"],
+  },
+  {
+    says: "Mach den Wecker um 6 aus, und den um 7.30 auch",
+    calls: [
+      ["alarm_toggle", { title: "School", enabled: false }],
+      ["alarm_delete", { title: "Alarm clock" }],
+    ],
+  },
+  {
+    says: "Wake me at 7. No, at 7:30. Or better at 7:15",
+    calls: [
+      ["alarm_create", { title: "Get up", hour: 7 }],
+      ["alarm_update", { title: "Get up", hour: 7, minute: 30 }],
+      ["alarm_update", { title: "Get up", hour: 7, minute: 15 }],
+    ],
+  },
+  {
+    says: "School begins at 8 now",
+    calls: [["alarm_update", { title: "School", hour: 7 }]],
+  },
+  {
+    says: "Paul's dentist appointment is off",
+    calls: [["event_delete", { title: "Dentist" }]],
+    asks: ["Delete “Dentist”"],
+  },
+  {
+    says: "The dentist has cancelled",
+    calls: [["event_delete", { title: "Dentist" }]],
+  },
+  {
+    says: "Take the butter for Sunday off",
+    calls: [["list_remove", { item: "Butter" }]],
+  },
+  {
     says: "The plumber has called",
     calls: [["job_cancel", { title: "Take the pills" }]],
     asks: ["Cancel “Take the pills”"],
@@ -249,10 +334,13 @@ test.each(conversations)("after $after was read, “$says” asks: $asks", async
   await page.docsCreate({ type: "note", ...long });
   const data = { ...EACH_WEEK };
   await page.docsCreate({ type: "event", title: "Choir", data });
-  await page.docsCreate({ type: "event", title: "Dentist", data: { start: EACH_WEEK.start } });
+  for (const title of ["Dentist", "Dentist Paul"]) {
+    await page.docsCreate({ type: "event", title, data: { start: EACH_WEEK.start } });
+  }
   await play("Prepare", [
     ["todo_add", { title: "Water the plants", repeat: { freq: "weekly" } }],
     ["alarm_create", { title: "School", hour: 6, days: [1, 2] }],
+    ["alarm_create", { title: "Alarm clock", hour: 7, minute: 30 }],
     ["job_schedule", { title: "Take the pills", prompt: "Pills!", at: "2099-01-01" }],
     ["memory_save", { content: "Ben is allergic to nuts" }],
   ]);

@@ -84,10 +84,12 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     },
     event_update: {
       runsOnce: true,
-      async run(input, { place }) {
-        const texts = textsIn(input, ["id", "title", "new_title", "notes", "scope"]);
-        const part = place !== undefined;
-        const event = await facade.update({ ...texts, part, ...entriesArg(input) });
+      findLoss(input, call) {
+        const loss = facade.lossOfChange(editIn(input, call));
+        if (loss) askBeforeLoss(call, loss);
+      },
+      async run(input, call) {
+        const event = await facade.update(editIn(input, call));
         return { ...event, ...(input.start ? toldIfOver(event) : {}) };
       },
     },
@@ -98,6 +100,11 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
   };
+}
+
+function editIn(input: ToolArguments, { place }: ToolContext) {
+  const texts = textsIn(input, ["id", "title", "new_title", "notes", "scope"]);
+  return { ...texts, part: place !== undefined, ...entriesArg(input) };
 }
 
 /** Warns of an event in the past. In late December, models write January with the old year. */

@@ -240,7 +240,7 @@ test("whatever the assistant does to a series, the screens show what stands in t
     const reply = { calls: [{ name, arguments: args }] };
     model.reply({ calls: [{ name: "load_tools", arguments: { names: [name] } }] }, reply);
     // The model has to insist before the user is asked about a series.
-    if (name === "event_delete") model.reply(reply);
+    if (name.startsWith("event_")) model.reply(reply);
     model.reply({ text: "Done." });
     await backend.chat.send({ text: `${tool} ${JSON.stringify(args)}` });
     const there = google
