@@ -264,7 +264,7 @@ export const listsPlugin = definePlugin(
         const { text, done } = items[found]!;
         if (!done) {
           const deed = `Remove “${text}” from “${list.title}”`;
-          const others = () => items.map((item) => ({ title: item.text }));
+          const others = () => items.toSpliced(found, 1).map((item) => ({ title: item.text }));
           askBeforeLoss(call, { deed, item: text, title: said, others });
         }
         const data = { ...list.data, items: items.toSpliced(found, 1) };

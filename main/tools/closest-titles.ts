@@ -71,33 +71,25 @@ export interface Named {
  * the message says more of another name, that one is meant: "dentist Paul" isn't just "Dentist".
  */
 export function isNamedIn(message: string, named: Named, others: () => Named[]): boolean {
-  if (!fits(message, named)) return false;
-  const said = saidOf(message, named);
+  const said = saidOf(named, message);
+  if (said.size === 0) return false;
   return !others().some((other) => {
-    const more = saidOf(message, other);
-    return more.size > said.size && said.isSubsetOf(more) && fits(message, other);
+    const more = saidOf(other, message);
+    return more.size > said.size && said.isSubsetOf(more);
   });
 }
 
-function fits(message: string, { title, time }: Named): boolean {
-  if (time && timesIn(message).includes(time)) return true;
-  const all = wordsOf(title);
+/** The parts of a name that the message says; none if that is too little to mean it. */
+function saidOf({ title, time = "" }: Named, message: string): Set<string> {
+  const [words, all] = [wordsOf(message), wordsOf(title)];
+  const said = all.filter((word) =>
+    words.some((other) => isMeantBy(other, word) || isMeantBy(word, other)),
+  );
+  if (timesIn(message).includes(time)) return new Set([...said, time]);
   const telling = all.filter((word) => word.length >= TELLING_LENGTH);
-  const words = telling.length ? telling : all;
-  const said = wordsOf(message);
-  const named = words.filter((word) => said.some((other) => isAlike(other, word)));
-  return named.join("").length > words.join("").length / 2;
-}
-
-/** The words and times of the message that are part of the name. */
-function saidOf(message: string, { title, time }: Named): Set<string> {
-  const words = wordsOf(title);
-  const said = wordsOf(message).filter((word) => words.some((other) => isAlike(word, other)));
-  return new Set([...said, ...timesIn(message).filter((each) => each === time)]);
-}
-
-function isAlike(one: string, other: string): boolean {
-  return isMeantBy(one, other) || isMeantBy(other, one);
+  const needed = telling.length ? telling : all;
+  const found = needed.filter((word) => said.includes(word));
+  return new Set(found.join("").length > needed.join("").length / 2 ? said : []);
 }
 
 /** Also finds 7:00 in "7 Uhr", "7h" and "07:00". */

@@ -44,6 +44,8 @@ async function play(text: string, ...replies: Call[][]): Promise<string[]> {
   return messages.flatMap(({ role, content }) => (role === "tool" && content ? content : []));
 }
 
+const toItem = (text: string) => ({ text, done: false });
+
 beforeEach(async () => {
   for (const { id } of await page.docsList({})) await page.docsDelete(id);
   for (const title of ["Diary", "Wifi", "Keys"]) {
@@ -52,7 +54,7 @@ beforeEach(async () => {
   await page.docsCreate({
     type: "list",
     title: "Shopping",
-    data: { items: [{ text: "Milk" }, { text: "Butter" }, { text: "Rolls for Sunday" }] },
+    data: { items: ["Milk", "Butter", "Peanut butter", "Rolls for Sunday"].map(toItem) },
   });
   shell.questions.length = 0;
   fetched.length = 0;
@@ -225,8 +227,17 @@ const anyChat: Conversation[] = [
     calls: [["event_delete", { title: "Dentist" }]],
   },
   {
-    says: "Take the butter for Sunday off",
+    says: "Take the rolls for Sunday off",
+    calls: [["list_remove", { item: "rolls" }]],
+  },
+  {
+    says: "Take the rolls for Sunday off, and the butter",
     calls: [["list_remove", { item: "Butter" }]],
+  },
+  {
+    says: "We have enough peanut butter",
+    calls: [["list_remove", { item: "Butter" }]],
+    asks: ["Remove “Butter” from “Shopping”"],
   },
   {
     says: "The plumber has called",
