@@ -1,12 +1,15 @@
 // However the application starts or ends, the user gets a window, a message or a proper end, and
 // keeps what was written.
 
-import { cpSync, readFileSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { AssistantBridge } from "../../bridge/api.ts";
 import type { BackendEvent } from "../../bridge/events.ts";
+import { findBrowser } from "../../main/shell/browser/find-browser.ts";
+import { rootFlags } from "../../main/shell/browser/profile.ts";
 import {
   newProfile,
   openApplication,
@@ -38,6 +41,20 @@ test("a note written after signing in is there after the host was killed", async
     environment: server.settings,
   });
   await again.page.getByText("Kept").first().waitFor();
+});
+
+test("a browser that outlives its killed application makes way for the next one", async () => {
+  const profile = newProfile();
+  const folder = join(profile, "browser");
+  // It has no host, and nothing tells it to end.
+  const flags = [...rootFlags(), "--headless=new", `--user-data-dir=${folder}`, "about:blank"];
+  const left = spawn(findBrowser()!, flags, { stdio: "ignore" });
+  onTestFinished(() => void left.kill("SIGKILL"));
+  await expect.poll(() => existsSync(folder) && readdirSync(folder)).toContain("SingletonLock");
+
+  await using app = await openApplication({ profile });
+  await app.page.getByText("Sign in").first().waitFor();
+  expect(left.signalCode).toBe("SIGKILL");
 });
 
 describe("with somebody signed in", () => {

@@ -103,10 +103,24 @@ export function deleteIfForgotten(userData: string): void {
   rmSync(forgottenMark(userData));
 }
 
-/** After a host was killed, its browser needs a moment to end. Until then, a new one would quit. */
-export async function earlierBrowserEnded(userData: string): Promise<void> {
-  const hasEnded = () => Promise.resolve(!isInUse(userData) || undefined);
-  await pollUntil(hasEnded, { pollMs: 50, timeoutMs: 10_000 });
+/**
+ * Only one host has the profile, so a browser that still uses it is left from a host that was
+ * killed. It ends by itself, even on a busy computer within a second. If it hangs, it is ended here,
+ * because a new one would hand its window over to it and quit.
+ */
+export async function endEarlierBrowser(userData: string): Promise<void> {
+  const pid = holderOf(userData);
+  if (!pid) return;
+  // The browser still writes after it has removed its lock, so this waits for the process.
+  const hasEnded = () => Promise.resolve(!isBrowserOf(userData, pid) || undefined);
+  const limit = { pollMs: 50, timeoutMs: 3_000 };
+  if (await pollUntil(hasEnded, limit)) return;
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It has just ended, or belongs to another user.
+  }
+  await pollUntil(hasEnded, limit);
 }
 
 /**
@@ -121,18 +135,29 @@ function removeForeignLock(userData: string): void {
 }
 
 function isInUse(userData: string): boolean {
+  return holderOf(userData) !== undefined;
+}
+
+/** The browser's process, whose number is in its lock. */
+function holderOf(userData: string): number | undefined {
   try {
     const holder = readlinkSync(join(userData, "SingletonLock"));
-    const pid = holder.slice(holder.lastIndexOf("-") + 1);
-    return commandLineOf(pid).includes(`--user-data-dir=${userData}`);
+    const pid = Number(holder.slice(holder.lastIndexOf("-") + 1));
+    return isBrowserOf(userData, pid) ? pid : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }
 
-function commandLineOf(pid: string): string {
+/** An old lock may have the number of another program by now. */
+function isBrowserOf(userData: string, pid: number): boolean {
+  const words = `${commandLineOf(pid).replaceAll("\0", " ")} `;
+  return words.includes(` --user-data-dir=${userData} `);
+}
+
+function commandLineOf(pid: number): string {
   if (process.platform !== "linux") {
-    return spawnSync("ps", ["-o", "args=", "-p", pid], { encoding: "utf8" }).stdout ?? "";
+    return spawnSync("ps", ["-o", "args=", "-p", String(pid)], { encoding: "utf8" }).stdout ?? "";
   }
   try {
     return readFileSync(`/proc/${pid}/cmdline`, "utf8");
