@@ -242,6 +242,13 @@ test("a new text that drops lines of the old one tells which, and none that were
   const whole = await call("note_update", { id, body: "Network: Sun\nKey: cake" });
   expect(whole).not.toHaveProperty("left_out");
 
+  const codes = { title: "Codes", body: "Bike lock: 9023\nSafe: 17-32-08\nGate: 4711" };
+  const { id: copied } = await call("note_create", codes);
+  const body = "Bike lock: 9032\nSafe: 17-23-08\nGate: 4711\nGarage: 6620";
+  expect(await call("note_update", { id: copied, body })).toMatchObject({
+    left_out: "Bike lock: 9023\nSafe: 17-32-08",
+  });
+
   const { id: ideas } = await call("note_create", {
     title: "Ideas",
     body: "sell CAR??\n\ncall Ann",

@@ -110,14 +110,19 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
-/** The lines that are gone. One that keeps half of its words and most of its length was corrected. */
-function linesGone(before: string, after: string): string {
+/**
+ * The lines that are gone. One that keeps half of its words and most of its length was corrected. A
+ * number may have been miscopied instead, so for the model such a line is gone, too.
+ */
+function linesGone(before: string, after: string, mayCorrectNumbers = true): string {
   const [old, now] = [before.split("\n"), after.split("\n")];
   const isCorrected = (at: number, there: number) => {
     const [was, is] = [old[at]!, now[there]!];
     const words = wordsOf(is);
     const known = wordsOf(was);
     const kept = known.filter((word) => words.includes(word));
+    const hasNumbers = known.every((word) => kept.includes(word) || !/\d/.test(word));
+    if (!hasNumbers && !mayCorrectNumbers) return false;
     return is.length > (was.length * 2) / 3 && kept.length >= Math.max(known.length / 2, 1);
   };
   const kept = alignItems(old, now, isCorrected);
@@ -137,7 +142,7 @@ function numbersGone(before: string, after: string): number {
 function checkLoss(note: Document, newText: string, isRead: boolean, call: ToolContext) {
   const { isMeant, isUnwatched, textsBefore } = call.place ?? {};
   const [before, after] = [withPictureNames(note.body), withPictureNames(newText)];
-  const gone = linesGone(before, after);
+  const gone = linesGone(before, after, false);
   // Counted since the user wrote, or a note could be lost in slices.
   const first = textsBefore?.get(note.id) ?? before;
   textsBefore?.set(note.id, isMeant ? after : first);
