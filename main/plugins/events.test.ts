@@ -198,7 +198,19 @@ const wishes: [string, object, object, object][] = [
     { start: "2026-12-31" },
     { start: "2026-12-31T10:00", end: "2026-12-31T10:30" },
   ],
+  [
+    "another day, also given as the end, keeps the hour",
+    ten,
+    { start: "2026-12-31", end: "2026-12-31" },
+    { start: "2026-12-31T10:00", end: "2026-12-31T10:30" },
+  ],
   ["days as start and end make it all-day", ten, trip, trip],
+  [
+    "so does its own day",
+    ten,
+    { start: "2026-12-30", end: "2026-12-30" },
+    { start: "2026-12-30", end: "2026-12-30" },
+  ],
   [
     "another last day keeps the hour",
     ten,

@@ -237,7 +237,12 @@ export function newEventData(entered: EventChanges, rule?: EventRule) {
   return data as EventData;
 }
 
-export function editedEventData(stored: DocumentData, changes: EventChanges): DocumentData {
+export function editedEventData(stored: DocumentData, entered: EventChanges): DocumentData {
+  // "On the 13th instead" keeps the time of day, even if the model gives the 13th as the end, too.
+  const { start: day = "", end: lastDay } = entered;
+  const isNewDay = isDateOnly(day) && day !== localDateKey(readMs(stored.start));
+  const isMoved = isNewDay && day === lastDay && !isAllDayEvent(stored);
+  const changes = isMoved ? { ...entered, end: undefined } : entered;
   const givenStart = changes.start && onDay(changes.start, stored.start);
   const hasNewDay = givenStart && givenStart === changes.start;
   const givenEnd =
