@@ -110,7 +110,8 @@ export interface AgentRunnerDeps {
  */
 export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
-  // Each message of the user gets a new runner, so both begin empty.
+  // Each message of the user gets a new runner, so these two begin empty.
+  readonly #since = new Date().toISOString();
   readonly #allowed = new Set<string>();
   readonly #textsBefore = new Map<string, string>();
 
@@ -358,6 +359,7 @@ export class AgentRunner {
     const runPlaceOf = (call: ToolCall): CallPlace => ({
       ...placeOf(call),
       isUnwatched: !ask,
+      since: this.#since,
       textsBefore: this.#textsBefore,
     });
     const keep = ({ callId, content, attachments }: ToolOutcome) =>

@@ -34,6 +34,7 @@ import {
   referenceOf,
   tagOf,
   textOf,
+  type ToolArguments,
 } from "../tools/arguments.ts";
 import {
   asItWas,
@@ -50,6 +51,7 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import { askBeforeLoss, lossOfDocument, lossOfSeries, lossOfTimes } from "../tools/loss.ts";
 import {
   deleteInstance,
@@ -217,6 +219,14 @@ function dueMs({ data }: Document): number {
   return readMs(data.due) ?? Number.MAX_VALUE;
 }
 
+/** Weak models repeat a call, and each time the title would mean the next week. */
+function checkIsDue(todo: Document, { id }: ToolArguments, { place }: ToolContext): void {
+  const { title, data, createdAt } = todo;
+  const hasJustComeUp = data.seriesIndex && place?.since && createdAt > place.since;
+  if (!hasJustComeUp || filledText(id)) return;
+  throw new PluginError(`not done again: "${title}" is settled until ${String(data.due)}`);
+}
+
 /** The stored repeat in words, so that the model reports what was really saved. */
 function repeatsOf(todo: Pick<Document, "data">): string {
   const recur = recurOf(todo.data);
@@ -342,6 +352,7 @@ export const todosPlugin = definePlugin(
       inputSchema: { type: "object", properties: docRefProps },
       run(input, { store }, call) {
         const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", isOpen);
+        checkIsDue(todo, input, call);
         const done = setDone(store, todo, true);
         return { ...todoSummary(done), ...nextDue(nextOpenOf(store, done)) };
       },
@@ -368,6 +379,7 @@ export const todosPlugin = definePlugin(
         const status = choiceOf(input.status, STATUSES, "status");
         const meant = status === "open" ? undefined : isOpen;
         const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", meant);
+        if (status === "done") checkIsDue(todo, input, call);
         const data = { ...todo.data } as TodoData;
 
         const due = textOf(input.due);
@@ -434,6 +446,7 @@ export const todosPlugin = definePlugin(
           const was = asItWas(todoSummary(todo), todo);
           return { deleted, kept_completed: kept, series: true, ...was };
         }
+        checkIsDue(todo, input, call);
         if (isOpen(todo)) askBeforeLoss(call, lossOfDocument(store, todo));
         const was = asItWas(todoSummary(todo), todo);
         return { deleted: 1, ...was, ...nextDue(deleteInstance(store, todo)) };

@@ -37,6 +37,8 @@ export interface CallPlace {
   isUnwatched?: boolean;
   /** The conversation contains text written by strangers, who may have asked for this call. */
   hasReadStrangers?: boolean;
+  /** When the user wrote, as an ISO time. */
+  since?: string;
   /** The notes that were changed since the user wrote, as they were before, by id. */
   textsBefore?: Map<string, string>;
 }

@@ -380,6 +380,21 @@ test("the question names the note that would go, whatever title stands beside it
   expect(shell.questions[0]?.detail).toContain("Delete “Wifi”");
 });
 
+test("what is done for this week isn't done for the next ones, however often the model repeats it", async () => {
+  const due = "2099-01-06";
+  const title = "Take the bins out";
+  const repeat = { freq: "weekly" };
+  await play("Remember the bins", [["todo_add", { title, due, repeat }]]);
+  const again: Call[][] = [[["todo_complete", { title: "bins" }]], [["todo_delete", { title }]]];
+  const results = await play("The bins are out", [["todo_complete", { title }]], ...again);
+  expect(results.slice(1)).toEqual([1, 2].map(() => expect.stringContaining("until 2099-01-13")));
+  const open = await page.docsList({ type: "todo", title });
+  expect(open.map(({ data }) => [data.status, data.due])).toEqual([
+    ["open", "2099-01-13"],
+    ["done", due],
+  ]);
+});
+
 test("one question is for all deletions of a reply, and a no counts for these alone", async () => {
   const [diary, wifi, keys] = ["Diary", "Wifi", "Keys"].map((title): Call => {
     return ["note_delete", { title }];
