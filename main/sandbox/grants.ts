@@ -19,6 +19,9 @@ export const EMPTY_GRANT: CapabilityGrant = { tools: [], docTypes: [], network: 
 /** An extra line in the question about code that others wrote. */
 export const RUN_HERE = "run on this device";
 
+/** An extra line in the question about code that nobody watches. */
+export const RUN_ALONE = "running by itself, whatever it changes or deletes";
+
 export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;
 
 /** Converts a grant as the model writes it. */

@@ -8,6 +8,7 @@ import { PluginError } from "../lib/errors.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import { type ConfirmGrant, grantInputOf, PLUGIN_TYPE, toGrant } from "./grants.ts";
 import { restartTimerJobs } from "./hook-jobs.ts";
 import {
@@ -110,9 +111,14 @@ const installInput = {
 export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
   const { here } = options;
   const saves = new SavesByName();
-  const install = (store: DocumentStore, input: ToolArguments, isOthersCode = false) => {
+  const install = (
+    store: DocumentStore,
+    input: ToolArguments,
+    call: ToolContext,
+    isOthersCode = false,
+  ) => {
     const { id } = (input.manifest ?? {}) as Partial<PluginManifest>;
-    return saves.run(String(id), () => installPlugin(store, input, options, isOthersCode));
+    return saves.run(String(id), () => installPlugin(store, input, options, call, isOthersCode));
   };
   const named = (store: DocumentStore, id: unknown) => requirePlugin(store, textOf(id) ?? "");
 
@@ -135,7 +141,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         name: "plugin_install",
         description: `Install (or update) a data plugin: a manifest with declared tools, a sandboxed script implementing each tool, declarative UI views, and one capability grant as the plugin's ceiling. Validation problems come back in-band — fix and re-install. The user confirms any grant expansion. ${API_WRAPPER_CONTRACT}`,
         inputSchema: installInput,
-        run: (input, { store }) => install(store, input),
+        run: (input, { store }, call) => install(store, input, call),
       },
       {
         name: "plugin_list",
@@ -164,7 +170,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         description:
           "Restore a previous version of an installed plugin — manifest, scripts, hooks, UI, and grant — as a new version. Revalidates against the live host; the user re-confirms if the restored grant expands the currently approved one.",
         inputSchema: idInput({ version: { type: "number" } }, "version"),
-        run({ id, version: wanted }, { store }) {
+        run({ id, version: wanted }, { store }, call) {
           const plugin = named(store, id);
           const { manifest: current, versions } = plugin.data;
           const kept = keptVersion(versions, wanted, `plugin "${current.id}"`);
@@ -176,7 +182,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
             grant: grantInputOf(grant),
             note: `rollback to v${version}`,
           };
-          return install(store, restored, !options.isOwnVersion(plugin, { ...kept }));
+          return install(store, restored, call, !options.isOwnVersion(plugin, { ...kept }));
         },
       },
       {
@@ -218,6 +224,7 @@ async function installPlugin(
   store: DocumentStore,
   input: ToolArguments,
   { validate, confirmGrant, isTrusted, onSaved, here }: PluginsPluginOptions,
+  { place }: ToolContext,
   isOthersCode: boolean,
 ) {
   const grant = toGrant(input.grant);
@@ -243,6 +250,8 @@ async function installPlugin(
   };
   await confirmExpansion(confirmGrant, approvedBefore(before, isTrusted), request, {
     isOthersCode,
+    // Users who restore a version on the screen know what they do.
+    runsAlone: place !== undefined && allHooks(hooks).length > 0,
   });
 
   // Read again, because it may have been changed or removed while the user was thinking.

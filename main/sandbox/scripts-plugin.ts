@@ -2,6 +2,7 @@
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import { EVENT_ENTRIES } from "../../shared/events.ts";
+import { JOB_TYPE, type JobData } from "../../shared/jobs.ts";
 import { PRIORITIES } from "../../shared/todos.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
@@ -314,7 +315,11 @@ async function saveScript(
 
   const approved = approvedBefore(findScript(store, name), isTrusted);
   const request = { scriptName: name, description, grant };
-  await confirmExpansion(confirmGrant, approved, request, { isOthersCode });
+  const runsAlone = store.list({ type: JOB_TYPE }).some(({ data }) => {
+    const { script, status } = data as JobData;
+    return status === "scheduled" && script?.name.toLowerCase() === name.toLowerCase();
+  });
+  await confirmExpansion(confirmGrant, approved, request, { isOthersCode, runsAlone });
 
   // Read again, because it may have run or changed while the user was thinking.
   log.write();

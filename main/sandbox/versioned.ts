@@ -6,7 +6,14 @@ import type { DocumentStore } from "../documents/document-store.ts";
 import { SerialQueue } from "../lib/async.ts";
 import { PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
-import { type ConfirmGrant, EMPTY_GRANT, grantExpansions, RUN_HERE, unapproved } from "./grants.ts";
+import {
+  type ConfirmGrant,
+  EMPTY_GRANT,
+  grantExpansions,
+  RUN_ALONE,
+  RUN_HERE,
+  unapproved,
+} from "./grants.ts";
 import type { SandboxError } from "./types.ts";
 
 const KEPT_VERSIONS = 20;
@@ -114,16 +121,21 @@ export function versionList(versions: readonly Version[] | undefined): Version[]
   }));
 }
 
-/** Throws if the user declines. */
+/**
+ * Throws if the user declines. Code that runs by itself can't ask them before it deletes something,
+ * so each change of it is asked about, unless it only reaches what its plugin has brought.
+ */
 export async function confirmExpansion(
   confirm: ConfirmGrant,
   approved: CapabilityGrant,
   request: Omit<GrantRequest, "expansions">,
-  { isOthersCode = false } = {},
+  { isOthersCode = false, runsAlone = false } = {},
 ): Promise<void> {
-  const expansions = isOthersCode
-    ? [RUN_HERE, ...grantExpansions(EMPTY_GRANT, request.grant)]
-    : grantExpansions(approved, request.grant);
+  const { grant, review } = request;
+  const own = review?.docTypes ?? [];
+  const canHarm = grant.tools.length > 0 || grant.docTypes.some((type) => !own.includes(type));
+  const anew = [...(isOthersCode ? [RUN_HERE] : []), ...(runsAlone && canHarm ? [RUN_ALONE] : [])];
+  const expansions = [...anew, ...grantExpansions(anew.length ? EMPTY_GRANT : approved, grant)];
   if (expansions.length === 0 || (await confirm({ ...request, expansions }))) return;
   const what = request.review ? "plugin " : "";
   throw new PluginError(
