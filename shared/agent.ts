@@ -114,8 +114,6 @@ export interface TaskConfig {
   title?: string;
   attachments?: Attachment[];
   openInApp?: string;
-  /** The job was scheduled in a conversation that had read text written by strangers. */
-  isFromStrangers?: boolean;
   system?: string;
   policy?: ModelPolicy;
   options?: RunOptions;

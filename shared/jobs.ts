@@ -32,8 +32,6 @@ export type JobData = SkippedTime & {
   lastRun?: string;
   runs?: number;
   lastError?: string;
-  /** It comes from a conversation with strangers' texts, and may delete no more than that one. */
-  isFromStrangers?: boolean;
   /** The id of the script's or hook's latest run. */
   begunRun?: string;
 };

@@ -381,7 +381,6 @@ export class AgentRunner {
     const { refused, meant, hasReadStrangers } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
-      isFromStrangers: config.isFromStrangers,
       lossOf: (call, hasReadStrangers) =>
         tools.lossOf(call, taskId, { ...runPlaceOf(call), hasReadStrangers }),
       allowed: this.#allowed,

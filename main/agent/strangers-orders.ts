@@ -7,6 +7,8 @@
 //   `main/tools/loss.ts`.
 // - Texts of strangers can't act. Once the chat has read one, whatever could harm or send is asked
 //   about, and so are addresses that were neither seen nor put together from words that were.
+// - Nobody can be asked while a job runs. It may rewrite texts, but takes away only what its prompt
+//   names. So the user is asked before something can run by itself that they haven't ordered.
 // One question is for all alike calls of a reply, and a yes to a small loss counts until the user
 // writes again.
 
@@ -28,7 +30,6 @@ const SCRIPT_RUN = /^script_(_|run$)/;
 /** Their results begin with the id of what they have made. */
 const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
 const FILLS_LIST = /^list_(add|create)$/;
-const ADDRESSES = /[^\s"'<>()]+\.\p{L}[^\s"'<>()]*[\p{L}\p{N}/]/gu;
 const MOST_NAMED = 8;
 
 const FROM_STRANGERS =
@@ -48,8 +49,6 @@ const UNWATCHED =
 export interface OrdersCheck {
   calls: readonly ToolCall[];
   messages: readonly TaskMessage[];
-  /** The first message was written by a model that had read texts of strangers. */
-  isFromStrangers?: boolean;
   /** What the call's tool says; "unsaid" where it doesn't. */
   lossOf: (call: ToolCall, hasReadStrangers: boolean) => Loss | "unsaid" | undefined;
   /** The tools whose small losses the user has allowed since they wrote. */
@@ -68,7 +67,7 @@ export interface CheckedOrders {
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const { calls, messages, lossOf, allowed, ask } = check;
-  const texts = textsIn(check);
+  const texts = textsIn(messages);
   const { order, hasReadStrangers } = texts;
   const reason = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
   const insisted = callsAnswered(messages, INSIST).flat().map(writtenAs);
@@ -87,15 +86,14 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       return { deed: deedOf(call, texts, ask !== undefined) };
     }
     if (!loss) return {};
-    const { deed, item, title = item, time, others = () => [], isLarge, hint } = loss;
+    const { deed, item, title = item, time, others = () => [], isLarge, isChange, hint } = loss;
     const isWanted =
       title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, { title, time }, others));
     if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
     // The tool first tells the model what it may have meant instead.
     if (hint && !insisted.includes(writtenAs(call))) return {};
     if (isLarge) return { deed };
-    // A job may rewrite a note each morning.
-    const isFree = ask ? allowed.has(call.function.name) : !hasReadStrangers;
+    const isFree = ask ? allowed.has(call.function.name) : isChange && !hasReadStrangers;
     if (isFree) return { isMeant: true };
     return title ? { deed, why: `${reason} ${ONE_OF_MANY}` } : { deed };
   };
@@ -147,15 +145,17 @@ function deedOf(call: ToolCall, texts: Texts, isWatched: boolean): string | unde
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
   const [, harm] = HARMFUL.exec(words) ?? [];
   if (harm && (isWatched || texts.hasReadStrangers)) return describe(harm, call);
+  const script = name === "job_schedule" && filledText(script_name);
+  if (script) return `Let the script “${script}” run by itself, whatever it changes or deletes`;
   if (!texts.hasReadStrangers) return undefined;
   if (SCRIPT_RUN.test(name)) return describe("run", call);
   // Memories and settings count in every later conversation.
   if (name === "memory_save") return describe("remember", call);
   if (name === "settings_update") return describe("change the settings", call);
-  // Nobody would be asked when a job runs later, and then the addresses in its prompt count as seen.
-  const addresses = filledText(prompt)?.match(ADDRESSES) ?? [];
-  const isRisky = filledText(script_name) || !addresses.every((one) => mayOpen(one, texts));
-  return name === "job_schedule" && isRisky ? describe("schedule", call) : undefined;
+  // When it runs, its prompt counts as the user's words, so they have to see all of it. A monthly job
+  // schedules the next one with the prompt that it was given.
+  const isOrdered = texts.order.includes(filledText(prompt) ?? "");
+  return name === "job_schedule" && !isOrdered ? `Schedule “${filledText(prompt)}”` : undefined;
 }
 
 function questionAbout(deeds: string[], why: string): ActionRequest {
@@ -191,13 +191,13 @@ interface Texts {
   open: string[];
 }
 
-function textsIn({ messages, isFromStrangers = false }: OrdersCheck): Texts {
+function textsIn(messages: readonly TaskMessage[]): Texts {
   const users = messages.filter(({ role }) => role === "user");
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
   const strangers = messages.flatMap((_, at) => strangersAt(messages, at));
   return {
-    order: users.slice(isFromStrangers ? 1 : 0).at(-1)?.content ?? "",
-    hasReadStrangers: isFromStrangers || strangers.length > 0,
+    order: users.at(-1)?.content ?? "",
+    hasReadStrangers: strangers.length > 0,
     told: messages.flatMap(toldBy),
     open: [...said, ...strangers],
   };
@@ -300,7 +300,7 @@ function isMadeIn(messages: readonly TaskMessage[], { id, item }: Loss): boolean
 }
 
 const KINDS =
-  "the|my|this|note|folder|list|item|to-?do|task|event|appointment|alarm|reminder|called";
+  "the|my|this|that|note|folder|list|item|to-?do|task|event|appointment|alarm|reminder|called";
 
 /** True for "Delete the note Old plans, please", but not for "Delete all but Old plans". */
 function ordersDeletion(message: string, what: string): boolean {

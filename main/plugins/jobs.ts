@@ -8,6 +8,7 @@ import {
   JOB_EFFECTS,
   JOB_TYPE,
   jobIntervalMs,
+  jobRunId,
   MISSED_POLICIES,
   nextRunMs,
   plannedRunAfter,
@@ -40,8 +41,6 @@ import {
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 
 const LONGEST_FAILURE = 300;
-const CANNOT_DELETE =
-  "As this chat has texts of strangers, the job can't delete or switch off anything. If it has to, cancel it and tell the user to ask for it in a new chat.";
 
 const jobDataSchema = {
   type: "object",
@@ -279,7 +278,6 @@ export const jobsPlugin = definePlugin(
       },
       run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
-        if (call.place?.hasReadStrangers) data.isFromStrangers = true;
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");
           // When the job runs, nobody is there to add a missing parameter.
@@ -297,7 +295,6 @@ export const jobsPlugin = definePlugin(
           ...job,
           ...(then.length > 0 && { then }),
           on: "this computer only",
-          ...(data.isFromStrangers && { note: CANNOT_DELETE }),
         };
       },
     },
@@ -330,7 +327,9 @@ export const jobsPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);
-        askBeforeLoss(call, lossOfDocument(store, job, "Cancel"));
+        // A run may end its own job, as on the last day of "until the party".
+        const isOwn = call.taskId === jobRunId(job);
+        if (!isOwn) askBeforeLoss(call, lossOfDocument(store, job, "Cancel"));
         return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
       },
     },

@@ -160,9 +160,9 @@ function isVersionOf(before: string, after: string): boolean {
   return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
 }
 
-/** Has no title by which a message could allow it: "is Ben allergic?" would name it too. */
+/** Large, so that only an order allows it: "is Ben allergic?" would name it too. */
 function lossOfClaim(store: SyncableStore, memory: Document, deed: string): Loss {
-  return { deed, id: lossOfDocument(store, memory).id };
+  return { ...lossOfDocument(store, memory), deed, title: claimOf(memory), isLarge: true };
 }
 
 export function migrateMemoryDocs(store: SyncableStore): number {

@@ -154,6 +154,7 @@ function checkLoss(note: Document, newText: string, isRead: boolean, call: ToolC
     if (isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
     askBeforeLoss(call, {
       deed: `Replace much of “${note.title}”`,
+      isChange: true,
       hint: `body is the complete new text, and this would be lost:\n${excerpt(goneSince || first, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go`,
     });
   }

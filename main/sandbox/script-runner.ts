@@ -85,8 +85,7 @@ export class ScriptRunner {
       isWanted: () => isWanted() && caller?.isWanted() !== false,
       underWay: [],
       readings: new Readings(caller?.readings),
-      // Nobody can be asked while a job runs.
-      place: place?.isUnwatched ? undefined : (place ?? caller?.place),
+      place: place ?? caller?.place,
     };
     // Each level of nested calls is a group. Otherwise a script that waits for another one could
     // occupy the place that the other needs.

@@ -17,6 +17,8 @@ export interface Loss extends Partial<Named> {
   /** The text of a list's item, which has no id. */
   item?: string;
   isLarge?: boolean;
+  /** The document stays, and the change can be undone, so a job may make it. */
+  isChange?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
   hint?: string;
 }
@@ -69,13 +71,14 @@ export function lossOfSeries(title: string, instead: string, from?: string): Los
   };
 }
 
-/** "Choir is at 8 tomorrow" must not move all its times. It can be undone, so a job may do it. */
+/** "Choir is at 8 tomorrow" must not move all its times. */
 export function lossOfTimes({ id, title }: Document, instead: string, from?: string): Loss {
   const times = timesFrom(from);
   return {
     deed: `Change ${times} of “${title}”`,
     id,
     hint: `${times} of "${title}" would change. ${instead} If the user means them all`,
+    isChange: true,
   };
 }
 

@@ -362,7 +362,6 @@ export class ChatRuns {
     return {
       prompt,
       ...(scheduled?.title && { title: scheduled.title }),
-      ...(scheduled?.data.isFromStrangers === true && { isFromStrangers: true }),
       system: chatSystemPrompt({
         tools: registry.list().map((tool) => tool.name),
         memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),
