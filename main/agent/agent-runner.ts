@@ -378,7 +378,7 @@ export class AgentRunner {
     const cutOff = pending.filter((call) => store.hasStartedCall(taskId, placeOf(call)));
     for (const call of cutOff) keep(cutOffCall(call));
     const calls = pending.filter((call) => !cutOff.includes(call));
-    const { refused, meant, hasReadStrangers } = await checkOrders({
+    const { refused, meant, ...known } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       lossOf: (call, hasReadStrangers) =>
@@ -398,7 +398,7 @@ export class AgentRunner {
         placeOf: (call) => ({
           ...runPlaceOf(call),
           isMeant: meant.has(call),
-          hasReadStrangers,
+          ...known,
         }),
       },
       this.#deps.signal,

@@ -9,6 +9,8 @@
 //   about, and so are addresses that were neither seen nor put together from words that were.
 // - Nobody can be asked while a job runs. It may rewrite texts, but takes away only what its prompt
 //   names. So the user is asked before something can run by itself that they haven't ordered.
+// - Other people get something new to read only if the message names the folder or tag that they
+//   share, or the user agrees.
 // One question is for all alike calls of a reply, and a yes to a small loss counts until the user
 // writes again.
 
@@ -59,6 +61,7 @@ export interface OrdersCheck {
 
 export interface CheckedOrders {
   hasReadStrangers: boolean;
+  mayOpen: (address: string) => boolean;
   /** The calls that must not be made, each with the reason. */
   refused: Map<ToolCall, string>;
   /** The calls that may take something away. */
@@ -86,13 +89,14 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       return { deed: deedOf(call, texts, ask !== undefined) };
     }
     if (!loss) return {};
-    const { deed, item, title = item, time, others = () => [], isLarge, isChange, hint } = loss;
+    const { deed, item, title = item, time, others = () => [], hint } = loss;
+    const { isLarge, isChange, isShared } = loss;
     const isWanted =
       title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, { title, time }, others));
     if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
     // The tool first tells the model what it may have meant instead.
     if (hint && !insisted.includes(writtenAs(call))) return {};
-    if (isLarge) return { deed };
+    if (isLarge || isShared) return { deed };
     const isFree = ask ? allowed.has(call.function.name) : isChange && !hasReadStrangers;
     if (isFree) return { isMeant: true };
     return title ? { deed, why: `${reason} ${ONE_OF_MANY}` } : { deed };
@@ -127,7 +131,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       else meant.add(call);
     }
   }
-  return { hasReadStrangers, refused, meant };
+  return { hasReadStrangers, mayOpen: (address) => mayOpen(address, texts), refused, meant };
 }
 
 /** What is asked before a call whose tool doesn't say what it takes away. */

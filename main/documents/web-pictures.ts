@@ -1,7 +1,8 @@
 // Keeps scripts and the assistant from adding web pictures to notes. Everybody who opens such a
 // note sends a request, and the picture's address may contain any text. A script can only add
-// pictures from hosts that it may reach. The assistant can't add any once it has read text that may
-// come from a stranger. The picture is replaced by a plain link.
+// pictures from hosts that it may reach, and the assistant those with addresses that it may open
+// unasked. It can't add any once it has read text that may come from a stranger. The picture is
+// replaced by a plain link.
 //
 // The whole text is compared with the earlier one, because an address can be put together in
 // several writes. It isn't parsed, because the page and the editor each read notes in their own
@@ -14,21 +15,25 @@ import { NOTE_TYPE } from "../../shared/notes-order.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { BodyWrite } from "./document-store.ts";
 
-type IsAllowed = (url: URL) => boolean;
+type IsAllowed = (url: URL, address: string) => boolean;
 
-export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed): string {
+/** With `isOpen`, the writer may be careless but hides no address. */
+export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed, isOpen = false): string {
   // In all other texts, the screens show links in place of pictures.
   if (write.type !== NOTE_TYPE) return write.body;
   const before = write.bodyBefore();
   let text = write.body;
-  const isHarmless = () => !bringsPicture({ ...write, body: text }, isAllowed);
+  const isFree = (address: string) => {
+    const url = URL.parse(address);
+    return url !== null && isAllowed(url, address);
+  };
+  const isHarmless = () => !bringsPicture({ ...write, body: text }, isFree, isOpen);
   if (isHarmless()) return text;
 
   const known = new Set(before.match(PLAIN_PICTURES));
   text = text.replace(PLAIN_PICTURES, (picture) => {
     const address = matchAt(PLAIN_PICTURE, picture, 0)![1]!;
-    const url = URL.parse(address);
-    const stays = known.has(picture) || /^data:/i.test(address) || (url && isAllowed(url));
+    const stays = known.has(picture) || /^data:/i.test(address) || isFree(address);
     return stays ? picture : `[${picture.slice(2).replace(/^\]/, `${address}]`)}`;
   });
   if (isHarmless()) return text;
@@ -67,16 +72,25 @@ function commonEnd(one: string, other: string): number {
   return length;
 }
 
-function bringsPicture(write: BodyWrite, isAllowed: IsAllowed): boolean {
+function bringsPicture(
+  write: BodyWrite,
+  isFree: (address: string) => boolean,
+  isOpen: boolean,
+): boolean {
   let known: Set<string> | undefined;
   for (const source of sourcesIn(write.body)) {
     if (staysHere(source)) continue;
-    const url = source.kind === "address" && URL.parse(PLAIN_HOST.exec(source.text)?.[0] ?? "");
-    if (url && isAllowed(url)) continue;
+    if (addressesIn(source, isOpen)?.every(isFree)) continue;
     known ??= new Set(sourcesIn(write.bodyBefore()).map(({ kind, text }) => kind + text));
     if (!known.has(source.kind + source.text)) return true;
   }
   return false;
+}
+
+/** Undefined if they can't be read with certainty. */
+function addressesIn({ kind, text }: Source, isOpen: boolean): string[] | undefined {
+  if (kind === "address" && PLAIN_HOST.test(text)) return [text];
+  return isOpen ? (text.match(WRITTEN_OUT) ?? []) : undefined;
 }
 
 /** A part of a note that contains everything about one possible request. */
@@ -85,6 +99,7 @@ interface Source {
   kind: "address" | "unclear" | "harmless";
 }
 
+const WRITTEN_OUT = /(?:https?:)?\/\/[^\s"'<>()]+/gi;
 const PLAIN_HOST = /^https?:\/\/[\p{L}\d.:[\]-]+(?=[/?#]|$)/iu;
 
 /** Whether the source is in the note itself or can't contain the name of a host. */

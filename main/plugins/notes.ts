@@ -261,6 +261,7 @@ export const notesPlugin = definePlugin(
         },
         required: ["title"],
       },
+      mayLose: true,
       run(input, { store }, call) {
         const common = createCommonFields(input);
         const parentId = resolveFolderRef(store, textOf(input.folder), common.space);
@@ -424,6 +425,7 @@ export const notesPlugin = definePlugin(
         properties: { ...docRefProps, ...folderProp },
         required: ["folder"],
       },
+      mayLose: true,
       run(input, { store }, call) {
         const note = findNote(store, partOf(input, call));
         const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
@@ -446,6 +448,7 @@ export const notesPlugin = definePlugin(
         },
         required: ["title"],
       },
+      mayLose: true,
       run(input, { store }) {
         const title = folderTitle(input.title);
         const common = createCommonFields(input);
@@ -522,6 +525,7 @@ export const notesPlugin = definePlugin(
         },
         required: ["parent"],
       },
+      mayLose: true,
       run(input, { store }) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
         const parentId = resolveFolderRef(store, textOf(input.parent), folder.space);

@@ -299,6 +299,7 @@ export const todosPlugin = definePlugin(
         },
         required: ["title"],
       },
+      mayLose: true,
       run(input, { store }) {
         const title = filledText(input.title);
         if (!title) throw new PluginError("a to-do needs a title");

@@ -6,6 +6,7 @@
 
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
+import type { Document } from "../../shared/documents.ts";
 import { recordOf } from "../../shared/json.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import {
@@ -373,6 +374,16 @@ export class SharingManager {
     return this.listShares().some(
       ({ collectionId, people }) =>
         ids.includes(collectionId) && people.some(({ status }) => status === "accepted"),
+    );
+  }
+
+  /** The shares whose people could read the document if it were like this. */
+  sharesOf(document: Document): ShareView[] {
+    const ids = this.#options.engine.collectionsOf(document.id, document);
+    if (ids.length === 0) return [];
+    return this.listShares().filter(
+      ({ collectionId, people }) =>
+        ids.includes(collectionId) && people.some(({ status }) => status !== "revoked"),
     );
   }
 

@@ -9,7 +9,7 @@ import { isRecord } from "../../shared/json.ts";
 import type { DocType, PluginManifest } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { BY_HAND, type ToolContext } from "./tool-registry.ts";
-import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
+import { type BodyCheck, DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
 import { argumentsOf, tagsOf } from "./arguments.ts";
@@ -23,7 +23,7 @@ export interface ToolSpecification {
   inputSchema: JsonSchema;
   outputSchema?: JsonSchema;
   runsOnce?: boolean;
-  /** The tool calls `askBeforeLoss`, and works in the store alone. */
+  /** The tool calls `askBeforeLoss` or may share something, and works in the store alone. */
   mayLose?: boolean;
   /** The input is what the model wrote. It hasn't been checked against the schema. */
   run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
@@ -53,21 +53,29 @@ export function definePlugin(
           const given = argumentsOf(input, tool.inputSchema, call);
           const run = () => tool.run(given, plugin, call);
           return plugin.store.oncePerCall(call, () => {
-            const result = call.place?.hasReadStrangers
-              ? plugin.store.checkingBodies((write) => withoutWebPictures(write, () => false), run)
-              : run();
+            const check = pictureCheck(call);
+            const result = check ? plugin.store.checkingBodies(check, run) : run();
             return call.place && !(result instanceof Promise) ? sparing(result, types) : result;
           });
         },
         ...(tool.mayLose && {
           findLoss: (input: unknown, call: ToolContext) =>
             tryOut(plugin.store, () =>
-              tool.run(argumentsOf(input, tool.inputSchema, call), plugin, call),
+              plugin.store.oncePerCall(call, () =>
+                tool.run(argumentsOf(input, tool.inputSchema, call), plugin, call),
+              ),
             ),
         }),
         onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
       })),
   };
+}
+
+/** Whoever opens a note asks for its pictures, so their addresses must tell nobody anything. */
+function pictureCheck({ place }: ToolContext): BodyCheck | undefined {
+  const { hasReadStrangers, mayOpen } = place ?? {};
+  if (hasReadStrangers) return (write) => withoutWebPictures(write, () => false);
+  return mayOpen && ((write) => withoutWebPictures(write, (_, address) => mayOpen(address), true));
 }
 
 /** Does the work and takes it back. It throws if the work can't be done. */

@@ -1,5 +1,6 @@
 // What a tool's call takes from the user. The tool says so itself, since only it knows which document
-// is meant and how much goes. `main/agent/strangers-orders.ts` decides whether the user is asked.
+// is meant and how much goes. What it would give to other people counts as well, see
+// `main/tools/sharing-store.ts`. `main/agent/strangers-orders.ts` decides whether the user is asked.
 
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { PermanentError } from "../lib/errors.ts";
@@ -19,13 +20,19 @@ export interface Loss extends Partial<Named> {
   isLarge?: boolean;
   /** The document stays, and the change can be undone, so a job may make it. */
   isChange?: boolean;
+  /** Other people could read the document. Then `title` and `id` are those of the shared place. */
+  isShared?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
   hint?: string;
 }
 
 interface Call {
   /** Only calls of a model have one; see `ToolContext`. */
-  place?: { isMeant?: boolean };
+  place?: {
+    isMeant?: boolean;
+    /** Given when the call is only tried: it goes on, so that everything is found. */
+    losses?: Loss[];
+  };
 }
 
 /** By these words in the transcript, the next call is known to be repeated on purpose. */
@@ -44,7 +51,17 @@ export class LossQuestion extends PermanentError {
 
 /** Ends a model's call before it takes something from the user, unless that is meant. */
 export function askBeforeLoss({ place }: Call, loss: Loss): void {
-  if (place && !place.isMeant) throw new LossQuestion(loss);
+  if (!place || place.isMeant) return;
+  if (!place.losses) throw new LossQuestion(loss);
+  place.losses.push(loss);
+}
+
+/** Whoever agrees to the first loss is asked about no other, but must know what is shared. */
+export function wholeLoss(losses: readonly Loss[]): Loss | undefined {
+  const [first] = losses;
+  const share = losses.find(({ isShared }) => isShared);
+  if (!first || !share || first === share) return first;
+  return { deed: `${first.deed}. ${share.deed}`, hint: first.hint, isShared: true };
 }
 
 export function lossOfDocument(

@@ -10,7 +10,7 @@ import { timeMs, toLocalIso } from "../../shared/time.ts";
 import { nextTurn } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
 import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
-import { LossQuestion, type Loss } from "./loss.ts";
+import { LossQuestion, wholeLoss, type Loss } from "./loss.ts";
 import { toParameters } from "./valid-schema.ts";
 
 export interface ToolContext {
@@ -39,8 +39,11 @@ export interface CallPlace {
   hasReadStrangers?: boolean;
   /** When the user wrote, as an ISO time. */
   since?: string;
+  /** Whether opening the address would tell nobody what only the user may know. */
+  mayOpen?: (address: string) => boolean;
   /** The notes that were changed since the user wrote, as they were before, by id. */
   textsBefore?: Map<string, string>;
+  losses?: Loss[];
 }
 
 export interface ToolDefinition {
@@ -60,7 +63,7 @@ export interface ToolDefinition {
   retry?: RetryOptions;
   /** `input` is whatever the model wrote. A text reaches it as it is, any other value as JSON. */
   execute(input: unknown, context: ToolContext): Promise<unknown>;
-  /** Tries the call without doing it. Throws a `LossQuestion` if it would take something away. */
+  /** Tries the call without doing it, and adds what it would take away to the place's losses. */
   findLoss?: (input: unknown, context: ToolContext) => void;
   /** Told the result as the model was shown it: cut off if there was no room. */
   onShown?: (text: string, taskId: string) => void;
@@ -128,13 +131,14 @@ export class ToolRegistry {
   lossOf(call: ToolCall, taskId: string, place: CallPlace): Loss | "unsaid" | undefined {
     const tool = this.get(call.function.name);
     if (!tool?.findLoss) return "unsaid";
+    const losses: Loss[] = [];
     try {
       const input = asDeclared(parseJson(call.function.arguments || "{}"), tool.inputSchema ?? {});
-      tool.findLoss(input, { taskId, callId: call.id, place });
-    } catch (error) {
-      if (error instanceof LossQuestion) return error.loss;
+      tool.findLoss(input, { taskId, callId: call.id, place: { ...place, losses } });
+    } catch {
+      return undefined;
     }
-    return undefined;
+    return wholeLoss(losses);
   }
 
   /** Never throws because of the tool. If the tool fails, the outcome says so. */

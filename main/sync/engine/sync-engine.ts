@@ -2,7 +2,7 @@
 // engine for each partition, and closes it before it creates another one with the same database.
 // Only one sync or reading runs at a time.
 
-import type { DocumentData, RemoteWrites } from "../../../shared/documents.ts";
+import type { Document, DocumentData, RemoteWrites } from "../../../shared/documents.ts";
 import { toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { hkdf } from "../../crypto/keys.ts";
 import { SerialQueue, settledWithin } from "../../lib/async.ts";
@@ -310,8 +310,9 @@ export class SyncEngine implements RemoteWrites {
     return row?.own === 1 ? ruleOf(row) : undefined;
   }
 
-  collectionsOf(docId: string): string[] {
-    return collectionsForDoc(this.#engine, docId).map((row) => row.collection_id);
+  /** With `document`, the collections in which it would be if it were stored like that. */
+  collectionsOf(docId: string, document?: Document): string[] {
+    return collectionsForDoc(this.#engine, docId, document).map((row) => row.collection_id);
   }
 
   isReceived(docId: string): boolean {
