@@ -174,6 +174,9 @@ test("a script and a plugin from the first draft to their end", async () => {
   await rail.getByText("I shouted.").waitFor();
   expect(await titles("note")).toEqual(["HELLO"]);
   await say(app, "Shout later");
+  await question.getByText("Let the script “shout” run by itself").waitFor();
+  await app.screenshot("script-by-itself");
+  await question.getByRole("button", { name: "Allow" }).click();
   await rail.getByText("I will shout later.").waitFor();
   await expect.poll(() => titles("note")).toContain("LATER");
 
