@@ -13,6 +13,8 @@ export class LogReading {
   held: Set<string> | undefined;
   /** Up to which position the server had deleted the log at the last reading. */
   floor = 0;
+  /** The end of the log at the last reading. */
+  latest = Infinity;
   /** Up to here, this device's own records were either read or sent by this engine. */
   #ownUntil: number | undefined;
   /** How many records this engine has sent since then, less those that the reading has passed. */

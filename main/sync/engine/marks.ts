@@ -34,6 +34,8 @@ export const MARKS = {
   ownUntil: "log",
   /** The server has deleted unread records up to here, so a complete copy is needed. */
   strandedFloor: "log",
+  /** Reading has skipped records up to here, because the server had deleted them (pull.ts). */
+  skippedTo: "log",
   /** 1 if a copy, or a key made here, makes up for missing records. The next record clears it. */
   snapshotHydrated: "log",
   /** When the log has been read up to here, all histories are sent again (resend.ts). */

@@ -24,11 +24,14 @@ export async function pull(engine: EngineContext): Promise<void> {
     });
     if (engine.isClosed) return;
     const isBehind = page.floor > cursor;
-    const isOther = isOtherLog(page, cursor) || (!isBehind && hasClosedEpochs(engine));
+    // What was skipped as deleted is there after all.
+    const isBack = page.floor < database.getCursor("skippedTo");
+    const isOther = isOtherLog(page, cursor) || isBack || (!isBehind && hasClosedEpochs(engine));
     // For a member, the log begins where the sharing has begun.
     if (!withoutOwn && !isOther && !isBehind) checkWhole(page, cursor, { isPart: !!shared?.owner });
     if (!withoutOwn) reading.hasReadOwn(page.latest);
     reading.floor = page.floor;
+    reading.latest = page.latest;
 
     if (isBehind || isOther) {
       await Promise.all(reading.late.values());
@@ -113,6 +116,7 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
     database.setCursor("ownUntil", latest);
     database.setCursor("reemitAfter", latest);
     database.setCursor("changeCursor", floor);
+    database.setCursor("skippedTo", floor);
     database.setCursor("closedEpoch", shared?.closedEpoch?.() ?? 0);
     keepHead(database, "logHead", page);
   });
@@ -133,6 +137,7 @@ function skipGap(engine: EngineContext, cursor: number, floor: number): boolean 
   }
   database.transaction(() => {
     database.setCursor("changeCursor", floor);
+    database.setCursor("skippedTo", floor);
     database.setCursor("snapshotHydrated", 0);
     database.setCursor("strandedFloor", 0);
   });

@@ -20,9 +20,11 @@ export function requestReemit({ database, reading }: EngineContext, afterSeq: nu
 }
 
 export async function reemitIfDue(engine: EngineContext): Promise<void> {
-  const { database } = engine;
+  const { database, reading } = engine;
   const after = database.getMeta("reemitAfter");
-  if (after === undefined || database.getCursor("changeCursor") < Number(after)) return;
+  if (after === undefined) return;
+  // The server could have named a position that the log never reaches.
+  if (database.getCursor("changeCursor") < Math.min(Number(after), reading.latest)) return;
   await reemitAll(engine);
   await pushPersonal(engine);
 }

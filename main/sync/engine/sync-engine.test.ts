@@ -344,6 +344,27 @@ test("what the server leaves out comes once it is honest again", async () => {
   expect(b.store.list()).toHaveLength(3);
 });
 
+test("records that the server once called deleted come when it has them after all", async () => {
+  const { server, a, b } = pair({ resumeAtFloor: true });
+  const { read } = server;
+  for (const title of ["One", "Two"]) a.store.create(aNote(title));
+  await sync(a);
+  server.read = (...args) => ({ ...read.apply(server, args), changes: [], floor: server.latest });
+  await sync(b);
+  expect(b.store.list()).toHaveLength(0);
+  server.read = read;
+  await sync(b);
+  expect(b.store.list()).toHaveLength(2);
+});
+
+test("histories are sent again, also after a position that the log never reaches", async () => {
+  const { a } = pair();
+  await sync(a);
+  a.engine!.requestReemit(2 ** 52);
+  await sync(a);
+  expect(a.engine!.reemitOwed()).toBe(false);
+});
+
 test("a log that runs away from its reader ends the round", async () => {
   const { server, a } = pair({ resumeAtFloor: true });
   const { read } = server;
