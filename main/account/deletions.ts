@@ -45,6 +45,8 @@ export async function hasNewWords(
   // The device that deleted the workspace could not tell what it had seen.
   if (!seen) return false;
   if (lastTalkMs - account.clock.aheadMs > seen.at) return true;
+  const readUntil =
+    running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
   const { workspace, shared, isLostEpoch } = plans.of(workspaceId);
   const later = await documentsChangedSince(
     {
@@ -55,13 +57,10 @@ export async function hasNewWords(
       isLostEpoch,
     },
     seen,
+    readUntil,
   );
-  if (later === "pruned") {
-    // After a long absence, the part of the log since then is no longer on the server. This device
-    // has more if it had read further than the one that deleted the workspace.
-    const readUntil =
-      running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
-    return readUntil > seen.upTo;
-  }
+  // After a long absence, the part of the log since then is no longer on the server. This device
+  // has more if it had read further than the one that deleted the workspace.
+  if (later === "pruned") return readUntil > seen.upTo;
   return !later || [...later].some(isWritten);
 }

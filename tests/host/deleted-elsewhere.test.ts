@@ -1,7 +1,8 @@
 // A workspace is deleted on one computer while another one is off for so long that the server no
 // longer has the changes made in it.
 
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../stand-ins/device.ts";
 
@@ -72,6 +73,44 @@ for (const { name, write } of cases) {
     await home.close();
   });
 }
+
+test("a workspace deleted elsewhere stays if the server hides what was written in it since", async () => {
+  const home = household(server, startHost);
+  const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
+  const created = await laptop.page.workspaceCreate({ name: "Novel" });
+  const id = created.status === "open" ? created.activeId : "";
+  await laptop.page.docsCreate({ type: "note", title: "Chapter 1" });
+  await laptop.page.syncNow();
+  await laptop.page.workspaceSwitch("default");
+  await laptop.quit();
+  await eventually(() => desk.page.workspaceSwitch(id));
+  await eventually(async () => expect(await desk.titles()).toEqual(["Chapter 1"]));
+  await desk.page.docsCreate({ type: "note", title: TEXT });
+  expect((await desk.page.syncNow()).sync).toMatchObject({ pendingPush: 0 });
+  await desk.quit();
+
+  const { listChanges } = SyncTransport.prototype;
+  const lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
+    this: SyncTransport,
+    since,
+    ...of
+  ) {
+    const page = await listChanges.call(this, since, ...of);
+    return of[2] === id ? { ...page, changes: [], latest: since } : page;
+  });
+  await laptop.start();
+  await laptop.page.workspaceDelete(id);
+  await laptop.page.syncNow();
+  await desk.start();
+  await eventually(async () => {
+    await desk.page.syncNow();
+    const { news = [] } = await desk.page.workspaceState();
+    expect(news.join()).toContain("It stays");
+  }).finally(() => lie.mockRestore());
+  await desk.page.workspaceSwitch(id);
+  expect(await desk.titles()).toEqual(["Chapter 1", TEXT]);
+  await home.close();
+});
 
 test("a workspace that was never opened on the computer that deletes it goes as well", async () => {
   const home = household(server, startHost);

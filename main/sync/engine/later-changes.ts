@@ -3,21 +3,27 @@
 
 import { countingOf, epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
+import { checkWhole } from "./log-reading.ts";
 import { openRecord } from "../records/log-record.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared" | "isLostEpoch">;
 
-/** "pruned" if the server has deleted some. Undefined if some can't be decrypted. */
+/**
+ * "pruned" if the server has deleted some, or hides what this device has read up to `readUntil`.
+ * Undefined if some can't be decrypted.
+ */
 export async function documentsChangedSince(
   { transport, vaultKey, workspaceId, shared, isLostEpoch }: Log,
   { upTo, by }: { upTo: number; by: string },
+  readUntil: number,
 ): Promise<Set<string> | "pruned" | undefined> {
   const documents = new Set<string>();
   for (let since = upTo; ;) {
     const page = await transport.listChanges(since, false, undefined, workspaceId, {
       owner: shared?.owner,
     });
-    if (page.floor > since || page.latest < since) return "pruned";
+    if (page.floor > since || page.latest < Math.max(since, readUntil)) return "pruned";
+    checkWhole(page, since, { isPart: !!shared?.owner });
     const counting = countingOf({ shared }, page.changes);
     const theirs = counting.filter(({ deviceId }) => deviceId !== by);
     const keys = await epochKeys({ shared, isLostEpoch }, theirs);
