@@ -52,6 +52,21 @@ export function ownerOf({ database }: EngineContext, collectionId: string): stri
   return database.getMeta(`colowner:${collectionId}`);
 }
 
+/** The owner's public key, which the server can't exchange. Undefined until a key has come from it. */
+export function ownerKeyOf(engine: EngineContext, collectionId: string): string | undefined {
+  return grantsOf(engine, collectionId).ownerKey ?? undefined;
+}
+
+interface Grants {
+  ownerKey?: string | null;
+  /** The encrypted collection keys, in the order in which they came. */
+  seen: string[];
+}
+
+function grantsOf({ database }: EngineContext, collectionId: string): Grants {
+  return JSON.parse(database.getMeta(`colgrants:${collectionId}`) ?? `{"seen":[]}`) as Grants;
+}
+
 /** A collection never gets another owner, so the first answer stays. */
 export function keepOwner(engine: EngineContext, collectionId: string, owner: string): void {
   if (ownerOf(engine, collectionId) === undefined) {
@@ -61,6 +76,7 @@ export function keepOwner(engine: EngineContext, collectionId: string, owner: st
 
 export function forgetOwner({ database }: EngineContext, collectionId: string): void {
   database.deleteMeta(`colowner:${collectionId}`);
+  database.deleteMeta(`colgrants:${collectionId}`);
 }
 
 export function canPush(row: CollectionRow): boolean {
@@ -100,7 +116,25 @@ export function sealCk(engine: EngineContext, collectionId: string, guestKey: Ui
   return toBase64(sealBox(ck, guestKey, randomBytes(KEY_BYTES), ivFor(collectionId, ck, secret)));
 }
 
-export function openCk(
+/**
+ * Opens the collection's key for a guest. The server could exchange the owner's public key later,
+ * so the first one counts. It could also repeat an earlier collection key, which people who were
+ * removed since still have. The owner encrypts a key anew whenever it is given again, so the same
+ * bytes are a repetition, and the key that came after them stays.
+ */
+export function takeCk(engine: EngineContext, grant: SharedWithMe): Uint8Array {
+  const { collectionId, wrappedKey } = grant;
+  const { ownerKey = grant.ownerKey, seen } = grantsOf(engine, collectionId);
+  if (seen.slice(0, -1).includes(wrappedKey)) return loadCk(engine, collectionId);
+  const ck = openCk(engine, { ...grant, ownerKey });
+  if (!seen.includes(wrappedKey)) {
+    const grants: Grants = { ownerKey, seen: [...seen, wrappedKey] };
+    engine.database.setMeta(`colgrants:${collectionId}`, JSON.stringify(grants));
+  }
+  return ck;
+}
+
+function openCk(
   { vaultKey }: EngineContext,
   { collectionId, wrappedKey, ownerKey }: SharedWithMe,
 ): Uint8Array {
@@ -394,7 +428,8 @@ export function ingestCkRecord(
   engine.database.run(
     `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
      VALUES (?, ?, 1, 'owner', ?)
-     ON CONFLICT (collection_id) DO UPDATE SET rule = excluded.rule, ck = excluded.ck`,
+     ON CONFLICT (collection_id) DO UPDATE SET
+       rule = excluded.rule, ck = excluded.ck, own = excluded.own, role = excluded.role`,
     collectionId,
     JSON.stringify(rule),
     ckWrap,

@@ -58,6 +58,8 @@ export const MARKS = {
   "colhead:": "key",
   /** The account that shares it (collection-keys.ts). */
   "colowner:": "key",
+  /** The public key of that account, and what it has encrypted for this one (collection-keys.ts). */
+  "colgrants:": "key",
   /** When its key was made. Of two keys, the later one is used (collection-keys.ts). */
   "ckmade:": "account",
   /** Its log is being emptied and filled again (collections.ts). */

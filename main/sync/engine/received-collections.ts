@@ -1,19 +1,21 @@
 // The shares of other people in this workspace. When one ends, its documents are removed from this
 // device without being deleted for the others.
 
-import { createHash } from "node:crypto";
 import type { Document, DocumentData } from "../../../shared/documents.ts";
+import { toHex, utf8Encode } from "../../crypto/encodings.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
+import { hkdf } from "../../crypto/keys.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import {
   forgetOwner,
   IS_KEY,
   keepOwner,
   loadCk,
-  openCk,
+  ownerKeyOf,
   ownerOf,
   collectionRows,
   collectionRow,
+  takeCk,
 } from "./collection-keys.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
@@ -77,7 +79,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
       continue;
     }
     try {
-      if (takeGrant(engine, entry, openCk(engine, entry))) isChanged = true;
+      if (takeGrant(engine, entry, takeCk(engine, entry))) isChanged = true;
     } catch (error) {
       engine.report(`unwrap shared collection ${id}`, error);
     }
@@ -135,9 +137,13 @@ export function isOfAnotherOwner(
   const through = sharesReceivedFrom(engine, docId);
   if (through.includes(collectionId)) return false;
   const owner = ownerOf(engine, collectionId);
+  const ownerKey = ownerKeyOf(engine, collectionId);
   // An owner whose account was deleted may come back with another one.
   const live = through.filter((id) => engine.database.getMeta(`memo:ended:${id}`) === undefined);
-  return live.some((id) => ![undefined, owner].includes(ownerOf(engine, id)));
+  return live.some((id) => {
+    const isOtherKey = ownerKey && ![undefined, ownerKey].includes(ownerKeyOf(engine, id));
+    return isOtherKey || ![undefined, owner].includes(ownerOf(engine, id));
+  });
 }
 
 /**
@@ -240,14 +246,15 @@ function keepOwnDocument(engine: EngineContext, docId: string, name: string, pre
   // A folder contains no text of its own.
   if (!document || document.type === "folder") return;
   const { type, title, body, tags, space } = document;
-  const id = idOfOwnDocument(name);
+  const id = idOfOwnDocument(engine, name);
   if (store.get(id)) return;
   const data = dataOfOwnDocument(engine, document);
   store.create({ id, type, title, body: preface + body, data, tags, space });
 }
 
-function idOfOwnDocument(name: string): string {
-  return createHash("sha256").update(name).digest("hex");
+/** Nobody else can calculate the id. They could share another document that has it. */
+function idOfOwnDocument({ vaultKey }: EngineContext, name: string): string {
+  return toHex(hkdf(vaultKey, utf8Encode(name)));
 }
 
 /** If the folder was removed from the share too, the document goes into the user's copy of it. */
@@ -258,7 +265,7 @@ function dataOfOwnDocument(engine: EngineContext, { data: original }: Document):
   if (sharesReceivedFrom(engine, parentId).length === 0) return { ...data, parentId };
   const folder = documentsTakenOut(engine).includes(parentId) && store.get(parentId);
   if (!folder) return data;
-  const id = idOfOwnDocument(parentId);
+  const id = idOfOwnDocument(engine, parentId);
   if (!store.get(id)) {
     const { type, title, space } = folder;
     store.create({ id, type, title, space });

@@ -257,6 +257,53 @@ test("a server that repeats an earlier key brings nobody back who was removed", 
   for (const { engine } of [ada, second]) expect(collectionKeyOf(engine, "c")).toEqual(key);
 });
 
+test("a server leads no guest back to a replaced key, nor to the key of another owner", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const [eve, collectionId] = [await join("eve"), "listed-c"];
+  await ada.engine.ensureOwnedCollection(collectionId, { ...RULE, collectionId });
+  await share(ada, ben, "ben", "editor", collectionId);
+  const { listSharedWithMe } = ben.transport;
+  const grantOf = async () => {
+    const grants = await listSharedWithMe.call(ben.transport);
+    return grants.find((one) => one.collectionId === collectionId)!;
+  };
+  const replaced = await grantOf();
+  ada.engine.stopSharing(collectionId);
+  await grant(ada, "editor", collectionId);
+  await ben.engine.refreshSharedCollections();
+  const key = collectionKeyOf(ada.engine, collectionId);
+  expect(collectionKeyOf(ben.engine, collectionId)).toEqual(key);
+
+  const publicKeyOf = ({ vaultKey }: Member) => sharingPublicKey(deriveSharingPrivateKey(vaultKey));
+  await eve.engine.ensureOwnedCollection(collectionId, { ...RULE, collectionId }).catch(() => {});
+  const wrappedKey = eve.engine.sealKeyFor(publicKeyOf(ben), collectionId);
+  const exchanged = { ...replaced, wrappedKey, ownerKey: toHex(publicKeyOf(eve)) };
+  for (const lie of [replaced, exchanged]) {
+    ben.transport.listSharedWithMe = () => Promise.resolve([lie]);
+    await ben.engine.refreshSharedCollections();
+    expect(collectionKeyOf(ben.engine, collectionId)).toEqual(key);
+  }
+});
+
+test("a folder stays the account's own, also if the server first says that somebody else shares it", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const laptop = await join("ada", ada.vaultKey);
+  const { listSharedWithMe, listChanges } = laptop.transport;
+  const ownKey = sharingPublicKey(deriveSharingPrivateKey(ada.vaultKey));
+  const wrappedKey = ben.engine.sealKeyFor(ownKey, "c");
+  laptop.transport.listSharedWithMe = () =>
+    Promise.resolve([{ collectionId: "c", owner: ben.accountId, role: "viewer", wrappedKey }]);
+  laptop.transport.listChanges = (since) =>
+    Promise.resolve({ changes: [], latest: since, floor: 0 });
+  await laptop.engine.refreshSharedCollections();
+  Object.assign(laptop.transport, { listSharedWithMe, listChanges });
+  await sync(laptop);
+  expect(laptop.engine.perItemShares()).toEqual({ owned: ["c"], received: [] });
+  laptop.store.update("in", { title: "From the laptop" });
+  await sync(laptop, ben);
+  expect(ben.store.get("in")?.title).toBe("From the laptop");
+});
+
 test("after new keys, who may stay reads on", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.engine.stopSharing("c");
@@ -687,29 +734,51 @@ test("a share cannot reach a note that it did not bring", async () => {
   expect(ada.store.get("private")?.title).toBe("Diary");
 });
 
-test("who shares a note of somebody else's under its id neither reads nor writes it", async () => {
-  const { ada, ben } = await aSharedFolder("editor");
-  const cem = await join("cem");
-  cem.store.create({ id: FOLDER, type: "folder", title: "Garden" });
-  cem.store.create({ ...aNote("in", "Beds", FOLDER), body: "From Cem" });
-  await cem.engine.ensureOwnedCollection("a", { ...RULE, collectionId: "a" });
-  await sync(cem);
-  await share(cem, ben, "ben", "editor", "a");
-  await sync(ben);
+/** Says that Ada has shared everything, and has written everything in it. */
+function nameAsOwner(ada: Member, { transport }: Member): void {
+  const { listSharedWithMe, pullCollectionChanges } = transport;
+  transport.listSharedWithMe = async () => {
+    const grants = await listSharedWithMe.call(transport);
+    return grants.map((one) => ({ ...one, owner: ada.accountId }));
+  };
+  transport.pullCollectionChanges = async (...of) => {
+    const page = await pullCollectionChanges.apply(transport, of);
+    const changes = page.changes.map((one) => ({ ...one, authorAccount: ada.accountId }));
+    return { ...page, changes };
+  };
+}
 
-  ben.store.update("in", { title: "Secret beds" });
-  await sync(ben, ada, cem);
-  expect(titles(cem)).toEqual(["Beds", "Garden"]);
-  expect(ada.store.get("in")).toMatchObject({ title: "Secret beds", body: "" });
+test.each([
+  { name: "", prepare: () => {} },
+  { name: ", also if the server names one owner for both", prepare: nameAsOwner },
+])(
+  "who shares a note of somebody else's under its id neither reads nor writes it$name",
+  async ({ prepare }) => {
+    const { ada, ben } = await aSharedFolder("editor");
+    prepare(ada, ben);
+    const cem = await join("cem");
+    cem.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+    cem.store.create({ ...aNote("in", "Beds", FOLDER), body: "From Cem" });
+    await cem.engine.ensureOwnedCollection("a", { ...RULE, collectionId: "a" });
+    await sync(cem);
+    await share(cem, ben, "ben", "editor", "a");
+    await sync(ben);
 
-  const newComputer = await join("ben", ben.vaultKey);
-  await newComputer.engine.refreshSharedCollections();
-  await sync(newComputer);
-  newComputer.store.update("in", { title: "More secret beds" });
-  await sync(newComputer, ada, cem);
-  expect(titles(cem)).toEqual(["Beds", "Garden"]);
-  expect(ada.store.get("in")).toMatchObject({ title: "More secret beds", body: "" });
-});
+    ben.store.update("in", { title: "Secret beds" });
+    await sync(ben, ada, cem);
+    expect(titles(cem)).toEqual(["Beds", "Garden"]);
+    expect(ada.store.get("in")).toMatchObject({ title: "Secret beds", body: "" });
+
+    const newComputer = await join("ben", ben.vaultKey);
+    prepare(ada, newComputer);
+    await newComputer.engine.refreshSharedCollections();
+    await sync(newComputer);
+    newComputer.store.update("in", { title: "More secret beds" });
+    await sync(newComputer, ada, cem);
+    expect(titles(cem)).toEqual(["Beds", "Garden"]);
+    expect(ada.store.get("in")).toMatchObject({ title: "More secret beds", body: "" });
+  },
+);
 
 test("who knows the id of a private note and shares another under it neither reads nor writes it", async () => {
   const laptop = await join("ada");
