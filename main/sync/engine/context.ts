@@ -41,8 +41,6 @@ export class EngineContext {
   sweepOwed = false;
   /** The store was lost and created again, so missing documents weren't deleted. */
   storeLost = false;
-  /** The server treats the partition as shared, but this engine doesn't. */
-  refusedAsShared = false;
   /** The size of each request. It becomes smaller if a slow connection needs too long for one. */
   batchBytes = MOST_BATCH_BYTES;
   /** Whether the list of received shares is up to date; see received-collections.ts. */

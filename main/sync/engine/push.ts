@@ -107,11 +107,9 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
     try {
       await pushPrivate(engine, rows);
     } catch (error) {
-      if (error instanceof KeyRotatedError && error.keyEpoch !== null) {
-        engine.refusedAsShared = true;
-        // This workspace has become private here because the server had said so by mistake.
-        if (engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
-      }
+      const isShared = error instanceof KeyRotatedError && error.keyEpoch !== null;
+      // This workspace has become private here because the server had said so by mistake.
+      if (isShared && engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
       throw error;
     }
     return;

@@ -237,10 +237,6 @@ export class SyncEngine implements RemoteWrites {
     return this.#engine.database.getMeta("reemitAfter") !== undefined;
   }
 
-  refusedAsShared(): boolean {
-    return this.#engine.refusedAsShared;
-  }
-
   /** Merges the changes of a closed workspace. Resolves with their number. */
   drainPending(pending: ParkedChanges): Promise<number> {
     const needsKeys = pending.hasKeyedChanges();
