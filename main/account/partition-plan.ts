@@ -82,22 +82,24 @@ export class PartitionPlans {
    * list.
    */
   #keyringFor(owner: string, workspace: string, entryId = workspace): ServerWorkspaceKeyring {
-    const { vaultKeyHex, accountId } = this.#account.requireSession();
+    const account = this.#account;
+    const { vaultKeyHex, accountId } = account.requireSession();
     if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
     const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
+    const guests = () => {
+      const registry = account.registry();
+      return registry && new GuestList(registry, entryId);
+    };
     return new ServerWorkspaceKeyring(
       {
         // The transport is looked up at each call, because each sign-in makes a new one.
-        sharedWorkspaceKeys: async (...of) =>
-          this.#account.requireTransport().sharedWorkspaceKeys(...of),
-        ownerKey: async (...of) =>
-          owner === accountId
-            ? sharingPublicKey(privateKey)
-            : this.#account.requireTransport().sharedWorkspaceOwnerKey(...of),
-        lastEarlierEpoch: () => {
-          const registry = this.#account.registry();
-          return registry ? new GuestList(registry, entryId).lastEarlierEpoch() : Infinity;
+        sharedWorkspaceKeys: async (...of) => account.requireTransport().sharedWorkspaceKeys(...of),
+        async ownerKey(...of) {
+          if (owner === accountId) return sharingPublicKey(privateKey);
+          const named = await account.requireTransport().sharedWorkspaceOwnerKey(...of);
+          return guests()?.ownerKey(named) ?? named;
         },
+        lastEarlierEpoch: () => guests()?.lastEarlierEpoch() ?? Infinity,
       },
       owner,
       workspace,

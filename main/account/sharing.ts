@@ -56,8 +56,11 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     registry,
     memos,
     hasReplacedKey: session.hasReplacedKey === true,
-    wasShared: (id) =>
-      memos.dataHistory(id).some(({ shared }) => parseWorkspaceSharing(shared)?.role === "owner"),
+    ownSharing: (id) =>
+      memos
+        .dataHistory(id)
+        .flatMap(({ shared }) => parseWorkspaceSharing(shared) ?? [])
+        .filter(({ role }) => role === "owner"),
     underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,

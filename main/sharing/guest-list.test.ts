@@ -33,12 +33,15 @@ for (const { name, steps = [], has } of cases) {
   });
 }
 
-test("only those who got the newest key are members", () => {
+test("only those who got the newest key are members, each with their own account", () => {
   const guests = guestList();
-  const [ada, ben] = [new Uint8Array([1]), new Uint8Array([2])];
-  for (const key of [ada, ben]) guests.letIn(key);
-  guests.onlyIn([ada]);
-  expect([ada, ben].map((key) => guests.isIn(key))).toEqual([true, false]);
+  const cleo = { account: "c", publicKey: new Uint8Array([1]), email: "cleo@home.example" };
+  const ben = { account: "b", publicKey: new Uint8Array([2]), email: BEN };
+  const exchanged = { ...ben, account: "c" };
+  for (const member of [cleo, ben]) guests.letIn(member);
+  guests.onlyIn([cleo]);
+  expect([cleo, ben].map((one) => guests.isIn(one))).toEqual([true, false]);
   guests.letIn(ben);
-  expect(guests.isIn(ben)).toBe(true);
+  expect([ben, exchanged].map((one) => guests.isIn(one))).toEqual([true, false]);
+  expect(guests.emailOf("b")).toBe(BEN);
 });

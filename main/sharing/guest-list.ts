@@ -9,8 +9,8 @@
 // After that, nobody can become a member in this way.
 
 import { normalizeEmail } from "../../shared/sharing.ts";
-import { toHex } from "../crypto/encodings.ts";
-import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
+import { fromHex, toHex } from "../crypto/encodings.ts";
+import type { OutgoingInvite, RosterMember } from "../sync/client/sharing-calls.ts";
 import { LISTED_COLLECTION } from "../sync/records/log-record.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
 
@@ -65,23 +65,45 @@ export class GuestList {
     else if (!known.includes(prefix + publicKeyHex)) throw new Error(OTHER_KEY);
   }
 
-  /** Call this before a member gets the keys. From then on, this public key identifies them. */
-  letIn(publicKey: Uint8Array): void {
-    const key = toHex(publicKey);
-    this.#note(MEMBER + key, [FORMER + key]);
+  /**
+   * The public key of the owner of a workspace that this account has joined. The server could name
+   * another one later, so the first one counts until the next invite.
+   */
+  ownerKey(named: Uint8Array): Uint8Array {
+    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
+    if (!shared) return named;
+    const prefix = `owner ${shared.inviteId} `;
+    const known = Object.keys(this.#notes).find((note) => note.startsWith(prefix));
+    if (known) return fromHex(known.slice(prefix.length));
+    this.#note(prefix + toHex(named));
+    return named;
   }
 
-  isIn(publicKey: Uint8Array): boolean {
-    return this.#isMember(toHex(publicKey));
+  /**
+   * Call this before a member gets the keys. From then on, the account, the public key and the
+   * address belong together. Otherwise the server could exchange two members when one is removed.
+   */
+  letIn(member: Member): void {
+    const name = `${nameOf(member)} ${normalizeEmail(member.email ?? "")}`;
+    this.#note(MEMBER + name, [FORMER + name]);
   }
 
-  /** Call this when a workspace has a new key, with the public keys of all who got it. */
-  onlyIn(publicKeys: Uint8Array[]): void {
-    const staying = publicKeys.map(toHex);
-    const members = Object.keys(this.#notes).filter((note) => note.startsWith(MEMBER));
-    for (const note of members) {
-      const key = note.slice(MEMBER.length);
-      if (!staying.includes(key) && this.#isMember(key)) this.#note(FORMER + key, [note]);
+  isIn(member: Omit<Member, "email">): boolean {
+    return this.#members().some((name) => name.startsWith(`${nameOf(member)} `));
+  }
+
+  /** The address to which a member's invite went. */
+  emailOf(account: string): string | undefined {
+    const name = this.#members().find((one) => one.startsWith(`${account} `));
+    return name?.split(" ")[2] || undefined;
+  }
+
+  /** Call this when a workspace has a new key, with everybody who got it. */
+  onlyIn(members: Omit<Member, "email">[]): void {
+    const staying = members.map((member) => `${nameOf(member)} `);
+    for (const name of this.#members()) {
+      if (staying.some((one) => name.startsWith(one))) continue;
+      this.#note(FORMER + name, [MEMBER + name]);
     }
   }
 
@@ -136,8 +158,14 @@ export class GuestList {
     return Object.keys(this.#notes).filter((note) => note.startsWith(beginning));
   }
 
-  #isMember(key: string): boolean {
-    return this.#timeOf(MEMBER + key) > Math.max(this.#timeOf(FORMER + key), this.#timeOf(EMPTIED));
+  #members(): string[] {
+    return Object.keys(this.#notes)
+      .filter((note) => note.startsWith(MEMBER))
+      .map((note) => note.slice(MEMBER.length))
+      .filter((name) => {
+        const endedAt = Math.max(this.#timeOf(FORMER + name), this.#timeOf(EMPTIED));
+        return this.#timeOf(MEMBER + name) > endedAt;
+      });
   }
 
   #timeOf(note: string): number {
@@ -157,6 +185,7 @@ export function closedEpochOf(entry: Pick<SyncedWorkspace, "guests"> | undefined
 }
 
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
+type Member = Pick<RosterMember, "account" | "publicKey" | "email">;
 
 const MEMBER = "member ";
 const FORMER = "former ";
@@ -167,6 +196,10 @@ const GIVEN_BACK = "given back ";
 
 const OTHER_KEY =
   "The account server names another key for this person than before, so they were not given access. Remove them, and invite them again.";
+
+function nameOf({ account, publicKey }: Omit<Member, "email">): string {
+  return `${account} ${publicKey && toHex(publicKey)}`;
+}
 
 function invitation(email: string, collectionId = ""): string {
   return `in ${collectionId} ${normalizeEmail(email)} `;

@@ -24,6 +24,7 @@ import type {
   RosterMember,
   SharedWorkspaceRow,
   WorkspaceKeys,
+  WorkspaceRoster,
 } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import {
@@ -53,8 +54,8 @@ export interface SharedWorkspacesDeps {
   underWay: Set<string>;
   /** The account has got another key, and the list may not contain what was shared before. */
   hasReplacedKey: boolean;
-  /** Whether this account's list has ever said that the account shares the workspace. */
-  wasShared: (workspaceId: string) => boolean;
+  /** All that this account's list has ever said of how the account shares the workspace. */
+  ownSharing: (workspaceId: string) => WorkspaceSharing[];
   engineFor: (workspaceId: string) => SyncEngine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
@@ -109,6 +110,8 @@ export class SharedWorkspaces {
     // Another device may have shared it, and let people in.
     await this.#deps.readList();
     if (registry.get(id)?.shared?.status === "active") return;
+    // Later, the members that the server names would be taken for those of an earlier version.
+    if (entry.shared) await this.#beginNotes(id);
     this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`${UNSHARE}${id}`);
     const { memos, underWay } = this.#deps;
@@ -153,8 +156,8 @@ export class SharedWorkspaces {
   async invite(id: string, email: string): Promise<OutgoingInvite> {
     const { name, icon } = this.#requireOwned(id);
     const address = normalizeEmail(email);
-    const active = await this.#deps.transport.sharedWorkspaceMembers(this.#deps.accountId, id);
-    if (active.some((member) => normalizeEmail(member.email ?? "") === address)) {
+    const { members } = await this.#roster(id);
+    if (members.some((member) => normalizeEmail(member.email ?? "") === address)) {
       throw new Error(`${email} is already in this workspace.`);
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
@@ -209,15 +212,16 @@ export class SharedWorkspaces {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.status !== "active") return [];
     const { owner, workspace } = sharing;
-    const members = await this.#deps.transport.sharedWorkspaceMembers(owner, workspace);
+    const { members } = await (sharing.role === "owner"
+      ? this.#roster(id)
+      : this.#deps.transport.sharedWorkspaceRoster(owner, workspace));
     return members.map(({ account, email, role }) => ({ account, email, role }));
   }
 
   /** For the owner: everybody who was invited but isn't a member, each once. */
   async invitedPeople(id: string): Promise<InvitedPerson[]> {
     this.#requireOwned(id);
-    const { transport, accountId } = this.#deps;
-    const roster = await transport.sharedWorkspaceRoster(accountId, id);
+    const roster = await this.#roster(id);
     const inside = roster.members.map(({ email }) => normalizeEmail(email ?? ""));
     const people = new Map<string, InvitedPerson>();
     const rank = { gone: 0, invited: 1, joining: 2 };
@@ -395,7 +399,7 @@ export class SharedWorkspaces {
     rows: SharedWorkspaceRow[],
     outgoing: () => Promise<OutgoingInvite[]>,
   ): Promise<void> {
-    const { memos, wasShared } = this.#deps;
+    const { memos, ownSharing } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     if (!row) {
       memos.keepMemo(`${RETURNED}${id}`);
@@ -407,7 +411,7 @@ export class SharedWorkspaces {
     if (row.status !== "active") {
       // Here, only the server says that this workspace was ever shared. If this device believed it,
       // the server could write to the workspace with a key from that time.
-      if (shared || isWanted || wasShared(id)) await this.#followEnd(id, shared);
+      if (shared || isWanted || ownSharing(id).length > 0) await this.#followEnd(id, shared);
       return;
     }
     if (shared?.status !== "active") {
@@ -471,8 +475,7 @@ export class SharedWorkspaces {
     outgoing: OutgoingInvite[],
   ): Promise<void> {
     const { accountId, transport, registry, memos, onError } = this.#deps;
-    const roster = await transport.sharedWorkspaceRoster(accountId, id);
-    const { members, departed, spentInvites } = roster;
+    const { members, departed, spentInvites } = await this.#roster(id);
     const invites = outgoing.filter((invite) => isTo(id, invite));
     const owed = this.#leftOver(`${REMOVE}${id}:`);
     const remove: string[] = [];
@@ -503,11 +506,8 @@ export class SharedWorkspaces {
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
     }
     for (const invite of invites) {
-      const { id: inviteId, acceptorPublicKey: key } = invite;
-      if (!key || stateOf(invite, spentInvites) !== "joining" || !this.#guests(id).has(invite)) {
-        continue;
-      }
-      await this.#admit(id, inviteId, key).catch((error: unknown) =>
+      if (stateOf(invite, spentInvites) !== "joining" || !this.#guests(id).has(invite)) continue;
+      await this.#admit(id, invite).catch((error: unknown) =>
         onError(`shared-workspace:${id}:admit`, error),
       );
     }
@@ -569,20 +569,23 @@ export class SharedWorkspaces {
     await this.#beginNotes(id);
     const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
-    const members = await transport.sharedWorkspaceMembers(accountId, id);
+    const { members } = await this.#roster(id);
     const strangers = await this.#strangersAmong(id, members);
     const isLeaving = (member: RosterMember) =>
       remove.includes(member.account) || strangers.includes(member);
     const leaving = members.filter(isLeaving);
+    // The server could hide who is to be removed, and bring them back later.
+    const known = remove.map((account) => this.#guests(id).emailOf(account));
+    const emails = new Set([...known, ...leaving.map(({ email }) => email)]);
     // With another open invite, they could join again.
-    for (const { email } of leaving) if (email) await this.#withdraw(id, email);
+    for (const email of emails) if (email) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
     // If the server was restored from a backup, members may know later epochs than it does.
     const { shared } = this.#requireOwned(id);
-    const known = shared.epoch ?? 0;
-    const epoch = Math.max(keyEpoch, known) + 1;
+    const lastEpoch = shared.epoch ?? 0;
+    const epoch = Math.max(keyEpoch, lastEpoch) + 1;
     // The server could make up the highest number there is, and no other key could follow.
-    if (epoch > known + 1e12) throw new Error("The account server has lost count of the keys.");
+    if (epoch > lastEpoch + 1e12) throw new Error("The account server has lost count of the keys.");
     const staying = members
       .filter((member) => !isLeaving(member))
       .map(({ account, email, publicKey: named }) => {
@@ -595,8 +598,8 @@ export class SharedWorkspaces {
     });
     const accounts = new Set([...remove, ...leaving.map(({ account }) => account)]);
     await transport.rotateWorkspaceKey(accountId, id, [...accounts], epoch, wraps);
-    for (const { email } of leaving) if (email) this.#guests(id).removed(email);
-    this.#guests(id).onlyIn(staying.map(({ publicKey }) => publicKey));
+    for (const email of emails) if (email) this.#guests(id).removed(email);
+    this.#guests(id).onlyIn(staying);
     this.#noteEpoch(id, epoch);
   }
 
@@ -606,8 +609,8 @@ export class SharedWorkspaces {
    */
   async #strangersAmong(id: string, members: RosterMember[]): Promise<RosterMember[]> {
     // The server could also name somebody else as a second owner.
-    const isStranger = ({ account, publicKey }: RosterMember) =>
-      account !== this.#deps.accountId && !(publicKey && this.#guests(id).isIn(publicKey));
+    const isStranger = (member: RosterMember) =>
+      member.account !== this.#deps.accountId && !this.#guests(id).isIn(member);
     if (!members.some(isStranger)) return [];
     // Another device may have let them in a moment ago.
     await this.#requireList();
@@ -632,12 +635,13 @@ export class SharedWorkspaces {
     // Another device may have done this already, and removed somebody since.
     await this.#requireList();
     if (guests.hasBegun()) return;
-    const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
+    const { keys } = await transport.sharedWorkspaceKeys(accountId, id).catch((error: unknown) => {
+      if (isMissing(error)) return { keys: [] };
+      throw error;
+    });
     if (registry.get(id)?.shared?.status === "active") {
       const { members, spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
-      for (const { role, publicKey } of members) {
-        if (role === "member" && publicKey) guests.letIn(publicKey);
-      }
+      for (const member of members) if (member.role === "member") guests.letIn(member);
       for (const invite of await this.#invitesTo(id)) {
         const isOpen = ["invited", "joining"].includes(stateOf(invite, spentInvites) ?? "");
         const isNoted = guests.has(invite) !== undefined;
@@ -653,15 +657,17 @@ export class SharedWorkspaces {
   }
 
   /** Lets somebody in. They get the keys of all epochs, so that they can read the whole history. */
-  async #admit(id: string, inviteId: string, publicKeyHex: string): Promise<void> {
+  async #admit(id: string, invite: OutgoingInvite): Promise<void> {
     const { transport, accountId } = this.#deps;
+    const { id: inviteId, acceptor: account, acceptorPublicKey: publicKeyHex } = invite;
+    if (!account || !publicKeyHex) return;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
     const wraps = Array.from(this.#open(id, keys), ([epoch, key]) => {
       return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
     this.#guests(id).tie(inviteId, publicKeyHex);
-    this.#guests(id).letIn(publicKey);
+    this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
     // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
@@ -699,7 +705,8 @@ export class SharedWorkspaces {
     const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
     // If the server was restored from a backup, it may begin with an epoch whose key earlier
     // members still have. The next `reconcile` then makes a later one.
-    this.#setBinding(id, { ...sharing, epoch: this.#lastEpoch(id) + 1 });
+    const epochs = this.#deps.ownSharing(id).map((earlier) => earlier.epoch ?? 0);
+    this.#setBinding(id, { ...sharing, epoch: Math.max(this.#lastEpoch(id), ...epochs) + 1 });
     memos.keepMemo(`${SHARE}${id}`);
   }
 
@@ -947,15 +954,18 @@ export class SharedWorkspaces {
 
   /** Notes a later epoch if its key opens. With a made-up number, nothing more would be sent. */
   async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
-    const { registry, transport, sharingPrivateKey } = this.#deps;
+    const { registry, transport, sharingPrivateKey, sharingPublicKey } = this.#deps;
     const { shared } = registry.get(id) ?? {};
     if (shared?.status !== "active" || epoch <= (shared.epoch ?? 0)) return;
-    const { owner, workspace } = shared;
+    const { owner, workspace, role } = shared;
     const { keys } = await transport.sharedWorkspaceKeys(owner, workspace);
     const opened = openWorkspaceKeys(keys, {
       workspace,
       memberPrivateKey: sharingPrivateKey,
-      ownerPublicKey: await transport.sharedWorkspaceOwnerKey(owner, workspace),
+      ownerPublicKey:
+        role === "owner"
+          ? sharingPublicKey
+          : this.#guests(id).ownerKey(await transport.sharedWorkspaceOwnerKey(owner, workspace)),
       lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
     });
     if (opened.has(epoch)) this.#noteEpoch(id, epoch);
@@ -979,10 +989,21 @@ export class SharedWorkspaces {
     return this.#owed(key) !== undefined;
   }
 
+  /** The owner's view, with the addresses to which the members' invites went. */
+  async #roster(id: string): Promise<WorkspaceRoster> {
+    const { transport, accountId } = this.#deps;
+    const guests = this.#guests(id);
+    const roster = await transport.sharedWorkspaceRoster(accountId, id);
+    const members = roster.members.map((member) => {
+      return { ...member, email: guests.emailOf(member.account) ?? member.email };
+    });
+    return { ...roster, members };
+  }
+
   async #invitesSent(id: string, account?: string): Promise<number> {
     const invites = await this.#invitesTo(id);
     if (account === undefined) return invites.length;
-    const members = await this.#deps.transport.sharedWorkspaceMembers(this.#deps.accountId, id);
+    const { members } = await this.#roster(id);
     const email = normalizeEmail(members.find((one) => one.account === account)?.email ?? "");
     return invites.filter(({ targetEmail }) => normalizeEmail(targetEmail) === email).length;
   }

@@ -12,6 +12,7 @@ import {
 } from "../../main/crypto/keys.ts";
 import { wrapKeyForRecipient } from "../../main/crypto/sealed-box.ts";
 import { GuestList } from "../../main/sharing/guest-list.ts";
+import type { RosterMember, WorkspaceKeys } from "../../main/sync/client/sharing-calls.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 import {
   generateWorkspaceKey,
@@ -365,6 +366,144 @@ test("a second owner that the server invents gets no key of a shared workspace",
   const ownerPublicKey = sharingPublicKey(privateKey);
   const keys = openWorkspaceKeys([{ ...wraps[0]!, epoch }], { ...opener, ownerPublicKey });
   expect([...keys.keys()]).toEqual([epoch]);
+});
+
+/** Whether this member can open one of the keys that an owner's device hands out. */
+function opensOneOf(keys: WorkspaceKeys["keys"], member: Person, owner: Person, workspace: string) {
+  const privateKeyOf = ({ home }: Person) => deriveSharingPrivateKey(fromHex(home.vaultKeyHex));
+  const ownerPublicKey = sharingPublicKey(privateKeyOf(owner));
+  const opener = { workspace, memberPrivateKey: privateKeyOf(member), ownerPublicKey };
+  return openWorkspaceKeys(keys, { ...opener, lastEarlierEpoch: 0 }).size > 0;
+}
+
+test.each(["gives them another account", "exchanges the addresses", "hides them for a while"])(
+  "whoever is removed from a workspace is out, also if the server %s",
+  async (how) => {
+    const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+    const { trip } = await shared(ada, [ben, cleo]);
+    const { accountId: bens } = await ben.page.accountStatus();
+    let isRemoving = false;
+    const twisted = (member: RosterMember): RosterMember[] => {
+      if (how.startsWith("exchanges")) {
+        const exchanged = { [ben.email]: cleo.email, [cleo.email]: ben.email };
+        return [{ ...member, email: exchanged[member.email!] ?? member.email }];
+      }
+      if (!isRemoving || member.account !== bens) return [member];
+      return how.startsWith("hides") ? [] : [{ ...member, account: "other", email: null }];
+    };
+    const { sharedWorkspaceRoster } = SyncTransport.prototype;
+    const lie = vi
+      .spyOn(SyncTransport.prototype, "sharedWorkspaceRoster")
+      .mockImplementation(async function (this: SyncTransport, ...of) {
+        const { members, ...roster } = await sharedWorkspaceRoster.apply(this, of);
+        return { ...roster, members: members.flatMap(twisted), spentInvites: [] };
+      });
+    const rotate = vi.spyOn(SyncTransport.prototype, "rotateWorkspaceKey").mockResolvedValue({});
+    const shown = await ada.page.sharedWorkspaceMembers(trip);
+    const { account } = shown.find(({ email }) => email === ben.email)!;
+    isRemoving = true;
+    await ada.page.sharedWorkspaceRemove(trip, account);
+    // The server could let them accept their invite once more.
+    const invited = await ada.page.sharedWorkspaceInvited(trip);
+    const [, , , epoch, wraps] = rotate.mock.calls[0]!;
+    for (const spy of [lie, rotate]) spy.mockRestore();
+    const keys = wraps.map((wrap) => ({ ...wrap, epoch }));
+    const readers = [ben, cleo].filter((member) => opensOneOf(keys, member, ada, trip));
+    expect(readers).toEqual([cleo]);
+    expect(invited.map(({ email }) => email)).not.toContain(ben.email);
+  },
+);
+
+test("after an end that only the server has told, a workspace that is shared again has no earlier key", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  const { transport, session } = await server.signIn(ada.email);
+  const earlier = await transport.sharedWorkspaceKeys(session.accountId, trip);
+  const { account } = (await ada.page.sharedWorkspaceMembers(trip)).at(-1)!;
+  await ada.page.sharedWorkspaceRemove(trip, account);
+
+  const [row] = await transport.listSharedWorkspaces();
+  const rows = [{ ...row!, status: "unshared", keyEpoch: 1 }];
+  const prototype = SyncTransport.prototype;
+  const lies = [
+    vi.spyOn(prototype, "listSharedWorkspaces").mockImplementation(() => Promise.resolve(rows)),
+    vi.spyOn(prototype, "sharedWorkspaceKeys").mockResolvedValue(earlier),
+    vi.spyOn(prototype, "shareWorkspace").mockImplementation(() => {
+      rows[0]!.status = "active";
+      return Promise.resolve(rows[0]!);
+    }),
+    vi.spyOn(prototype, "rotateWorkspaceKey").mockResolvedValue({}),
+  ];
+  const push = vi.spyOn(prototype, "pushChanges").mockResolvedValue({});
+  await ada.page.sharedWorkspaceReconcile();
+  await ada.page.sharedWorkspaceShare(trip);
+  await ada.page.docsCreate({ type: "note", title: "Later" });
+  await ada.page.syncNow();
+  const epochs = push.mock.calls.map(([, , address]) => address?.keyEpoch);
+  for (const spy of [...lies, push]) spy.mockRestore();
+  expect(epochs).not.toContain(1);
+});
+
+test("whom the server names when an earlier version's workspace is shared again is no member", async () => {
+  const [ada, eve] = [await person("ada"), await person("eve")];
+  const { trip } = await asEarlier(async () => {
+    const made = await shared(ada, []);
+    await ada.page.sharedWorkspaceUnshare(made.trip);
+    return made;
+  });
+  const { sharedWorkspaceRoster } = SyncTransport.prototype;
+  const publicKey = sharingPublicKey(deriveSharingPrivateKey(fromHex(eve.home.vaultKeyHex)));
+  const invented: RosterMember = { account: "eve", email: null, role: "member", publicKey };
+  const lie = vi
+    .spyOn(SyncTransport.prototype, "sharedWorkspaceRoster")
+    .mockImplementation(async function (this: SyncTransport, ...of) {
+      const { members, ...roster } = await sharedWorkspaceRoster.apply(this, of);
+      return { ...roster, members: [...members, invented] };
+    });
+  const rotate = vi.spyOn(SyncTransport.prototype, "rotateWorkspaceKey").mockResolvedValue({});
+  await ada.page.sharedWorkspaceShare(trip);
+  await ada.page.sharedWorkspaceReconcile();
+  const removed = rotate.mock.calls.map(([, , accounts]) => accounts);
+  for (const spy of [lie, rotate]) spy.mockRestore();
+  expect(removed[0]).toEqual(["eve"]);
+});
+
+test("a key of the owner that the server invents later opens no workspace key", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  const { sharedWorkspaceRoster } = SyncTransport.prototype;
+  const [invented, key, epoch] = [generateSharingKeyPair(), generateWorkspaceKey(), 2 ** 52];
+  const keysFor = ({ home }: Person) => {
+    const publicKey = sharingPublicKey(deriveSharingPrivateKey(fromHex(home.vaultKeyHex)));
+    const place = { workspace: trip, epoch };
+    return { epoch, wrappedKey: wrapWorkspaceKey(key, invented.privateKey, publicKey, place) };
+  };
+  const lies = [
+    vi.spyOn(SyncTransport.prototype, "sharedWorkspaceRoster").mockImplementation(async function (
+      this: SyncTransport,
+      ...of
+    ) {
+      const { members, ...roster } = await sharedWorkspaceRoster.apply(this, of);
+      const [owner, ...others] = members;
+      return { ...roster, members: [{ ...owner!, publicKey: invented.publicKey }, ...others] };
+    }),
+    vi
+      .spyOn(SyncTransport.prototype, "sharedWorkspaceKeys")
+      .mockResolvedValue({ keyEpoch: epoch, keys: [keysFor(ada), keysFor(ben)] }),
+  ];
+  const push = vi.spyOn(SyncTransport.prototype, "pushChanges");
+  await ben.quit();
+  await ben.start();
+  await writeInJoined(ben, "For Ada");
+  for (const { page } of [ben, ada]) await page.syncNow();
+  const epochs = push.mock.calls.map(([, , address]) => address?.keyEpoch);
+  for (const spy of [...lies, push]) spy.mockRestore();
+  expect(epochs).not.toContain(epoch);
+  await ada.page.workspaceSwitch(trip);
+  await eventually(async () => {
+    await settle(ben, ada);
+    expect(await ada.titles()).toEqual(["For Ada", "Route"]);
+  });
 });
 
 test("who was in a folder writes no more in what was moved out of it, whomever the server names as the author", async () => {
