@@ -164,9 +164,11 @@ function deedOf(call: ToolCall, texts: Texts, isWatched: boolean): string | unde
 
 function questionAbout(deeds: string[], why: string): ActionRequest {
   const more = deeds.length > MOST_NAMED ? [`And ${deeds.length - MOST_NAMED} more.`] : [];
+  // The window shows it all in one paragraph.
+  const named = deeds.slice(0, MOST_NAMED).map((deed) => `${deed}.`);
   return {
     title: "Let the assistant do this?",
-    text: [...deeds.slice(0, MOST_NAMED), ...more, why].join("\n\n"),
+    text: [...named, ...more, why].join(" "),
     action: "Allow",
     isLoss: true,
   };
