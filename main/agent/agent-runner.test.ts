@@ -243,7 +243,7 @@ test("a process killed between a reply and its results is taken up to the right 
   const store = new SqliteTaskStore(file);
   cleanups.push(() => store.close());
   // By then, the reply and the first of its two results are stored.
-  await expect.poll(() => store.getMessages("killed").length, { timeout: 15_000 }).toBe(3);
+  await expect.poll(() => store.getMessages("killed").length).toBe(3);
   child.kill("SIGKILL");
   await ended;
   expect(store.getTask("killed")?.status).toBe("running");

@@ -34,7 +34,7 @@ test("a ticked to-do is written once, also when Home is left", async () => {
   });
   await page.unmount();
   const writes = () => page.bridge.calls.filter((call) => call.key === "todoSetDone");
-  await expect.poll(writes, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(writes).toHaveLength(1);
   expect(page.bridge.docs.get("Water plants")?.data.status).toBe("done");
 });
 
@@ -102,7 +102,7 @@ test("what could not be read or written is said, not shown as nothing to do or a
   await page.settle(() => box.click());
   expect(box.checked).toBe(true);
   const isWritten = () => page.bridge.calls.some((call) => call.key === "todoSetDone");
-  await page.settle(() => expect.poll(isWritten, { timeout: 10_000 }).toBe(true));
+  await page.settle(() => expect.poll(isWritten).toBe(true));
   await page.settle(() => write.reject(new Error("disk full")));
   expect(page.text()).toContain("disk full");
   expect(box.checked).toBe(false);

@@ -86,4 +86,4 @@ test("without a model, the chat's own sentence leads to a first answer, past eve
     .map((path) => readFileSync(path, "latin1"));
   expect([...shown, ...stored, app.output()].some((text) => text.includes("sk-right"))).toBe(false);
   await models.close();
-}, 180_000);
+});

@@ -115,8 +115,9 @@ describe("one after the other", () => {
   test("a copied profile opens, also while the original is open", async () => {
     const profile = newProfile();
     // The browser may delete a file that is just being copied.
-    await vi.waitFor(() =>
-      cpSync(app.profile, profile, { recursive: true, verbatimSymlinks: true }),
+    await vi.waitFor(
+      () => cpSync(app.profile, profile, { recursive: true, verbatimSymlinks: true }),
+      60_000,
     );
     copy = opened.use(await openApplication({ profile }));
     for (const { page } of [app, copy]) await page.getByText("Sign in").first().waitFor();

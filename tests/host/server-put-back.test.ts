@@ -13,7 +13,6 @@ afterAll(() => server.close());
 
 test.each([{ wasOpened: true }, { wasOpened: false }])(
   "what a locked workspace had received is there once it opens, and reaches new computers: %o",
-  { timeout: 120_000 },
   async ({ wasOpened }) => {
     const home = household(server, startHost);
     const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];

@@ -158,5 +158,5 @@ for (let seed = 1; seed <= YEARS; seed++) {
       expect(await mirror.syncAllCalendars(), "a quiet pass changes nothing").toBe(false);
     }
     expect(connection.error).toContain("Holidays");
-  }, 120_000);
+  });
 }

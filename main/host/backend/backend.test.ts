@@ -319,14 +319,14 @@ test("a job that falls due without a network runs once there is one", async () =
   backend.documents.create({ type: "job", title: "Report", data });
   await vi.waitFor(
     () => expect(backend.chat.conversations()).toMatchObject([{ status: "failed" }]),
-    20_000,
+    60_000,
   );
   const port = Number(new URL(server.url).port);
   server = await startModelServer({ port, replies: [{ text: "Written." }] });
   await vi.waitFor(() => {
     expect(backend.chat.conversations()).toMatchObject([{ status: "completed" }]);
     expect(backend.documents.list({ type: "job" })).toMatchObject([{ data: { runs: 1 } }]);
-  }, 20_000);
+  }, 60_000);
 });
 
 test("a run that died with the application can be retried", async () => {

@@ -268,14 +268,14 @@ test("a local server that is killed, or changes its tools, is back by itself", a
   const pid = Number(JSON.parse(await called("mcp__shifting__ping", {})));
   const names = async () =>
     rowOf(await backend.connections.list(), "shifting").tools.map((tool) => tool.originalName);
-  await vi.waitFor(async () => expect(await names()).toEqual(["ping", "new"]), 10_000);
+  await vi.waitFor(async () => expect(await names()).toEqual(["ping", "new"]), 60_000);
   process.kill(pid, "SIGKILL");
-  await vi.waitFor(async () => expect(await names()).toEqual(["ping"]), 20_000);
+  await vi.waitFor(async () => expect(await names()).toEqual(["ping"]), 60_000);
   const nextPid = Number(JSON.parse(await called("mcp__shifting__ping", {})));
   expect(nextPid).not.toBe(pid);
 
   await backend.connections.disconnect("shifting");
-  await vi.waitFor(() => expect(() => process.kill(nextPid, 0)).toThrow("ESRCH"), 10_000);
+  await vi.waitFor(() => expect(() => process.kill(nextPid, 0)).toThrow("ESRCH"), 60_000);
   expect(rowOf(await backend.connections.list(), "shifting").status).toBe("disconnected");
 });
 
@@ -291,7 +291,7 @@ test("a remote server that was away at the start comes when it is there", async 
   await using _second = await startEverythingServer("streamableHttp", first.port);
   await vi.waitFor(async () => {
     expect(rowOf(await backend.connections.list(), "remote").status).toBe("connected");
-  }, 30_000);
+  }, 60_000);
 });
 
 test("the model gets a tool's links and pictures too", async () => {

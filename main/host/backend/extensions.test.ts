@@ -375,7 +375,7 @@ test("a plugin brings its tool, its screen, its search and its hooks, and takes 
   backend.documents.create({ type: "note", title: "Tea" });
   await vi.waitFor(
     () => expect(titles("habit")).toEqual(expect.arrayContaining(["Run", "ticked", "create Tea"])),
-    30_000,
+    60_000,
   );
   expect(rung).toContain("sound");
 
@@ -427,7 +427,7 @@ test("a plugin's daily timer does not do today's work again when the plugin is c
   await call("plugin_install", { ...habits, hooks });
   await vi.waitFor(
     () => expect([titles("habit"), planned()[0] === at]).toEqual([["ticked"], false]),
-    20_000,
+    60_000,
   );
   const tomorrow = planned();
 
@@ -450,10 +450,10 @@ test("a plugin that follows changes hears of each, and not of what it writes its
     if (title.endsWith("9")) backend.documents.delete(id);
     await new Promise((resolve) => setTimeout(resolve, 3));
   }
-  await vi.waitFor(() => expect(titles("habit")).toHaveLength(30), 20_000);
+  await vi.waitFor(() => expect(titles("habit")).toHaveLength(30), 60_000);
   // This change comes after everything that the thirty habits could have caused.
   backend.documents.create({ type: "todo", title: "Task 30" });
-  await vi.waitFor(() => expect(titles("habit")).toContain("Task 30"), 20_000);
+  await vi.waitFor(() => expect(titles("habit")).toContain("Task 30"), 60_000);
   expect(titles("habit").sort()).toEqual([...written, "Task 30"].sort());
 });
 

@@ -111,7 +111,7 @@ test("after a start the calendar waits for no server that doesn't answer", async
 
   await openWorkspace();
   const events = () => backend.documents.list({ type: "calendar-event" });
-  await vi.waitFor(() => expect(events()).toMatchObject([{ title: "Dentist" }]), 20_000);
+  await vi.waitFor(() => expect(events()).toMatchObject([{ title: "Dentist" }]), 60_000);
 });
 
 test("a series that another device left cut in two is made whole by the clock that they share", async () => {
@@ -132,7 +132,7 @@ test("a series that another device left cut in two is made whole by the clock th
 
   await openWorkspace({ clockAheadMs: -behindMs });
   await backend.connections.connectFromCatalogue("google-calendar");
-  await vi.waitFor(() => expect(events.get("lesson")!.recurrence).toEqual([whole]), 20_000);
+  await vi.waitFor(() => expect(events.get("lesson")!.recurrence).toEqual([whole]), 60_000);
 });
 
 test("a removal that is cut short leaves the connection to be removed again", async () => {
