@@ -3,8 +3,9 @@ import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 const shared = {
-  // Tests of several computers often wait for each other.
-  maxWorkers: availableParallelism() + 2,
+  // Tests of several computers often wait for each other. With little more than one worker for each
+  // core, a third of the cores stood idle.
+  maxWorkers: Math.ceil(availableParallelism() * 1.5),
   // A busy machine is slow, and a test that passes waits for none of these.
   testTimeout: 240_000,
   hookTimeout: 240_000,
@@ -16,7 +17,7 @@ const small = { ...shared, isolate: false, setupFiles: "tests/clean-up.ts" };
 
 const LONGEST = /\/(fresh-starts|key-events|sharing-kills)\.test\.ts$/;
 const LONG =
-  /\/tests\/(host|e2e)\/|\/(connections|extensions|histories|lifecycle|quickjs-sandbox)\.test\.ts$/;
+  /\/tests\/(host|e2e)\/|\/(backend|connections|extensions|histories|lifecycle|quickjs-sandbox|sync-engine)\.test\.ts$/;
 
 /** Begun last, a long file would keep a single core at work. */
 class LongestFirst extends BaseSequencer {
