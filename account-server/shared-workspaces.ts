@@ -167,20 +167,22 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
         member: "string",
         wrappedKey: "string",
       });
-      const { epoch } = call.body;
+      const epoch = Number(call.body.epoch);
       const before = activeMembers(server, row);
       const staying = [row.owner, ...before.filter((account) => !remove.includes(account))];
       const named = new Set(wraps.map(({ member }) => member));
       const isForAll = named.size === staying.length && staying.every((one) => named.has(one));
-      // Epochs in between were used before this server was put back from a backup.
-      const isNext = Number.isSafeInteger(epoch) && (epoch as number) > row.key_epoch;
+      // Epochs in between were used before this server was put back from a backup. A number that is
+      // far ahead was made up. If it counted, the owner could never exceed it.
+      const ahead = epoch - row.key_epoch;
+      const isNext = Number.isSafeInteger(epoch) && ahead > 0 && ahead <= 1000;
       if (!isNext || !isForAll) throw rotated(row);
 
       const leaving = liveStints(server, row).filter(({ account }) => remove.includes(account));
       for (const stint of leaving) endStint(server, stint, "removed", row.key_epoch);
-      store.run`UPDATE shared_workspaces SET key_epoch = ${epoch as number}
+      store.run`UPDATE shared_workspaces SET key_epoch = ${epoch}
         WHERE owner = ${row.owner} AND workspace = ${row.workspace}`;
-      for (const { member, wrappedKey } of wraps) keepKey(row, member, epoch as number, wrappedKey);
+      for (const { member, wrappedKey } of wraps) keepKey(row, member, epoch, wrappedKey);
       if (leaving.length > 0) {
         const removed = leaving.map(({ account }) => account);
         tell(call, row, "removed", [...staying, ...removed]);

@@ -213,6 +213,9 @@ describe("shared workspaces", () => {
   test("a push counts under the present key only", async () => {
     await ada.transport.shareWorkspace("home", bytes("key"));
     await join();
+    // No key could follow.
+    const last = rotate(Number.MAX_SAFE_INTEGER, [], [ada, ben]);
+    await expect(last).rejects.toEqual(refusal(409));
     await rotate(2, [], [ada, ben]);
     for (const keyEpoch of [undefined, 1, 3]) {
       await expect(push(ben, "x", keyEpoch)).rejects.toMatchObject({ status: 409, keyEpoch: 2 });
