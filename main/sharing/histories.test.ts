@@ -343,6 +343,60 @@ test.each([
   for (const { engine } of [laptop, desktop, ...guests]) engine.close();
 });
 
+test("when the last guest has gone, late words still come, and the folder can be shared again", async () => {
+  const [email, guestEmail] = ["ended@home.example", "max@home.example"];
+  const key = generateVaultKey();
+  const [laptop, desktop] = [await device(email, key), await device(email, key)];
+  const guest = await device(guestEmail, generateVaultKey());
+  const syncAll = async () => {
+    for (const { sharing, engine } of [laptop, desktop, guest, laptop, desktop, guest]) {
+      await sharing.refreshShared();
+      await sharing.reconcileShares();
+      await engine.syncNow();
+    }
+  };
+  const share = async () => {
+    const person = { email: guestEmail, role: "editor" } as const;
+    const { collectionId } = await laptop.sharing.shareFolder("F", [person]);
+    const [invite] = await guest.sharing.listIncomingInvites();
+    await guest.sharing.acceptInvite(invite!.id);
+    await syncAll();
+    return collectionId;
+  };
+  const write = ({ store }: Device, word: string) =>
+    store.update("N", { body: `${store.get("N")!.body}${word}\n` });
+  const words = ({ store }: Device) => {
+    const written = store.list({ type: "note" }).flatMap(({ body }) => body.trim().split("\n"));
+    return written.sort().join(" ");
+  };
+  laptop.store.create({ id: "F", type: "folder", title: "Garden" });
+  laptop.store.create({ id: "N", type: "note", title: "Notes", data: { parentId: "F" } });
+  const collectionId = await share();
+
+  write(desktop, "desktop");
+  desktop.store.create({ type: "note", title: "New", body: "new", data: { parentId: "F" } });
+  write(guest, "guest");
+  await guest.engine.syncNow();
+  await laptop.sharing.removePerson(collectionId, guestEmail);
+  expect(laptop.engine.collectionsOf("N")).toEqual([]);
+  await laptop.engine.syncNow();
+  await desktop.engine.syncNow();
+  expect(desktop.engine.collectionsOf("N")).toEqual([]);
+  await syncAll();
+  const tablet = await device(email, key);
+  await tablet.engine.syncNow();
+  for (const one of [laptop, desktop, tablet]) expect(words(one)).toBe("desktop guest new");
+
+  expect(await share()).toBe(collectionId);
+  write(guest, "again");
+  await syncAll();
+  await tablet.engine.syncNow();
+  for (const one of [laptop, desktop, tablet, guest]) {
+    expect(words(one)).toBe("again desktop guest new");
+  }
+  for (const { engine } of [laptop, desktop, tablet, guest]) engine.close();
+});
+
 async function liveThrough(seed: number, devices: Device[]): Promise<void> {
   const random = randomOf(seed);
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;

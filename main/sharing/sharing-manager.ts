@@ -196,6 +196,8 @@ export class SharingManager {
         this.#noteGuest(this.#latest(share), email);
         throw error;
       }
+      // If this fails, the next `reconcileShares` does it.
+      await this.#endUnused(this.#latest(share)).catch(() => {});
       return this.#latest(share);
     });
   }
@@ -274,6 +276,7 @@ export class SharingManager {
             if (await this.#letIn(docId, collectionId, person, invite)) grantsCreated++;
           });
         }
+        await attempt(() => this.#endUnused(share));
       }
       await attempt(() => engine.resumePendingReencrypt());
       if (failures.length > 0) throw failures[0];
@@ -550,7 +553,8 @@ export class SharingManager {
 
   #isOwn({ docId, kind, collectionId }: ShareView): boolean {
     const { engine, store } = this.#options;
-    const rule = engine.ruleOf(collectionId);
+    const known = engine.ruleOf(collectionId);
+    const rule = known?.kind === "ended" ? known.before : known;
     if (rule?.kind !== kind) return false;
     if (rule.kind === "folder") return rule.rootId === docId;
     return rule.kind === "list" ? rule.docId === docId : rule.tag === store.get(docId)?.data.tag;
@@ -637,6 +641,25 @@ export class SharingManager {
 
   async #readKeys(): Promise<void> {
     if ((await this.#options.engine.readToEnd()) === "failed") throw new Error(CANNOT_SYNC);
+  }
+
+  /** Ends a share that nobody has any more and nobody is invited to, or takes it into use again. */
+  async #endUnused({ docId, collectionId }: ShareView): Promise<void> {
+    const { engine, guests } = this.#options;
+    const isUsed = () =>
+      this.#read(docId)?.people.some(({ inviteId: id, email: targetEmail, status }) => {
+        return status !== "revoked" && guests.has({ id, targetEmail }, collectionId);
+      });
+    const rule = engine.ruleOf(collectionId);
+    if (rule?.kind === "ended") {
+      if (!isUsed()) return;
+      await engine.ensureOwnedCollection(collectionId, rule.before);
+      await this.#grantNewKeys();
+    } else if (!isUsed()) {
+      // Another device may just have invited somebody.
+      await this.#catchUp();
+      if (!isUsed()) await engine.endCollection(collectionId);
+    }
   }
 
   /** Ends a share that was made with an earlier key of this account. Nobody can use it any more. */
@@ -964,6 +987,7 @@ function requirePerson(share: ShareView, address: string): SharePerson {
 }
 
 function sameRule(one: ShareRule | undefined, other: Rule): boolean {
+  if (one?.kind === "ended") return sameRule(one.before, other);
   if (one?.kind === "folder") return other.kind === "folder" && one.rootId === other.rootId;
   if (one?.kind === "list") return other.kind === "list" && one.docId === other.docId;
   return one?.kind === "tag" && other.kind === "tag" && one.tag === other.tag;

@@ -506,41 +506,61 @@ test("a key of the owner that the server invents later opens no workspace key", 
   });
 });
 
-test("who was in a folder writes no more in what was moved out of it, whomever the server names as the author", async () => {
-  const [ada, ben] = [await person("ada"), await person("ben")];
-  await shared(ada, [ben]);
-  for (const { page } of [ada, ben]) await page.workspaceSwitch("default");
-  const [beds] = await ada.page.docsList({ type: "note" });
-  const { pullCollectionChanges } = SyncTransport.prototype;
-  const held: Uint8Array[] = [];
-  const holding = vi
-    .spyOn(SyncTransport.prototype, "pushCollectionChanges")
-    .mockImplementation((_id, blobs) => {
-      held.push(...blobs);
-      return Promise.resolve({});
-    });
-  await ben.page.docsUpdate(beds!.id, { title: "Planted" });
-  await eventually(async () => {
-    await ben.page.syncNow();
-    expect(held).not.toEqual([]);
-  }).finally(() => holding.mockRestore());
-  await ada.page.docsUpdate(beds!.id, { data: { parentId: undefined } });
-  await settle(ada);
-
-  const authorAccount = (await ada.page.accountStatus()).accountId!;
-  const lie = vi
-    .spyOn(SyncTransport.prototype, "pullCollectionChanges")
-    .mockImplementation(async function (this: SyncTransport, id, since, known) {
-      const page = await pullCollectionChanges.call(this, id, since, known);
-      const planted = held.map((data, at) => {
-        return { seq: page.latest + 1 + at, authorAccount, deviceId: "", data };
+test.each(["the note was moved out", "they were taken out", "they have left"])(
+  "who was in a folder writes no more there once %s, whomever the server names as the author",
+  async (end) => {
+    const [ada, ben] = [await person("ada"), await person("ben")];
+    const { collectionId } = await shared(ada, [ben]);
+    for (const { page } of [ada, ben]) await page.workspaceSwitch("default");
+    const [beds] = await ada.page.docsList({ type: "note" });
+    const { pullCollectionChanges } = SyncTransport.prototype;
+    const held: Uint8Array[] = [];
+    const holding = vi
+      .spyOn(SyncTransport.prototype, "pushCollectionChanges")
+      .mockImplementation((_id, blobs) => {
+        held.push(...blobs);
+        return Promise.resolve({});
       });
-      const changes = [...page.changes, ...planted].filter(({ seq }) => seq > since);
-      return { ...page, changes, latest: page.latest + held.length };
-    });
-  await settle(ada).finally(() => lie.mockRestore());
-  expect(await ada.titles()).toEqual(["Beds"]);
-});
+    await ben.page.docsUpdate(beds!.id, { title: "Planted" });
+    await eventually(async () => {
+      await ben.page.syncNow();
+      expect(held).not.toEqual([]);
+    }).finally(() => holding.mockRestore());
+    if (end === "the note was moved out") {
+      await ada.page.docsUpdate(beds!.id, { data: { parentId: undefined } });
+    } else if (end === "they were taken out") {
+      await ada.page.shareRemovePerson(collectionId, ben.email);
+    } else {
+      await ben.page.shareLeave(collectionId);
+    }
+    await settle(ada);
+
+    const accounts = [ada, ben].map(async ({ page }) => (await page.accountStatus()).accountId!);
+    const authors = await Promise.all(accounts);
+    const lie = vi
+      .spyOn(SyncTransport.prototype, "pullCollectionChanges")
+      .mockImplementation(async function (this: SyncTransport, id, since, known) {
+        const page = await pullCollectionChanges.call(this, id, since, known);
+        const planted = authors
+          .flatMap((authorAccount) => held.map((data) => ({ authorAccount, deviceId: "", data })))
+          .map((change, at) => ({ ...change, seq: page.latest + 1 + at }));
+        const changes = [...page.changes, ...planted].filter(({ seq }) => seq > since);
+        return { ...page, changes, latest: page.latest + planted.length };
+      });
+    try {
+      await settle(ada);
+      const tablet = await ada.home.device("tablet");
+      for (const device of [ada, tablet]) {
+        await eventually(async () => {
+          await settle(device);
+          expect(await device.titles()).toEqual(["Beds"]);
+        });
+      }
+    } finally {
+      lie.mockRestore();
+    }
+  },
+);
 
 test("a made-up number of a workspace's key doesn't keep it from being shared later", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
@@ -637,6 +657,44 @@ test("after the server was put back, all words come together, and who was taken 
   expect(await allTitles(ben)).toEqual(["Beds", "Route"]);
   const left = await ada.page.sharedWorkspaceMembers(trip);
   expect(left.map(({ email }) => email)).toEqual([ada.email, cleo.email]);
+});
+
+test("a folder that nobody had any more can be shared again after the server was put back", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const desk = await ada.home.device("desk");
+  const { collectionId } = await shared(ada, [ben]);
+  const all = [ada, desk, ben];
+  for (const { page } of all) await page.workspaceSwitch("default");
+  const [beds] = await ada.page.docsList({ type: "note" });
+  const reachesAll = async (writer: Device, body: string) => {
+    await writer.page.docsUpdate(beds!.id, { body });
+    for (const { page } of all) {
+      await eventually(async () => {
+        await settle(...all);
+        expect(await page.docsList({ type: "note" })).toMatchObject([{ body }]);
+      });
+    }
+  };
+  await reachesAll(ben, "Beans");
+  await server.backUp();
+  await eventually(() => settle(...all));
+  await desk.quit();
+  await ada.page.shareRemovePerson(collectionId, ben.email);
+  await settle(ada);
+  await server.putBack();
+  await desk.start();
+  await eventually(async () => {
+    await settle(...all);
+    expect(await ben.page.sharedWithMe()).toMatchObject([{ hasEnded: true }]);
+  });
+
+  await ada.page.shareAddPerson(collectionId, { email: ben.email, role: "editor" });
+  await joinFolder(ben);
+  await eventually(async () => {
+    await settle(ada, ben);
+    expect((await ben.page.sharedWithMe())[0]).not.toHaveProperty("hasEnded");
+  });
+  await reachesAll(ben, "Beans and peas");
 });
 
 test("what was written in a kept copy comes along to a new computer, also when its writer is invited again", async () => {

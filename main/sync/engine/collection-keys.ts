@@ -373,10 +373,11 @@ export function emitKeys(engine: EngineContext): void {
     const rule = ruleOf(row);
     if (row.own === 1 && rule) emitCkRecord(engine, id, ck, rule, keyMadeAt(engine, id));
   }
-  // Replaced keys are sent first, because the last one that arrives is used.
+  // Replaced keys are sent first, because the last one that arrives is used. Documents that are in
+  // no collection now may come back into one.
   const keys = engine.database.all<{ doc_id: string; gen: number; dk: Uint8Array }>(
     `SELECT * FROM (SELECT doc_id, gen, dk FROM doc_key_spares UNION ALL SELECT doc_id, gen, dk FROM doc_keys)
-     WHERE doc_id IN (SELECT doc_id FROM doc_cols JOIN collections_registry USING (collection_id) WHERE own = 1)`,
+     WHERE doc_id NOT IN (SELECT doc_id FROM doc_membership JOIN collections_registry USING (collection_id) WHERE own = 0)`,
   );
   for (const { doc_id: docId, gen, dk } of keys) emitDkRecord(engine, docId, gen, dk);
 }
@@ -435,6 +436,7 @@ export function ingestCkRecord(
     ckWrap,
   );
   setKeyMadeAt(engine, collectionId, madeAt);
+  if (rule.kind === "ended") engine.database.setMeta("membershipDue", "1");
 }
 
 /**

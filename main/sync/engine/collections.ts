@@ -11,6 +11,7 @@ import {
   KEYS_MISSING,
   loadDocKey,
   maxGen,
+  oweGrants,
   collectionRow,
   ruleOf,
   type CollectionRow,
@@ -30,15 +31,10 @@ export async function ensureOwnedCollection(
 ): Promise<void> {
   const { database, transport } = engine;
   database.transaction(() => {
-    if (collectionRow(engine, collectionId)) {
-      database.run(
-        "UPDATE collections_registry SET rule = ? WHERE collection_id = ?",
-        JSON.stringify(rule),
-        collectionId,
-      );
-      return;
-    }
+    const row = collectionRow(engine, collectionId);
+    if (row && ruleOf(row)?.kind === rule.kind) return;
     makeKey(engine, collectionId, rule);
+    if (row) oweGrants(engine, collectionId);
   });
   await transport.createCollection(collectionId);
   if (engine.isClosed) return;
@@ -50,6 +46,30 @@ export async function ensureOwnedCollection(
       engine.report(`share ${docId}`, error);
     }
   });
+}
+
+/**
+ * Former guests keep keys of the collection, and with the help of the server they could go on
+ * writing. So when the last guest has gone, its documents go back to the partition's own log.
+ */
+export async function endCollection(
+  engine: EngineContext,
+  collectionId: string,
+  readPartition: () => Promise<void>,
+): Promise<void> {
+  const before = ruleOf(ownedRow(engine, collectionId));
+  if (!before || before.kind === "ended") return;
+  // What the guests have written until then still counts.
+  await readAll(engine, readPartition);
+  if (engine.isClosed) return;
+  await ensureOwnedCollection(engine, collectionId, { collectionId, kind: "ended", before });
+}
+
+async function readAll(engine: EngineContext, readPartition: () => Promise<void>): Promise<void> {
+  // The keys for reading the collections come through the partition's own log.
+  await readPartition();
+  const unread = await pullCollections(engine);
+  if (unread) throw unread;
 }
 
 function makeKey(engine: EngineContext, collectionId: string, rule: ShareRule): void {
@@ -93,11 +113,8 @@ export async function reEncryptCollection(
   const { database, transport } = engine;
   ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
-  // Records that haven't been read would be lost with the log. The keys for reading them come
-  // through the partition's own log.
-  await readPartition();
-  const unread = await pullCollections(engine);
-  if (unread) throw unread;
+  // Records that haven't been read would be lost with the log.
+  await readAll(engine, readPartition);
   if (engine.isClosed) return;
   await transport.resetCollection(collectionId);
   if (engine.isClosed) return;

@@ -113,7 +113,7 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   const there = ids.filter((id) => known.includes(id) || sources.includes(id));
   const isOnlyFrom = (id: string) => sources.length === 1 && sources[0] === id;
   if (!isChanged || (ids.length > 0 ? ids : [PERSONAL]).every(isOnlyFrom)) {
-    if (ids.length > 0 || isChanged) setRouted(engine, docId, there);
+    if (ids.length > 0 || isChanged || sources.includes(PERSONAL)) setRouted(engine, docId, there);
     return;
   }
   // If a guest has moved the document out of the share, this also tells their device that nobody
@@ -214,7 +214,8 @@ export function renewDocKey(engine: EngineContext, docId: string, after?: number
 export async function followFolders(engine: EngineContext): Promise<void> {
   const { database } = engine;
   if (database.getMeta("membershipDue") === undefined) return;
-  database.deleteMeta("membershipDue");
+  // If the process ends, the next start repeats this. A folder that moves meanwhile sets "1" again.
+  database.setMeta("membershipDue", "0");
   let isWhole = true;
   await inSlices(engine, database.stateIds(), (docId) => {
     try {
@@ -224,7 +225,8 @@ export async function followFolders(engine: EngineContext): Promise<void> {
       engine.report(`share ${docId}`, error);
     }
   });
-  if (!engine.isClosed && !isWhole) database.setMeta("membershipDue", "1");
+  const isDone = isWhole && database.getMeta("membershipDue") === "0";
+  if (!engine.isClosed && isDone) database.deleteMeta("membershipDue");
 }
 
 function routeOwned(

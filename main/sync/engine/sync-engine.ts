@@ -22,6 +22,7 @@ import {
   pendingReencrypt,
   reEncryptCollection,
   resumePendingReencrypt,
+  endCollection,
   stopSharing,
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
@@ -345,6 +346,11 @@ export class SyncEngine implements RemoteWrites {
   /** Makes new keys, so that somebody who was removed can't read anything new. */
   stopSharing(collectionId: string): void {
     stopSharing(this.#engine, collectionId);
+  }
+
+  /** Call this when the last guest has gone. `ensureOwnedCollection` takes it into use again. */
+  endCollection(collectionId: string): Promise<void> {
+    return endCollection(this.#engine, collectionId, () => this.#readPartition());
   }
 
   /** Also removes what could be read before `stopSharing`. */

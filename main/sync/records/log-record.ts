@@ -15,6 +15,8 @@ export type ShareRule = { collectionId: string } & (
   | { kind: "folder"; rootId: string }
   | { kind: "list"; docId: string }
   | { kind: "tag"; tag: string }
+  /** Its last guest has gone, so it contains nothing until it is used again. */
+  | { kind: "ended"; before: ShareRule }
 );
 
 export interface ChangeRecord {
