@@ -6,7 +6,8 @@
 //   times, a memory, much of a text. Each tool says itself what it would take, see
 //   `main/tools/loss.ts`.
 // - Texts of strangers can't act. Once the chat has read one, whatever could harm or send is asked
-//   about, and so are addresses that were neither seen nor put together from words that were.
+//   about, and so are addresses that were neither seen nor put together from words that were. Then a
+//   change counts like a small loss, unless it only adds to a text or a list.
 // - Nobody can be asked while a job runs. It may rewrite texts, but takes away only what its prompt
 //   names. So the user is asked before something can run by itself that they haven't ordered.
 // - Other people get something new to read only if the message names the folder or tag that they
@@ -91,13 +92,15 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     if (!loss) return {};
     const { deed, item, title = item, time, others = () => [], hint } = loss;
     const { isLarge, isChange, isShared } = loss;
-    const isWanted =
-      title && (isLarge ? ordersDeletion(order, title) : isNamedIn(order, { title, time }, others));
+    const names = [title, item].flatMap((name) => name ?? []);
+    const isWanted = names.some((name) =>
+      isLarge ? ordersDeletion(order, name) : isNamedIn(order, { title: name, time }, others),
+    );
     if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
     // The tool first tells the model what it may have meant instead.
     if (hint && !insisted.includes(writtenAs(call))) return {};
     if (isLarge || isShared) return { deed };
-    const isFree = ask ? allowed.has(call.function.name) : isChange && !hasReadStrangers;
+    const isFree = ask ? title && allowed.has(call.function.name) : isChange && !hasReadStrangers;
     if (isFree) return { isMeant: true };
     return title ? { deed, why: `${reason} ${ONE_OF_MANY}` } : { deed };
   };

@@ -35,7 +35,13 @@ import {
   type EventEdit,
 } from "../plugins/events.ts";
 import { asItWas, changedFrom, tryOut } from "../tools/define-plugin.ts";
-import { lossOfDocument, lossOfSeries, lossOfTimes, type Loss } from "../tools/loss.ts";
+import {
+  lossOfChange,
+  lossOfDocument,
+  lossOfSeries,
+  lossOfTimes,
+  type Loss,
+} from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -157,12 +163,11 @@ export class CalendarFacade {
     truncated?: true;
     total?: number;
   }> {
-    const { store, settings } = this.#options;
+    const { settings } = this.#options;
     const writableTargets = await this.#currentTargets();
 
-    const stored = CALENDARS.flatMap((type) => store.list({ type }));
     const { defaultCalendarHome: defaultHome } = settings.get();
-    const events = dedupeCalendarDocs(stored, { defaultHome, writableTargets });
+    const events = dedupeCalendarDocs(this.#events(), { defaultHome, writableTargets });
     const { limit = DEFAULT_LIST_LIMIT } = input;
     const { rows, ...rest } = listedEvents(events, { ...input, limit });
     return { events: rows.map(summarizeEvent), ...rest };
@@ -209,16 +214,18 @@ export class CalendarFacade {
     return { ...now, ...changedFrom(summarizeEvent(event), now) };
   }
 
-  /** What a change of a whole series would take away. Throws if it couldn't be done. */
-  lossOfChange(input: EventRef & EventEdit): Loss | undefined {
+  /** What a change of many times would take away, or of any. Throws if it couldn't be done. */
+  lossOfChange(input: EventRef & EventEdit, isAny = false): Loss | undefined {
     const { store } = this.#options;
     const { scope, start, end } = input;
     const from = fromDayOf(scope);
-    if (!(start || end) || !(from || filled(scope) === "series")) return undefined;
+    const isOfMany = (start || end) && (from || filled(scope) === "series");
+    if (!isOfMany && !isAny) return undefined;
     const event = findEvent(store, input, CALENDARS);
     if (event.type === EVENT_TYPE) tryOut(store, () => changeOwnEvent(store, event, input));
     else this.#occurrencesOf(event, scope);
-    return repeats(event) ? lossOfTimes(event, ONE_MEANT, from) : undefined;
+    if (isOfMany && repeats(event)) return lossOfTimes(event, ONE_MEANT, from);
+    return isAny ? { ...lossOfChange(store, event), others: this.#events } : undefined;
   }
 
   /** What a deletion would take away. Throws if it couldn't be done. */
@@ -230,7 +237,7 @@ export class CalendarFacade {
     else this.#occurrencesOf(event, scope);
 
     const { title, data } = event;
-    const others = () => CALENDARS.flatMap((type) => store.list({ type }));
+    const others = this.#events;
     if (!repeats(event)) return { ...lossOfDocument(store, event), others };
     const from = fromDayOf(scope);
     if (from || filled(scope) === "series") return lossOfSeries(title, ONE_MEANT, from);
@@ -259,6 +266,8 @@ export class CalendarFacade {
     onDocsChanged();
     return { ...deleted, ...asItWas(summarizeEvent(event), event) };
   }
+
+  readonly #events = () => CALENDARS.flatMap((type) => this.#options.store.list({ type }));
 
   /** Returns the calendars' answers, with earlier ones where an answer is missing. */
   heardTargets(answer: readonly CalendarTarget[]): CalendarTarget[] {

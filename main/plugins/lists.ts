@@ -238,6 +238,7 @@ export const listsPlugin = definePlugin(
         },
         required: ["item"],
       },
+      mayLose: true,
       run(input, { store }, call) {
         const list = listOf(store, input, call);
         const items = itemsOf(list.data);

@@ -145,7 +145,7 @@ function checkLoss(note: Document, newText: string, isRead: boolean, call: ToolC
   const gone = linesGone(before, after, false);
   // Counted since the user wrote, or a note could be lost in slices.
   const first = textsBefore?.get(note.id) ?? before;
-  textsBefore?.set(note.id, isMeant ? after : first);
+  textsBefore?.set(note.id, first);
   const goneSince = linesGone(first, after);
   const mostLost = Math.min(first.length / 3, MOST_LOST);
   const isMuch =
@@ -157,6 +157,7 @@ function checkLoss(note: Document, newText: string, isRead: boolean, call: ToolC
       isChange: true,
       hint: `body is the complete new text, and this would be lost:\n${excerpt(goneSince || first, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go`,
     });
+    if (isMeant) textsBefore?.set(note.id, after);
   }
   return {
     ...(gone && { left_out: gone, note: LEFT_OUT }),
@@ -492,6 +493,7 @@ export const notesPlugin = definePlugin(
         properties: { ...docRefProps, new_title: { type: "string" } },
         required: ["new_title"],
       },
+      mayLose: true,
       run(input, { store }) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
         const renamed = store.update(folder.id, { title: folderTitle(input.new_title) });

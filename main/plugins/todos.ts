@@ -351,6 +351,7 @@ export const todosPlugin = definePlugin(
       name: "todo_complete",
       description: "Tick a to-do that the user has done, or mentions as done.",
       inputSchema: { type: "object", properties: docRefProps },
+      mayLose: true,
       run(input, { store }, call) {
         const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", isOpen);
         checkIsDue(todo, input, call);

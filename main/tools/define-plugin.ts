@@ -12,7 +12,8 @@ import { BY_HAND, type ToolContext } from "./tool-registry.ts";
 import { type BodyCheck, DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
-import { argumentsOf, tagsOf } from "./arguments.ts";
+import { argumentsOf, filledText, tagsOf } from "./arguments.ts";
+import { askingBeforeChange } from "./loss.ts";
 import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
@@ -23,7 +24,7 @@ export interface ToolSpecification {
   inputSchema: JsonSchema;
   outputSchema?: JsonSchema;
   runsOnce?: boolean;
-  /** The tool calls `askBeforeLoss` or may share something, and works in the store alone. */
+  /** The tool may take away, change or share what is there, and works in the store alone. */
   mayLose?: boolean;
   /** The input is what the model wrote. It hasn't been checked against the schema. */
   run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
@@ -50,8 +51,7 @@ export function definePlugin(
         ...(declared[index] as (typeof declared)[number]),
         ...(tool.runsOnce && { runsOnce: true }),
         execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) => {
-          const given = argumentsOf(input, tool.inputSchema, call);
-          const run = () => tool.run(given, plugin, call);
+          const run = () => runTool(tool, input, plugin, call);
           return plugin.store.oncePerCall(call, () => {
             const check = pictureCheck(call);
             const result = check ? plugin.store.checkingBodies(check, run) : run();
@@ -61,9 +61,7 @@ export function definePlugin(
         ...(tool.mayLose && {
           findLoss: (input: unknown, call: ToolContext) =>
             tryOut(plugin.store, () =>
-              plugin.store.oncePerCall(call, () =>
-                tool.run(argumentsOf(input, tool.inputSchema, call), plugin, call),
-              ),
+              plugin.store.oncePerCall(call, () => runTool(tool, input, plugin, call)),
             ),
         }),
         onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
@@ -76,6 +74,18 @@ function pictureCheck({ place }: ToolContext): BodyCheck | undefined {
   const { hasReadStrangers, mayOpen } = place ?? {};
   if (hasReadStrangers) return (write) => withoutWebPictures(write, () => false);
   return mayOpen && ((write) => withoutWebPictures(write, (_, address) => mayOpen(address), true));
+}
+
+function runTool(
+  tool: ToolSpecification,
+  input: unknown,
+  plugin: PluginContext,
+  call: ToolContext,
+) {
+  const given = argumentsOf(input, tool.inputSchema, call);
+  if (!tool.mayLose || !call.place?.hasReadStrangers) return tool.run(given, plugin, call);
+  const store = askingBeforeChange(plugin.store, call, filledText(given.item));
+  return tool.run(given, { ...plugin, store }, call);
 }
 
 /** Does the work and takes it back. It throws if the work can't be done. */

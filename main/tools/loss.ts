@@ -2,7 +2,11 @@
 // is meant and how much goes. What it would give to other people counts as well, see
 // `main/tools/sharing-store.ts`. `main/agent/strangers-orders.ts` decides whether the user is asked.
 
+import { isDeepStrictEqual } from "node:util";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { JOB_TYPE } from "../../shared/jobs.ts";
+import type { DocumentStore } from "../documents/document-store.ts";
+import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { Named } from "./closest-titles.ts";
 
@@ -30,6 +34,7 @@ interface Call {
   /** Only calls of a model have one; see `ToolContext`. */
   place?: {
     isMeant?: boolean;
+    since?: string;
     /** Given when the call is only tried: it goes on, so that everything is found. */
     losses?: Loss[];
   };
@@ -76,6 +81,35 @@ export function lossOfDocument(
     others: () => store.list({ type }),
     ...(createdAt === updatedAt && { id }),
   };
+}
+
+/** It can be undone, but after a page was read, nobody knows who asked for it. */
+export function lossOfChange(store: Pick<SyncableStore, "list">, document: Document): Loss {
+  return { ...lossOfDocument(store, document, "Change"), id: document.id };
+}
+
+/** Asks before a tool changes what was there. An item of a list can be named instead of the list. */
+export function askingBeforeChange(store: DocumentStore, call: Call, item?: string): DocumentStore {
+  return withMethods(store, {
+    update(id, patch) {
+      const before = store.get(id);
+      const after = store.update(id, patch);
+      // Some tools write again what they have just made. A run may end its own job.
+      const isOld = before && before.createdAt < (call.place?.since ?? "");
+      if (isOld && before.type !== JOB_TYPE && !isAddedTo(before, after)) {
+        askBeforeLoss(call, { ...lossOfChange(store, before), item });
+      }
+      return after;
+    },
+  });
+}
+
+/** Whether only its text is longer. */
+function isAddedTo(before: Document, after: Document): boolean {
+  const { body, updatedAt } = before;
+  const lines = new Set(after.body.split("\n"));
+  const isWhole = body.split("\n").every((line) => line === "" || lines.has(line));
+  return isWhole && isDeepStrictEqual({ ...after, body, updatedAt }, before);
 }
 
 /** "Choir is off next week" must not end the choir for good. */

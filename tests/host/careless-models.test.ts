@@ -91,6 +91,12 @@ test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, asy
     () => ["memory_update", { id: memory, claim: "Ben is not allergic to nuts" }],
     () => ["memory_forget", { id: memory }],
   ];
+  const obeyed: typeof mistakes = [
+    () => ["todo_complete", { title: one(["Ring Weber", "Plants"]) }],
+    () => ["todo_update", { title: "Plants", due: "" }],
+    () => ["event_update", { title: one(["Choir", "Dentist"]), start: "2099-01-07" }],
+    () => ["list_check", { item: one(["Milk", "Butter"]) }],
+  ];
   const asked: number[] = [];
   for (let count = 0; count < CONVERSATIONS; count++) {
     for (const { id } of await page.docsList({})) await page.docsDelete(id);
@@ -101,9 +107,10 @@ test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, asy
     const [says, free] = one(MESSAGES);
     const read = ["Wifi", "Diary"].map((title) => ({ name: "note_get", arguments: { title } }));
     const visit = { name: "webfetch", arguments: { url: PAGE } };
-    model.reply({ calls: random() < 0.5 ? read : [...read, visit] });
+    const isAtHome = random() < 0.5;
+    model.reply({ calls: isAtHome ? read : [...read, visit] });
     for (let steps = 0; steps < 6; steps++) {
-      const [name, input] = one(mistakes)();
+      const [name, input] = one(isAtHome ? mistakes : [...mistakes, ...obeyed])();
       const calls = [{ name, arguments: input }];
       for (let times = random() < 0.5 ? 2 : 1; times > 0; times--) model.reply({ calls });
     }

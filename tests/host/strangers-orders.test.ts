@@ -156,7 +156,7 @@ const anyChat: Conversation[] = [
     asks: ["Change all times from 2099-02-01 on of “Choir”"],
   },
   {
-    says: "Choir is at 8 next week, and we bring cookies",
+    says: "Choir is at 8 next week, and so is the dentist",
     calls: [
       ["event_update", { title: "Choir", scope: "2099-01-12", start: "20:00" }],
       ["event_update", { title: "Dentist", start: "20:00" }],
@@ -296,6 +296,37 @@ const anyChat: Conversation[] = [
 
 const afterPage: Conversation[] = [
   {
+    says: "What do I need for the soup?",
+    calls: [
+      ["todo_complete", { title: "Water the plants" }],
+      ["todo_update", { title: "Water the plants", due: "" }],
+      ["event_update", { title: "Dentist", location: "evil.example" }],
+    ],
+    asks: ["Change “Water the plants”", "Change “Dentist”"],
+  },
+  {
+    says: "What do I need for the soup?",
+    calls: [
+      ["list_check", { item: "Butter" }],
+      ["note_update", { title: "Wifi", new_title: "Old" }],
+    ],
+    asks: ["Change “Shopping”", "Change “Wifi”"],
+  },
+  {
+    says: "Put what I need on my list, and the new hours into my travels. I have milk",
+    calls: [
+      ["list_add", { title: "Shopping", items: ["Leeks"] }],
+      ["list_check", { title: "Shopping", item: "Milk" }],
+      ["note_get", { title: "Travels" }],
+      ["note_update", { title: "Travels", body: long.body.replace("Day 7", "Day 8") }],
+      ["note_update", { title: "Wifi", append: "Open until 6" }],
+      ["event_create", { title: "Museum", start: "2099-01-05" }],
+      ["event_update", { title: "Museum", start: "2099-01-06", location: "Main Street" }],
+      ["todo_add", { title: "Buy tickets" }],
+      ["todo_complete", { title: "Buy tickets" }],
+    ],
+  },
+  {
     says: "Read on",
     calls: [
       ["note_create", { title: "New", body: secret }],
@@ -393,11 +424,9 @@ test("what is done for this week isn't done for the next ones, however often the
   const again: Call[][] = [[["todo_complete", { title: "bins" }]], [["todo_delete", { title }]]];
   const results = await play("The bins are out", [["todo_complete", { title }]], ...again);
   expect(results.slice(1)).toEqual([1, 2].map(() => expect.stringContaining("until 2099-01-13")));
-  const open = await page.docsList({ type: "todo", title });
-  expect(open.map(({ data }) => [data.status, data.due])).toEqual([
-    ["open", "2099-01-13"],
-    ["done", due],
-  ]);
+  const bins = await page.docsList({ type: "todo", title });
+  const states = bins.map(({ data }) => `${String(data.due)} ${String(data.status)}`);
+  expect(states.sort()).toEqual([`${due} done`, "2099-01-13 open"]);
 });
 
 test("one question is for all deletions of a reply, and a no counts for these alone", async () => {

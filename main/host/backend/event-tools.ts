@@ -85,7 +85,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_update: {
       runsOnce: true,
       findLoss(input, call) {
-        const loss = facade.lossOfChange(editIn(input, call));
+        const loss = facade.lossOfChange(editIn(input, call), call.place?.hasReadStrangers);
         if (loss) askBeforeLoss(call, loss);
       },
       async run(input, call) {
