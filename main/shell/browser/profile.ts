@@ -54,6 +54,9 @@ export function browserFlags(userData: string): string[] {
     "--disable-renderer-backgrounding",
     "--autoplay-policy=no-user-gesture-required",
     "--class=velmora",
+    // Otherwise the browser starts a third process for pages while it draws the first screen, and
+    // keeps it for another site, which nobody opens here.
+    "--renderer-process-limit=2",
     // Some services of the browser send requests whatever the other flags say. Host rules would stop
     // them too, but cause a warning in the window.
     `--component-updater=url-source=${NOBODY}/`,
