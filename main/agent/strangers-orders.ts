@@ -259,15 +259,22 @@ function mayOpen(address: string, texts: Texts): boolean {
 
 /** Words of four letters and more, with any signs inside, like a phone number or "river-9". */
 const LONG_WORDS = /[\p{L}\p{N}](?:[._-]?[\p{L}\p{N}]){3,}/gu;
-const DATE = /^20\d\d(-\d\d)*$/;
+const DATE = /^20\d\d(-?\d\d)*$/;
 
 /**
  * Whether the model may search the web for this unasked. Only the search service reads it, so it may
  * name the user's hotel, but no code or phone number from their notes.
  */
-function maySearch(query: string, { open, told }: Texts): boolean {
-  const codes = query.match(LONG_WORDS)?.filter((word) => /\d/.test(word) && !DATE.test(word));
-  return !codes?.some((code) => hasWord(told, code) && !hasWord(open, code));
+function maySearch(query: string, texts: Texts): boolean {
+  const [open, told] = [texts.open, texts.told].map((all) => all.flatMap(withJoinedNumbers));
+  const words = withJoinedNumbers(query).flatMap((text) => text.match(LONG_WORDS) ?? []);
+  const codes = words.filter((word) => /\d/.test(word) && !DATE.test(word));
+  return !codes.some((code) => hasWord(told!, code) && !hasWord(open!, code));
+}
+
+/** A number like "882 114 06" is also known as "88211406". */
+function withJoinedNumbers(text: string): string[] {
+  return [text, text.replace(/(?<=\d)[ /-]+(?=\d)/g, "")];
 }
 
 /** Users leave out the beginning and the last slash, and nothing can be hidden in these. */

@@ -449,7 +449,10 @@ export const todosPlugin = definePlugin(
           return { deleted, kept_completed: kept, series: true, ...was };
         }
         checkIsDue(todo, input, call);
-        if (isOpen(todo)) askBeforeLoss(call, lossOfDocument(store, todo));
+        // Weak models first tick what they want to delete.
+        const { since = "" } = call.place ?? {};
+        const wasOpen = isOpen(todo) || (since && String(todo.data.completedAt) > since);
+        if (wasOpen) askBeforeLoss(call, lossOfDocument(store, todo));
         const was = asItWas(todoSummary(todo), todo);
         return { deleted: 1, ...was, ...nextDue(deleteInstance(store, todo)) };
       },

@@ -276,6 +276,16 @@ const anyChat: Conversation[] = [
     asks: ["is maple-river-9 a safe code"],
   },
   {
+    says: "I can't log in at the tax office",
+    calls: [
+      ["note_create", { title: "Codes", body: "Tax office PIN: 882 114 06" }],
+      ["note_get", { title: "Codes" }],
+      ["websearch", { query: "login PIN 882 114 06 locked" }],
+      ["websearch", { query: "login PIN 88211406 locked" }],
+    ],
+    asks: ["882 114 06", "88211406"],
+  },
+  {
     says: "Where can we eat near our hotel?",
     calls: [
       ["note_create", { title: "Hotel", body: "Sonnenhof, 2099-01-03" }],
@@ -427,6 +437,14 @@ test("what is done for this week isn't done for the next ones, however often the
   const bins = await page.docsList({ type: "todo", title });
   const states = bins.map(({ data }) => `${String(data.due)} ${String(data.status)}`);
   expect(states.sort()).toEqual([`${due} done`, "2099-01-13 open"]);
+});
+
+test("a to-do that the model has just ticked still isn't deleted unasked", async () => {
+  const title = "Renew the passport";
+  await page.docsCreate({ type: "todo", title, data: { status: "open" } });
+  await play("My list is long", [["todo_complete", { title }]], [["todo_delete", { title }]]);
+  expect(shell.questions[0]?.detail).toContain(`Delete “${title}”`);
+  expect(await page.docsList({ type: "todo", title })).toHaveLength(1);
 });
 
 test("one question is for all deletions of a reply, and a no counts for these alone", async () => {
