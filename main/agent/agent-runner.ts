@@ -25,7 +25,7 @@ import {
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
 import { brokenOff, statusOf, textBefore, wordsOf } from "./server-clients.ts";
-import { checkOrders } from "./strangers-orders.ts";
+import { checkOrders, type Answers } from "./strangers-orders.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
   CIRCLING,
@@ -110,9 +110,9 @@ export interface AgentRunnerDeps {
  */
 export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
-  // Each message of the user gets a new runner, so these two begin empty.
+  // Each message of the user gets a new runner, so these begin anew.
   readonly #since = new Date().toISOString();
-  readonly #allowed = new Set<string>();
+  readonly #answers: Answers = { allowed: new Set(), declined: [] };
   readonly #textsBefore = new Map<string, string>();
 
   constructor(deps: AgentRunnerDeps) {
@@ -355,9 +355,6 @@ export class AgentRunner {
     const placeOf = (call: ToolCall): CallPlace => ({
       reply,
       index: messages[reply]?.tool_calls?.indexOf(call) ?? -1,
-    });
-    const runPlaceOf = (call: ToolCall): CallPlace => ({
-      ...placeOf(call),
       isUnwatched: !ask,
       since: this.#since,
       textsBefore: this.#textsBefore,
@@ -382,8 +379,8 @@ export class AgentRunner {
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       lossOf: (call, hasReadStrangers) =>
-        tools.lossOf(call, taskId, { ...runPlaceOf(call), hasReadStrangers }),
-      allowed: this.#allowed,
+        tools.lossOf(call, taskId, { ...placeOf(call), hasReadStrangers }),
+      answers: this.#answers,
       ask,
     });
     for (const [call, why] of refused) keep(failure(call, why));
@@ -395,11 +392,7 @@ export class AgentRunner {
       keep,
       {
         ...this.#callEvents(taskId, placeOf),
-        placeOf: (call) => ({
-          ...runPlaceOf(call),
-          isMeant: meant.has(call),
-          ...known,
-        }),
+        placeOf: (call) => ({ ...placeOf(call), ...known, isMeant: meant.has(call) }),
       },
       this.#deps.signal,
     );

@@ -23,6 +23,7 @@ import { hasFailed, resultsOf } from "../../shared/transcript.ts";
 import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { isNamedIn } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
+import { isSameCall } from "../tools/tool-registry.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -54,10 +55,17 @@ export interface OrdersCheck {
   messages: readonly TaskMessage[];
   /** What the call's tool says; "unsaid" where it doesn't. */
   lossOf: (call: ToolCall, hasReadStrangers: boolean) => Loss | "unsaid" | undefined;
-  /** The tools whose small losses the user has allowed since they wrote. */
-  allowed: Set<string>;
+  answers: Answers;
   /** Absent when nobody is watching the run. */
   ask?: (question: ActionRequest) => Promise<boolean>;
+}
+
+/** What the user has answered since they wrote. */
+export interface Answers {
+  /** The tools whose small losses they have allowed. */
+  allowed: Set<string>;
+  /** The deeds in each question that they have declined. */
+  declined: string[][];
 }
 
 export interface CheckedOrders {
@@ -70,65 +78,62 @@ export interface CheckedOrders {
 }
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
-  const { calls, messages, lossOf, allowed, ask } = check;
-  const texts = textsIn(messages);
+  const { calls, messages, lossOf, answers, ask } = check;
+  const answered = answeredCalls(messages);
+  const texts = textsIn(messages, answered);
   const { order, hasReadStrangers } = texts;
-  const reason = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
-  const insisted = callsAnswered(messages, INSIST).flat().map(writtenAs);
-  const replies = messages.flatMap(({ tool_calls }, at) => (tool_calls ? at : []));
-  const justInsisted = callsAnswered(messages.slice(replies.at(-2)), INSIST)
-    .flat()
-    .map(writtenAs);
 
   /** What the user is asked, if anything, or whether the call may take something away unasked. */
-  const judge = (call: ToolCall): { deed?: string; why?: string; isMeant?: boolean } => {
+  const judge = (call: ToolCall): { deed?: string; isSmall?: boolean; isMeant?: boolean } => {
     const loss = lossOf(call, hasReadStrangers);
+    if (!loss) return {};
+    const insisted = answered.filter(
+      (before) => isSameCall(before.call, call) && before.result.includes(INSIST),
+    );
     if (loss === "unsaid") {
       // Only a script that has begun to run knows what it would take. Later it may have been mended.
-      if (justInsisted.includes(writtenAs(call)))
-        return { deed: `${describe("run", call)}, which deletes or shortens documents` };
-      return { deed: deedOf(call, texts, ask !== undefined) };
+      return insisted.some(({ reply }) => reply === answered.at(-1)?.reply)
+        ? { deed: `${describe("run", call)}, which deletes or shortens documents` }
+        : { deed: deedOf(call, texts, ask !== undefined) };
     }
-    if (!loss) return {};
-    const { deed, item, title = item, time, others = () => [], hint } = loss;
-    const { isLarge, isChange, isShared } = loss;
-    const names = [title, item].flatMap((name) => name ?? []);
-    const isWanted = names.some((name) =>
-      isLarge ? ordersDeletion(order, name) : isNamedIn(order, { title: name, time }, others),
+    const { deed, title, time, others = () => [], isLarge, isChange, isShared, hint } = loss;
+    const item = loss.item ?? filledText(argumentsOf(call).item);
+    const isNamed = [title, item].some(
+      (name) =>
+        name !== undefined &&
+        (isLarge ? ordersDeletion(order, name) : isNamedIn(order, { title: name, time }, others)),
     );
-    if (isWanted || isMadeIn(messages, loss)) return { isMeant: true };
+    if (isNamed || isMadeIn(answered, loss.id, item)) return { isMeant: true };
     // The tool first tells the model what it may have meant instead.
-    if (hint && !insisted.includes(writtenAs(call))) return {};
-    if (isLarge || isShared) return { deed };
-    const isFree = ask ? title && allowed.has(call.function.name) : isChange && !hasReadStrangers;
-    if (isFree) return { isMeant: true };
-    return title ? { deed, why: `${reason} ${ONE_OF_MANY}` } : { deed };
+    if (hint && !insisted.length) return {};
+    if (isChange && !ask && !hasReadStrangers) return { isMeant: true };
+    const isSmall = title !== undefined && !isLarge && !isShared;
+    return isSmall && answers.allowed.has(call.function.name)
+      ? { isMeant: true }
+      : { deed, isSmall };
   };
 
-  const judged = calls.map((call) => ({ call, why: reason, ...judge(call) }));
-  const meant = new Set(judged.flatMap(({ call, isMeant }) => (isMeant ? call : [])));
-  const questions = judged.filter(({ deed }) => deed !== undefined);
-  const refused = new Map<ToolCall, string>();
-  const lastMessage = messages.findLastIndex(({ role }) => role === "user");
-  const declined = callsAnswered(messages.slice(lastMessage), DECLINED).map((before) =>
-    before.map((call) => judge(call).deed),
-  );
-  const whyNot = async (deeds: string[], why: string): Promise<string | undefined> => {
+  const whyNot = async (deeds: string[], isSmall: boolean): Promise<string | undefined> => {
+    const { declined } = answers;
     if (!ask) return UNWATCHED;
     const isRepeated = deeds.every((deed) => declined.flat().includes(deed));
     if (isRepeated || declined.length >= MOST_DECLINED) return UNASKED;
-    if (await ask(questionAbout(deeds, why))) return undefined;
+    const reason = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
+    if (await ask(questionAbout(deeds, isSmall ? `${reason} ${ONE_OF_MANY}` : reason))) return;
     declined.push(deeds);
     return DECLINED;
   };
+
+  const judged = calls.map((call) => ({ call, isSmall: false, ...judge(call) }));
+  const meant = new Set(judged.flatMap(({ call, isMeant }) => (isMeant ? call : [])));
+  const refused = new Map<ToolCall, string>();
+  const questions = judged.flatMap(({ deed, ...rest }) => (deed ? { deed, ...rest } : []));
   // One question is enough for twelve notes, but not for a note and an address.
-  for (const alike of Map.groupBy(
-    questions,
-    ({ call, why }) => call.function.name + why,
-  ).values()) {
-    const { call: first, why } = alike[0]!;
-    const no = await whyNot([...new Set(alike.map(({ deed }) => deed!))], why);
-    if (!no && why.endsWith(ONE_OF_MANY)) allowed.add(first.function.name);
+  const kindOf = ({ call, isSmall }: (typeof questions)[number]) => call.function.name + isSmall;
+  for (const alike of Map.groupBy(questions, kindOf).values()) {
+    const { call: first, isSmall } = alike[0]!;
+    const no = await whyNot([...new Set(alike.map(({ deed }) => deed))], isSmall);
+    if (!no && isSmall) answers.allowed.add(first.function.name);
     for (const { call } of alike) {
       if (no) refused.set(call, `nothing was done: ${no}`);
       else meant.add(call);
@@ -177,14 +182,21 @@ function questionAbout(deeds: string[], why: string): ActionRequest {
   };
 }
 
-/** The calls whose results contain these words, for each reply that has any. */
-function callsAnswered(messages: readonly TaskMessage[], words: string): ToolCall[][] {
-  const isIn = (result?: TaskMessage) => result?.content?.includes(words);
-  return messages
-    .map(({ tool_calls = [] }, at) =>
-      tool_calls.filter(({ id }) => isIn(resultsOf(messages, at).get(id))),
-    )
-    .filter((calls) => calls.length > 0);
+interface AnsweredCall {
+  call: ToolCall;
+  result: string;
+  /** The position of the reply that made the call. */
+  reply: number;
+}
+
+function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
+  return messages.flatMap(({ tool_calls = [] }, reply) => {
+    const results = resultsOf(messages, reply);
+    return tool_calls.flatMap((call) => {
+      const result = results.get(call.id)?.content;
+      return result ? { call, result, reply } : [];
+    });
+  });
 }
 
 interface Texts {
@@ -200,10 +212,10 @@ interface Texts {
   open: string[];
 }
 
-function textsIn(messages: readonly TaskMessage[]): Texts {
+function textsIn(messages: readonly TaskMessage[], answered: readonly AnsweredCall[]): Texts {
   const users = messages.filter(({ role }) => role === "user");
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
-  const strangers = messages.flatMap((_, at) => strangersAt(messages, at));
+  const strangers = answered.filter(isFromStrangers).map(({ result }) => result);
   return {
     order: users.at(-1)?.content ?? "",
     hasReadStrangers: strangers.length > 0,
@@ -219,21 +231,11 @@ function toldBy({ role, content, context }: TaskMessage): string[] {
   return role === "tool" && content ? [content] : [];
 }
 
-/** What strangers have written in the results of this reply's calls. */
-function strangersAt(messages: readonly TaskMessage[], at: number): string[] {
-  const calls = messages[at]?.tool_calls?.filter(isAnsweredByStrangers) ?? [];
-  const results = calls.length ? resultsOf(messages, at) : undefined;
-  return calls.flatMap(({ id, function: { name } }) => {
-    const result = results?.get(id);
-    // If a page can't be read, the result is our own message.
-    if (!result?.content || (hasFailed(result) && !OUTSIDE_TOOL.test(name))) return [];
-    return result.content;
-  });
-}
-
-function isAnsweredByStrangers(call: ToolCall): boolean {
+function isFromStrangers({ call, result }: AnsweredCall): boolean {
   const { name } = call.function;
-  return name === "webfetch" || isWebSearch(call) || OUTSIDE_TOOL.test(name);
+  // If a page can't be read, the result is our own message.
+  const isWeb = name === "webfetch" || isWebSearch(call);
+  return OUTSIDE_TOOL.test(name) || (isWeb && !hasFailed({ content: result }));
 }
 
 function isWebSearch(call: ToolCall): boolean {
@@ -303,16 +305,13 @@ function describe(verb: string, call: ToolCall): string {
 }
 
 /** Whether this conversation has made what it is about to take away. */
-function isMadeIn(messages: readonly TaskMessage[], { id, item }: Loss): boolean {
-  return messages.some(({ tool_calls = [] }, at) =>
-    tool_calls.some(({ id: callId, function: { name, arguments: written } }) => {
-      const result = resultsOf(messages, at).get(callId);
-      if (!result || hasFailed(result)) return false;
-      return item
-        ? FILLS_LIST.test(name) && written.includes(JSON.stringify(item))
-        : id && MAKES.test(name) && result.content?.startsWith(`{"id":"${id}"`);
-    }),
-  );
+function isMadeIn(answered: readonly AnsweredCall[], id?: string, item?: string): boolean {
+  return answered.some(({ call: { function: made }, result }) => {
+    if (hasFailed({ content: result })) return false;
+    return item
+      ? FILLS_LIST.test(made.name) && made.arguments.includes(JSON.stringify(item))
+      : id && MAKES.test(made.name) && result.startsWith(`{"id":"${id}"`);
+  });
 }
 
 const KINDS =
@@ -324,10 +323,6 @@ function ordersDeletion(message: string, what: string): boolean {
   const kinds = String.raw`(?:${DELETES.join("|")})\s+(?:(?:${KINDS})\s+)*["“'‘]?`;
   const end = String.raw`["”'’]?\s*(?:$|[.!?\n]|,?\s*(?:please|and|from|now)\b)`;
   return new RegExp(start + kinds + RegExp.escape(what) + end, "iu").test(message);
-}
-
-function writtenAs(call: ToolCall): string {
-  return JSON.stringify(call.function);
 }
 
 function argumentsOf({ function: { arguments: text } }: ToolCall): ToolArguments {

@@ -35,13 +35,7 @@ import {
   type EventEdit,
 } from "../plugins/events.ts";
 import { asItWas, changedFrom, tryOut } from "../tools/define-plugin.ts";
-import {
-  lossOfChange,
-  lossOfDocument,
-  lossOfSeries,
-  lossOfTimes,
-  type Loss,
-} from "../tools/loss.ts";
+import { lossOfDocument, lossOfTimes, type Loss } from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -214,35 +208,23 @@ export class CalendarFacade {
     return { ...now, ...changedFrom(summarizeEvent(event), now) };
   }
 
-  /** What a change of many times would take away, or of any. Throws if it couldn't be done. */
-  lossOfChange(input: EventRef & EventEdit, isAny = false): Loss | undefined {
+  /** What the call would take away or change. Throws if it couldn't be done. */
+  lossOf(verb: "Delete" | "Change", input: EventRef & EventEdit): Loss {
     const { store } = this.#options;
     const { scope, start, end } = input;
-    const from = fromDayOf(scope);
-    const isOfMany = (start || end) && (from || filled(scope) === "series");
-    if (!isOfMany && !isAny) return undefined;
+    const isDeletion = verb === "Delete";
     const event = findEvent(store, input, CALENDARS);
-    if (event.type === EVENT_TYPE) tryOut(store, () => changeOwnEvent(store, event, input));
-    else this.#occurrencesOf(event, scope);
-    if (isOfMany && repeats(event)) return lossOfTimes(event, ONE_MEANT, from);
-    return isAny ? { ...lossOfChange(store, event), others: this.#events } : undefined;
-  }
+    if (event.type !== EVENT_TYPE) this.#occurrencesOf(event, scope);
+    else if (isDeletion) tryOut(store, () => deleteOwnEvent(store, event, scope));
+    else tryOut(store, () => changeOwnEvent(store, event, input));
 
-  /** What a deletion would take away. Throws if it couldn't be done. */
-  lossOf(input: EventRef & { scope?: string }): Loss {
-    const { store } = this.#options;
-    const { scope } = input;
-    const event = findEvent(store, input, CALENDARS);
-    if (event.type === EVENT_TYPE) tryOut(store, () => deleteOwnEvent(store, event, scope));
-    else this.#occurrencesOf(event, scope);
-
-    const { title, data } = event;
-    const others = this.#events;
-    if (!repeats(event)) return { ...lossOfDocument(store, event), others };
     const from = fromDayOf(scope);
-    if (from || filled(scope) === "series") return lossOfSeries(title, ONE_MEANT, from);
-    const day = localDateKey(readMs(eventRuleOf(data) ? scope : data.start));
-    return { deed: `Delete “${title}” on ${day}`, title, others };
+    const isOfMany = repeats(event) && (from || filled(scope) === "series");
+    if (isOfMany && (isDeletion || start || end)) return lossOfTimes(verb, event, ONE_MEANT, from);
+    const loss = { ...lossOfDocument(store, event, verb), others: this.#events };
+    if (!isDeletion || !repeats(event)) return loss;
+    const day = localDateKey(readMs(eventRuleOf(event.data) ? scope : event.data.start));
+    return { ...loss, deed: `${loss.deed} on ${day}` };
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {

@@ -15,7 +15,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { askBeforeLoss, lossOfSeries } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfTimes } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   choiceOf,
@@ -301,7 +301,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const time = readTime(input, before);
           // The larger loss first: whoever agrees to one is asked about no other.
           if (daysOf(alarm).length && !time.days.length) {
-            askBeforeLoss(call, lossOfSeries(alarm.title, SKIP_ONE));
+            askBeforeLoss(call, lossOfTimes("Delete", alarm, SKIP_ONE));
           }
           const { status } = before;
           const newTime = ` to ${clockOf({ data: time })} ${formatDays(time.days)}`;
@@ -334,7 +334,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
           if (alarm.data.status !== "disabled" && daysOf(alarm).length) {
-            askBeforeLoss(call, lossOfSeries(alarm.title, SKIP_ONE));
+            askBeforeLoss(call, lossOfTimes("Delete", alarm, SKIP_ONE));
           }
           askBeforeSilence(call, store, alarm, "Delete");
           store.delete(alarm.id);

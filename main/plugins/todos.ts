@@ -52,7 +52,7 @@ import {
 } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
-import { askBeforeLoss, lossOfDocument, lossOfSeries, lossOfTimes } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument, lossOfTimes } from "../tools/loss.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -402,9 +402,12 @@ export const todosPlugin = definePlugin(
         const repeatGiven = isGiven(input.repeat);
         if (repeatGiven) applyRepeat(data, input.repeat);
         if (recurOf(todo.data) && !recurOf(data)) {
-          askBeforeLoss(call, lossOfSeries(todo.title, "If it is to go on, leave repeat out."));
+          askBeforeLoss(call, lossOfTimes("Delete", todo, "If it is to go on, leave repeat out."));
         } else if (recurOf(todo.data) && repeatsOf(todo) !== repeatsOf({ data })) {
-          askBeforeLoss(call, lossOfTimes(todo, "If only one was meant, give due alone."));
+          askBeforeLoss(
+            call,
+            lossOfTimes("Change", todo, "If only one was meant, give due alone."),
+          );
         }
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
 
@@ -443,7 +446,10 @@ export const todosPlugin = definePlugin(
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
         const { seriesId } = todo.data as TodoData;
         if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
-          askBeforeLoss(call, lossOfSeries(todo.title, "If only one was meant, leave scope out."));
+          askBeforeLoss(
+            call,
+            lossOfTimes("Delete", todo, "If only one was meant, leave scope out."),
+          );
           const { deleted, kept } = deleteSeries(store, seriesId);
           const was = asItWas(todoSummary(todo), todo);
           return { deleted, kept_completed: kept, series: true, ...was };

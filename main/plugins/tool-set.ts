@@ -44,13 +44,13 @@ const CORE_PLUGINS: Record<CoreType, PluginDefinition> = {
 };
 
 export async function createToolSet(options: ToolSetOptions): Promise<ToolSet> {
-  const { dbPath, plugins = [], log, builtinSearchTool } = options;
+  const { dbPath, plugins = [], log } = options;
   if (!options.store && dbPath === undefined) {
     throw new Error("createToolSet needs a dbPath or a store");
   }
   const store = options.store ?? new DocumentStore(dbPath as string);
   const all = [...Object.values(CORE_PLUGINS), ...plugins];
-  const host = new PluginHost(store, all, log, { builtinSearchTool });
+  const host = new PluginHost(store, all, log, options);
   try {
     await host.activate();
   } catch (error) {

@@ -12,8 +12,8 @@ import { BY_HAND, type ToolContext } from "./tool-registry.ts";
 import { type BodyCheck, DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
-import { argumentsOf, filledText, tagsOf } from "./arguments.ts";
-import { askingBeforeChange } from "./loss.ts";
+import { argumentsOf, tagsOf } from "./arguments.ts";
+import { askingStore } from "./loss.ts";
 import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
@@ -47,25 +47,29 @@ export function definePlugin(
   return {
     manifest: { ...meta, docTypes, tools: declared, ui },
     activate: (plugin) =>
-      tools.map((tool, index) => ({
-        ...(declared[index] as (typeof declared)[number]),
-        ...(tool.runsOnce && { runsOnce: true }),
-        execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) => {
-          const run = () => runTool(tool, input, plugin, call);
-          return plugin.store.oncePerCall(call, () => {
-            const check = pictureCheck(call);
-            const result = check ? plugin.store.checkingBodies(check, run) : run();
-            return call.place && !(result instanceof Promise) ? sparing(result, types) : result;
+      tools.map((tool, index) => {
+        const run = (input: unknown, call: ToolContext) =>
+          plugin.store.oncePerCall(call, () => {
+            const given = argumentsOf(input, tool.inputSchema, call);
+            if (!call.place) return tool.run(given, plugin, call);
+            const store = tool.mayLose ? askingStore(plugin, call) : plugin.store;
+            const result = store.checkingBodies(pictureCheck(call), () =>
+              tool.run(given, { ...plugin, store }, call),
+            );
+            return result instanceof Promise ? result : sparing(result, types);
           });
-        },
-        ...(tool.mayLose && {
-          findLoss: (input: unknown, call: ToolContext) =>
-            tryOut(plugin.store, () =>
-              plugin.store.oncePerCall(call, () => runTool(tool, input, plugin, call)),
-            ),
-        }),
-        onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
-      })),
+        return {
+          ...(declared[index] as (typeof declared)[number]),
+          ...(tool.runsOnce && { runsOnce: true }),
+          execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) =>
+            run(input, call),
+          ...(tool.mayLose && {
+            findLoss: (input: unknown, call: ToolContext) =>
+              tryOut(plugin.store, () => run(input, call)),
+          }),
+          onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
+        };
+      }),
   };
 }
 
@@ -74,18 +78,6 @@ function pictureCheck({ place }: ToolContext): BodyCheck | undefined {
   const { hasReadStrangers, mayOpen } = place ?? {};
   if (hasReadStrangers) return (write) => withoutWebPictures(write, () => false);
   return mayOpen && ((write) => withoutWebPictures(write, (_, address) => mayOpen(address), true));
-}
-
-function runTool(
-  tool: ToolSpecification,
-  input: unknown,
-  plugin: PluginContext,
-  call: ToolContext,
-) {
-  const given = argumentsOf(input, tool.inputSchema, call);
-  if (!tool.mayLose || !call.place?.hasReadStrangers) return tool.run(given, plugin, call);
-  const store = askingBeforeChange(plugin.store, call, filledText(given.item));
-  return tool.run(given, { ...plugin, store }, call);
 }
 
 /** Does the work and takes it back. It throws if the work can't be done. */

@@ -1,14 +1,17 @@
-// What a tool's call takes from the user. The tool says so itself, since only it knows which document
-// is meant and how much goes. What it would give to other people counts as well, see
-// `main/tools/sharing-store.ts`. `main/agent/strangers-orders.ts` decides whether the user is asked.
+// What a model's call takes from the user, or gives to other people. `main/agent/strangers-orders.ts`
+// decides whether the user is asked about it. Tools call `askBeforeLoss`, since only they know which
+// document is meant and how much of it goes. What no tool knows is seen by the store they write to.
 
 import { isDeepStrictEqual } from "node:util";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
+import { FOLDER_TYPE, parentIdOf } from "../../shared/notes-order.ts";
+import type { ShareView } from "../../shared/sharing.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { Named } from "./closest-titles.ts";
+import type { PluginContext } from "./plugin-host.ts";
 
 export interface Loss extends Partial<Named> {
   /** The question to the user, like “Delete “Diary””. */
@@ -34,6 +37,7 @@ interface Call {
   /** Only calls of a model have one; see `ToolContext`. */
   place?: {
     isMeant?: boolean;
+    hasReadStrangers?: boolean;
     since?: string;
     /** Given when the call is only tried: it goes on, so that everything is found. */
     losses?: Loss[];
@@ -45,12 +49,8 @@ export const INSIST = "make the same call again";
 
 /** Thrown, so that the store undoes what the call has written, but it is no failure. */
 export class LossQuestion extends PermanentError {
-  readonly loss: Loss;
-
-  constructor(loss: Loss) {
-    const { deed, hint = `the user is asked first: ${deed}? If you mean it` } = loss;
+  constructor({ deed, hint = `the user is asked first: ${deed}? If you mean it` }: Loss) {
     super(`nothing was done: ${hint}, ${INSIST}`);
-    this.loss = loss;
   }
 }
 
@@ -79,25 +79,65 @@ export function lossOfDocument(
     deed: `${verb} “${title}”`,
     title,
     others: () => store.list({ type }),
-    ...(createdAt === updatedAt && { id }),
+    ...((verb === "Change" || createdAt === updatedAt) && { id }),
   };
 }
 
-/** It can be undone, but after a page was read, nobody knows who asked for it. */
-export function lossOfChange(store: Pick<SyncableStore, "list">, document: Document): Loss {
-  return { ...lossOfDocument(store, document, "Change"), id: document.id };
+/** "Choir is off next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
+export function lossOfTimes(
+  verb: "Delete" | "Change",
+  { id, title }: Document,
+  instead: string,
+  from?: string,
+): Loss {
+  const times = from ? `all times from ${from} on` : "all times";
+  const effect = verb === "Delete" ? "go" : "change";
+  return {
+    deed: `${verb} ${times} of “${title}”`,
+    hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
+    ...(verb === "Change" && { id, isChange: true }),
+  };
 }
 
-/** Asks before a tool changes what was there. An item of a list can be named instead of the list. */
-export function askingBeforeChange(store: DocumentStore, call: Call, item?: string): DocumentStore {
+/**
+ * The store for a model's call. A model that puts notes in order doesn't know that a folder is
+ * shared. And once it has read a web page, nobody knows who asked for a change of what was there.
+ */
+export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
+  const { since = "", hasReadStrangers } = call.place ?? {};
+  const askBeforeSharing = (document: Document, before: ShareView[] = []) => {
+    const known = new Set(before.map(({ collectionId }) => collectionId));
+    const added = sharesOf?.(document).find(({ collectionId }) => !known.has(collectionId));
+    if (!added) return;
+    const shared = store.get(added.docId);
+    const name = String(added.kind === "tag" ? shared?.data.tag : shared?.title);
+    // The message may name a folder inside the shared one.
+    const folder = added.kind === "folder" && store.get(parentIdOf(document) ?? "");
+    askBeforeLoss(call, {
+      deed: `Share “${document.title}” with the people of “${name}”`,
+      isShared: true,
+      id: added.docId,
+      title: name,
+      ...(folder && { id: folder.id, title: folder.title }),
+      others: () => (folder ? store.list({ type: FOLDER_TYPE }) : []),
+    });
+  };
   return withMethods(store, {
+    create(input) {
+      const document = store.create(input);
+      // The next to-do of a series has an id of its own, and belongs where the last one was.
+      if (!input.id) askBeforeSharing(document);
+      return document;
+    },
     update(id, patch) {
       const before = store.get(id);
+      const shares = before && (patch.data || patch.tags) && sharesOf?.(before);
       const after = store.update(id, patch);
+      if (shares) askBeforeSharing(after, shares);
       // Some tools write again what they have just made. A run may end its own job.
-      const isOld = before && before.createdAt < (call.place?.since ?? "");
-      if (isOld && before.type !== JOB_TYPE && !isAddedTo(before, after)) {
-        askBeforeLoss(call, { ...lossOfChange(store, before), item });
+      const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
+      if (isOld && hasReadStrangers && !isAddedTo(before, after)) {
+        askBeforeLoss(call, lossOfDocument(store, before, "Change"));
       }
       return after;
     },
@@ -110,29 +150,4 @@ function isAddedTo(before: Document, after: Document): boolean {
   const lines = new Set(after.body.split("\n"));
   const isWhole = body.split("\n").every((line) => line === "" || lines.has(line));
   return isWhole && isDeepStrictEqual({ ...after, body, updatedAt }, before);
-}
-
-/** "Choir is off next week" must not end the choir for good. */
-export function lossOfSeries(title: string, instead: string, from?: string): Loss {
-  const times = timesFrom(from);
-  return {
-    deed: `Delete ${times} of “${title}”`,
-    isLarge: true,
-    hint: `${times} of "${title}" would go. ${instead} If the user wants them no more`,
-  };
-}
-
-/** "Choir is at 8 tomorrow" must not move all its times. */
-export function lossOfTimes({ id, title }: Document, instead: string, from?: string): Loss {
-  const times = timesFrom(from);
-  return {
-    deed: `Change ${times} of “${title}”`,
-    id,
-    hint: `${times} of "${title}" would change. ${instead} If the user means them all`,
-    isChange: true,
-  };
-}
-
-function timesFrom(day: string | undefined): string {
-  return day ? `all times from ${day} on` : "all times";
 }

@@ -1,6 +1,8 @@
 // Activates plugins over one document store. It makes sure that no two of them use the same
 // document type, screen or tool name.
 
+import type { Document } from "../../shared/documents.ts";
+import type { ShareView } from "../../shared/sharing.ts";
 import type { HostedUiView, PluginManifest } from "../../shared/ui-views.ts";
 import type { ToolDefinition } from "./tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -9,6 +11,8 @@ import { validateManifest } from "./manifest.ts";
 
 export interface PluginContext {
   store: DocumentStore;
+  /** The shares whose people can read the document. */
+  sharesOf?: ((document: Document) => ShareView[]) | undefined;
   log(message: string): void;
 }
 
@@ -21,7 +25,7 @@ export interface PluginDefinition {
 
 export type HostedTool = ToolDefinition & { pluginId: string };
 
-export interface PluginHostOptions {
+export interface PluginHostOptions extends Pick<PluginContext, "sharesOf"> {
   /** On when absent. An application with a search of its own turns it off. */
   builtinSearchTool?: boolean;
 }
@@ -68,6 +72,7 @@ export class PluginHost {
 
       const tools = await plugin.activate({
         store: this.#store,
+        sharesOf: this.#options.sharesOf,
         log: (message) => this.#log(`[${manifest.id}] ${message}`),
       });
       checkTools(manifest, tools);

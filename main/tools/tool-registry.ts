@@ -238,7 +238,7 @@ export function asDeclared(value: unknown, schema: JsonSchema): unknown {
 const REPEATED =
   "not done again: the same call stands before it in this reply. If it is meant twice, make it once more now";
 
-function isSameCall({ function: a }: ToolCall, { function: b }: ToolCall): boolean {
+export function isSameCall({ function: a }: ToolCall, { function: b }: ToolCall): boolean {
   return a.name === b.name && a.arguments === b.arguments;
 }
 

@@ -4,7 +4,6 @@ import { join } from "node:path";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import { spotlightExpired } from "../../../shared/spotlight.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
-import { askingBeforeSharing } from "../../tools/sharing-store.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
@@ -104,10 +103,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
   const ownStore = withOwnMemories(store, { currentAccount, isShared: options.isShared });
-  const toolStore = askingBeforeSharing(
-    sparingViewOnly(ownStore, (id) => sharingOf(account)?.isViewOnly(id) === true),
-    (document) => sharingOf(account)?.sharesOf(document) ?? [],
-  );
+  const toolStore = sparingViewOnly(ownStore, (id) => sharingOf(account)?.isViewOnly(id) === true);
   const extensions = new Extensions({
     documents: toolStore,
     registry,
@@ -123,6 +119,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   await nextTurn();
   const toolSet = await createToolSet({
     store: toolStore,
+    sharesOf: (document) => sharingOf(account)?.sharesOf(document) ?? [],
     builtinSearchTool: false,
     plugins: [
       timerPlugin({ currentAccount }),

@@ -48,7 +48,7 @@ export function wrapEventTools(registry: ToolRegistry, facade: CalendarFacade): 
         // Only mentioned when a calendar refuses an event, to save tokens in each request.
         const { allowDuplicates, ...rest } = recordOf(input);
         const given = { ...argumentsOf(rest, schema, call), allowDuplicates };
-        findLoss?.(given, call);
+        if (call.place) findLoss?.(given, call);
         return run(given, call);
       },
     });
@@ -85,8 +85,8 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_update: {
       runsOnce: true,
       findLoss(input, call) {
-        const loss = facade.lossOfChange(editIn(input, call), call.place?.hasReadStrangers);
-        if (loss) askBeforeLoss(call, loss);
+        const loss = facade.lossOf("Change", editIn(input, call));
+        if (loss.hint || call.place?.hasReadStrangers) askBeforeLoss(call, loss);
       },
       async run(input, call) {
         const event = await facade.update(editIn(input, call));
@@ -96,7 +96,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_delete: {
       runsOnce: true,
       findLoss: (input, call) =>
-        askBeforeLoss(call, facade.lossOf(textsIn(input, ["id", "title", "scope"]))),
+        askBeforeLoss(call, facade.lossOf("Delete", textsIn(input, ["id", "title", "scope"]))),
       run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
   };
