@@ -94,8 +94,9 @@ async function readNewKeys(engine: EngineContext, id: string): Promise<void> {
  */
 async function sendUnderNewKeys(engine: EngineContext, id: string): Promise<void> {
   const { database } = engine;
-  const sql = "SELECT id, data FROM collection_outbox WHERE collection_id = ?";
-  await inSlices(engine, database.all<OutboxRow>(sql, id), (row) => {
+  const waiting = database.all<OutboxRow>`
+    SELECT id, data FROM collection_outbox WHERE collection_id = ${id}`;
+  await inSlices(engine, waiting, (row) => {
     const record = decodeRecord(row.data);
     const { kind, docId, gen } = record;
     if (kind !== "change" || gen >= maxGen(engine, docId)) return;
@@ -104,7 +105,7 @@ async function sendUnderNewKeys(engine: EngineContext, id: string): Promise<void
       const change = openChange(engine, record);
       if (!saved || !change) return;
       route(engine, docId, { saved, changes: [change] });
-      database.run("DELETE FROM collection_outbox WHERE id = ?", row.id);
+      database.run`DELETE FROM collection_outbox WHERE id = ${row.id}`;
     } catch (error) {
       engine.report(`send again ${docId}`, error);
     }
@@ -205,11 +206,8 @@ async function refillLogs(engine: EngineContext): Promise<Error | undefined> {
 }
 
 function documentsWaitingForKeys({ database }: EngineContext, collectionId: string): Set<string> {
-  const ids = database.column(
-    `SELECT doc_id FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
-     WHERE collection_id = ? AND dk IS NULL`,
-    collectionId,
-  );
+  const ids = database.column`SELECT doc_id FROM parked LEFT JOIN doc_keys USING (doc_id, gen)
+    WHERE collection_id = ${collectionId} AND dk IS NULL`;
   return new Set(ids);
 }
 
@@ -231,7 +229,7 @@ async function pullCollection(engine: EngineContext, row: CollectionRow): Promis
       database.transaction(() => {
         keepHead(database, `colhead:${id}`, page);
         database.setCursor(`col:${id}`, 0);
-        database.run("DELETE FROM parked WHERE collection_id = ?", id);
+        database.run`DELETE FROM parked WHERE collection_id = ${id}`;
         database.setMeta(`refill:${id}`, ALL);
         // Since its backup, keys may have been replaced that the server still gives to new people.
         if (row.own === 1) oweGrants(engine, id);
@@ -286,15 +284,10 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     if (record.kind !== "change") followOwner(engine, record, id);
   }
   if (record.kind === "out") return;
-  database.run(
-    "INSERT INTO parked (doc_id, gen, data, collection_id, is_own) VALUES (?, ?, ?, ?, ?)",
-    record.docId,
-    record.gen,
-    // The database reads this too. It could read forged bytes in another way, so it gets new JSON.
-    utf8Encode(JSON.stringify({ ...record, wasOut })),
-    id,
-    isOwn ? 1 : 0,
-  );
+  // The database reads this too. It could read forged bytes in another way, so it gets new JSON.
+  const data = utf8Encode(JSON.stringify({ ...record, wasOut }));
+  database.run`INSERT INTO parked (doc_id, gen, data, collection_id, is_own)
+    VALUES (${record.docId}, ${record.gen}, ${data}, ${id}, ${isOwn ? 1 : 0})`;
 }
 
 /** Sends again which documents were removed, for people who were offline at that time. */
@@ -310,14 +303,8 @@ function followOwner(
   { kind, docId, gen }: CollectionRecord,
   id: string,
 ): void {
-  engine.database.run(
-    `UPDATE doc_membership SET out_since = ?
-     WHERE doc_id = ? AND collection_id = ? AND out_since <= ?`,
-    kind === "out" ? gen : 0,
-    docId,
-    id,
-    gen,
-  );
+  engine.database.run`UPDATE doc_membership SET out_since = ${kind === "out" ? gen : 0}
+    WHERE doc_id = ${docId} AND collection_id = ${id} AND out_since <= ${gen}`;
 }
 
 /**
@@ -354,7 +341,7 @@ export async function renewLateKeys(
   await readPartition();
   if (engine.isClosed) return;
   await inSlices(engine, parked(), ({ id, doc_id: docId, data, collection_id: collectionId }) => {
-    database.run("DELETE FROM parked WHERE id = ?", id);
+    database.run`DELETE FROM parked WHERE id = ${id}`;
     const isIn = sharesSentTo(engine, docId).includes(collectionId);
     const record = decodeRecord(data);
     if (isIn && isLate(engine, record, collectionId)) renewDocKey(engine, docId, record.gen);
@@ -461,7 +448,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       documents.set(docId, document);
     } catch (error) {
       engine.report(`unpark ${docId}`, error);
-      database.run("DELETE FROM parked WHERE id = ?", id);
+      database.run`DELETE FROM parked WHERE id = ${id}`;
     }
   }
   const bySources = Map.groupBy(documents, ([, { from }]) => sourcesOf(from).join(" "));
@@ -506,7 +493,7 @@ async function applyTogether(
   for (const document of before) if (!store.get(document.id)) store.create(document);
   database.transaction(() => {
     for (const [, { rows }] of group) {
-      for (const id of rows) database.run("DELETE FROM parked WHERE id = ?", id);
+      for (const id of rows) database.run`DELETE FROM parked WHERE id = ${id}`;
     }
   });
 }

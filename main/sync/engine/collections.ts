@@ -86,7 +86,7 @@ function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
 }
 
 function documentsSentTo({ database }: EngineContext, collectionId: string): string[] {
-  return database.column("SELECT doc_id FROM doc_cols WHERE collection_id = ?", collectionId);
+  return database.column`SELECT doc_id FROM doc_cols WHERE collection_id = ${collectionId}`;
 }
 
 /** Makes new keys for the collection and all of its documents, after somebody was removed. */
@@ -122,9 +122,9 @@ export async function reEncryptCollection(
   database.transaction(() => {
     database.setCursor(`col:${collectionId}`, 0);
     database.deleteMeta(`colhead:${collectionId}`);
-    database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
-    database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
-    database.run("DELETE FROM dkwrap_emitted WHERE collection_id = ?", collectionId);
+    database.run`DELETE FROM collection_outbox WHERE collection_id = ${collectionId}`;
+    database.run`DELETE FROM parked WHERE collection_id = ${collectionId}`;
+    database.run`DELETE FROM dkwrap_emitted WHERE collection_id = ${collectionId}`;
     emitAllTakenOut(engine, collectionId);
     for (const docId of documentsSentTo(engine, collectionId)) {
       const gen = maxGen(engine, docId);

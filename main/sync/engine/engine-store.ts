@@ -9,7 +9,7 @@
 
 import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
-import { resolveDatabase, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
+import { resolveDatabase, type Sql, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
 import { MARKS, type Lifetime, type Mark } from "./marks.ts";
 
@@ -162,19 +162,19 @@ export class EngineStore {
     this.setMeta("flushed", "");
   }
 
-  run(sql: string, ...values: SqlValue[]): number {
+  run(sql: Sql, ...values: SqlValue[]): number {
     return this.#database.run(sql, ...values).changes;
   }
 
-  get<Row>(sql: string, ...values: SqlValue[]): Row | undefined {
+  get<Row>(sql: Sql, ...values: SqlValue[]): Row | undefined {
     return this.#database.get<Row>(sql, ...values);
   }
 
-  all<Row>(sql: string, ...values: SqlValue[]): Row[] {
+  all<Row>(sql: Sql, ...values: SqlValue[]): Row[] {
     return this.#database.all<Row>(sql, ...values);
   }
 
-  column<Value = string>(sql: string, ...values: SqlValue[]): Value[] {
+  column<Value = string>(sql: Sql, ...values: SqlValue[]): Value[] {
     return this.#database.column(sql, ...values);
   }
 
@@ -229,7 +229,7 @@ export class EngineStore {
   #dropMarks(...ended: Lifetime[]): void {
     for (const [name, lifetime] of Object.entries(MARKS)) {
       if (!ended.includes(lifetime)) continue;
-      this.run("DELETE FROM meta WHERE key GLOB ?", name.endsWith(":") ? `${name}*` : name);
+      this.run`DELETE FROM meta WHERE key GLOB ${name.endsWith(":") ? `${name}*` : name}`;
     }
   }
 
@@ -247,32 +247,26 @@ export class EngineStore {
   }
 
   #tablesWith(column: string): string[] {
-    return this.column(
-      "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite%' AND sql LIKE ?",
-      `%${column}%`,
-    );
+    return this.column`SELECT name FROM sqlite_schema WHERE type = 'table'
+      AND name NOT LIKE 'sqlite%' AND sql LIKE ${`%${column}%`}`;
   }
 
   getMeta(key: Mark): string | undefined {
-    return this.column("SELECT value FROM meta WHERE key = ?", key)[0];
+    return this.column`SELECT value FROM meta WHERE key = ${key}`[0];
   }
 
   setMeta(key: Mark, value: string): void {
-    this.run("INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)", key, value);
+    this.run`INSERT OR REPLACE INTO meta (key, value) VALUES (${key}, ${value})`;
   }
 
   deleteMeta(key: Mark): void {
-    this.run("DELETE FROM meta WHERE key = ?", key);
+    this.run`DELETE FROM meta WHERE key = ${key}`;
   }
 
   /** The marks whose names begin like this, each with the rest of its name. */
   marksFrom(beginning: Mark): { rest: string; value: string }[] {
-    return this.all(
-      "SELECT substr(key, ?) AS rest, value FROM meta WHERE substr(key, 1, ?) = ? ORDER BY key",
-      beginning.length + 1,
-      beginning.length,
-      beginning,
-    );
+    return this.all`SELECT substr(key, ${beginning.length + 1}) AS rest, value FROM meta
+      WHERE substr(key, 1, ${beginning.length}) = ${beginning} ORDER BY key`;
   }
 
   getCursor(key: Mark): number {
@@ -289,17 +283,14 @@ export class EngineStore {
   }
 
   readState(docId: string): { state: Uint8Array; isDeleted: boolean } | undefined {
-    const row = this.get<{ state: StoredBytes; is_deleted: number }>(
-      "SELECT state, is_deleted FROM crdt_docs WHERE doc_id = ?",
-      docId,
-    );
+    const row = this.get<{ state: StoredBytes; is_deleted: number }>`
+      SELECT state, is_deleted FROM crdt_docs WHERE doc_id = ${docId}`;
     return row && { state: this.#long.read(row.state), isDeleted: row.is_deleted === 1 };
   }
 
   /** The state as it is stored. This is different for every state, so it shows changes. */
   storedState(docId: string): StoredBytes | undefined {
-    const sql = "SELECT state FROM crdt_docs WHERE doc_id = ?";
-    return this.column<StoredBytes>(sql, docId)[0];
+    return this.column<StoredBytes>`SELECT state FROM crdt_docs WHERE doc_id = ${docId}`[0];
   }
 
   readInTurns(stored: StoredBytes): Promise<Uint8Array | undefined> {
@@ -319,20 +310,14 @@ export class EngineStore {
   }
 
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
-    this.run(
-      `INSERT INTO crdt_docs (doc_id, state, is_deleted) VALUES (?, ?, ?)
-       ON CONFLICT (doc_id) DO UPDATE SET
-         state = excluded.state, is_deleted = excluded.is_deleted`,
-      docId,
-      this.#long.stored(docId, state),
-      isDeleted ? 1 : 0,
-    );
+    this.run`INSERT INTO crdt_docs (doc_id, state, is_deleted)
+      VALUES (${docId}, ${this.#long.stored(docId, state)}, ${isDeleted ? 1 : 0})
+      ON CONFLICT (doc_id) DO UPDATE SET state = excluded.state, is_deleted = excluded.is_deleted`;
   }
 
   isDeleted(docId: string): boolean {
-    return (
-      this.get("SELECT 1 FROM crdt_docs WHERE doc_id = ? AND is_deleted = 1", docId) !== undefined
-    );
+    const row = this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted = 1`;
+    return row !== undefined;
   }
 
   stateIds({ living = false } = {}): string[] {
@@ -340,15 +325,15 @@ export class EngineStore {
   }
 
   readDigest(docId: string): string | undefined {
-    return this.column("SELECT digest FROM doc_digests WHERE doc_id = ?", docId)[0];
+    return this.column`SELECT digest FROM doc_digests WHERE doc_id = ${docId}`[0];
   }
 
   writeDigest(docId: string, digest: string): void {
-    this.run("INSERT OR REPLACE INTO doc_digests (doc_id, digest) VALUES (?, ?)", docId, digest);
+    this.run`INSERT OR REPLACE INTO doc_digests (doc_id, digest) VALUES (${docId}, ${digest})`;
   }
 
   clearDigest(docId: string): void {
-    this.run("DELETE FROM doc_digests WHERE doc_id = ?", docId);
+    this.run`DELETE FROM doc_digests WHERE doc_id = ${docId}`;
   }
 
   /**
@@ -356,33 +341,29 @@ export class EngineStore {
    * version is unknown, and undefined if the copy is up to date.
    */
   behind(docId: string): Heads | null | undefined {
-    const sql = "SELECT heads FROM behind WHERE doc_id = ?";
-    const [heads] = this.column<string | null>(sql, docId);
+    const [heads] = this.column<string | null>`SELECT heads FROM behind WHERE doc_id = ${docId}`;
     return heads == null ? heads : (JSON.parse(heads) as Heads);
   }
 
   setBehind(docId: string, heads: Heads | null): void {
-    this.run(
-      "INSERT OR REPLACE INTO behind (doc_id, heads) VALUES (?, ?)",
-      docId,
-      heads && JSON.stringify(heads),
-    );
+    this.run`INSERT OR REPLACE INTO behind (doc_id, heads)
+      VALUES (${docId}, ${heads && JSON.stringify(heads)})`;
   }
 
   /** Stores the mark of the write that will bring the store's copies up to date. */
   announceWrite(docIds: string[], mark: string): void {
     this.transaction(() => {
-      for (const id of docIds) this.run("UPDATE behind SET mark = ? WHERE doc_id = ?", mark, id);
+      for (const id of docIds) this.run`UPDATE behind SET mark = ${mark} WHERE doc_id = ${id}`;
     });
   }
 
   announcedWrite(docId: string): string | undefined {
-    const sql = "SELECT mark FROM behind WHERE doc_id = ?";
-    return this.column<string | null>(sql, docId)[0] ?? undefined;
+    const [mark] = this.column<string | null>`SELECT mark FROM behind WHERE doc_id = ${docId}`;
+    return mark ?? undefined;
   }
 
   clearBehind(docId: string): void {
-    this.run("DELETE FROM behind WHERE doc_id = ?", docId);
+    this.run`DELETE FROM behind WHERE doc_id = ${docId}`;
   }
 
   /** With `unknown`, this includes documents whose copy was never compared with the state. */
@@ -392,15 +373,11 @@ export class EngineStore {
 
   queue(docId: string, data: Uint8Array): void {
     const stored = this.#long.stored(docId, data);
-    this.run("INSERT INTO outbox (doc_id, data) VALUES (?, ?)", docId, stored);
+    this.run`INSERT INTO outbox (doc_id, data) VALUES (${docId}, ${stored})`;
   }
 
   queueForCollection(collectionId: string, data: Uint8Array): void {
-    this.run(
-      "INSERT INTO collection_outbox (collection_id, data) VALUES (?, ?)",
-      collectionId,
-      data,
-    );
+    this.run`INSERT INTO collection_outbox (collection_id, data) VALUES (${collectionId}, ${data})`;
   }
 
   /** The queue for a collection's log or, without an id, for the partition's own. */

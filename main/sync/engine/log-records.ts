@@ -22,8 +22,8 @@ export function emitPersonal(
  * got another key. Devices that don't know this would refuse it if it is shared again.
  */
 function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
-  const sql = "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since = 0";
-  return database.column(sql, docId)[0];
+  return database.column`SELECT collection_id FROM doc_membership
+    WHERE doc_id = ${docId} AND out_since = 0`[0];
 }
 
 export function sealChanges(

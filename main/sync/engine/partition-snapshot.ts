@@ -130,23 +130,12 @@ function addSharing(
   const { database } = engine;
   for (const { collectionId, rule, own, role, ck, madeAt } of registry) {
     if (!collectionRow(engine, collectionId)) setKeyMadeAt(engine, collectionId, madeAt);
-    database.run(
-      `INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)
-       VALUES (?, ?, ?, ?, ?)`,
-      collectionId,
-      rule,
-      own,
-      role,
-      fromBase64(ck),
-    );
+    database.run`INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)
+      VALUES (${collectionId}, ${rule}, ${own}, ${role}, ${fromBase64(ck)})`;
   }
   for (const { docId, gen, dk } of docKeys) {
-    database.run(
-      "INSERT OR IGNORE INTO doc_keys (doc_id, gen, dk) VALUES (?, ?, ?)",
-      docId,
-      gen,
-      fromBase64(dk),
-    );
+    database.run`INSERT OR IGNORE INTO doc_keys (doc_id, gen, dk)
+      VALUES (${docId}, ${gen}, ${fromBase64(dk)})`;
   }
   for (const [table, rows] of [
     ["doc_membership", membership],

@@ -111,12 +111,9 @@ export function beginKeysAnew(
   { docId, gen }: { docId: string; gen: number },
   collectionId: string,
 ): void {
-  const left = database.run(
-    `DELETE FROM doc_membership WHERE doc_id = ? AND collection_id <> ?
-     AND 'memo:ended:' || collection_id IN (SELECT key FROM meta)`,
-    docId,
-    collectionId,
-  );
+  const left = database.run`DELETE FROM doc_membership
+    WHERE doc_id = ${docId} AND collection_id <> ${collectionId}
+    AND 'memo:ended:' || collection_id IN (SELECT key FROM meta)`;
   // If the document also belongs to another share that still exists, its keys stay.
   const livesOn = database.get(`${HELD_ELSEWHERE} AND doc_id = ?`, collectionId, docId);
   if (left === 0 || livesOn) return;
@@ -201,18 +198,17 @@ function forgetLeft(engine: EngineContext, id: string): void {
 
 /** Edits that can't be sent become a document of the user's own. Its new id keeps it private. */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
-  const waiting = engine.database.all<{ doc_id: string; last: number }>(
-    `SELECT json_extract(CAST(data AS TEXT), '$.docId') AS doc_id, max(id) AS last
-     FROM collection_outbox
-     WHERE collection_id = ? AND json_extract(CAST(data AS TEXT), '$.kind') = 'change'
-     GROUP BY 1`,
-    collectionId,
-  );
+  const waiting = engine.database.all<{ doc_id: string; last: number }>`
+    SELECT json_extract(CAST(data AS TEXT), '$.docId') AS doc_id, max(id) AS last
+    FROM collection_outbox
+    WHERE collection_id = ${collectionId}
+    AND json_extract(CAST(data AS TEXT), '$.kind') = 'change'
+    GROUP BY 1`;
   for (const { doc_id: docId, last } of waiting) {
     // The name is always the same, so after a crash the same document is found again.
     keepOwnDocument(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
   }
-  engine.database.run("DELETE FROM collection_outbox WHERE collection_id = ?", collectionId);
+  engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${collectionId}`;
 }
 
 /**
@@ -226,12 +222,9 @@ function keepUnseen(engine: EngineContext, collectionId: string): void {
   );
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
-    const isUnsent = engine.database.get(
-      `SELECT 1 FROM collection_outbox WHERE collection_id = ?
-       AND json_extract(CAST(data AS TEXT), '$.docId') = ?`,
-      collectionId,
-      docId,
-    );
+    const isUnsent = engine.database.get`SELECT 1 FROM collection_outbox
+      WHERE collection_id = ${collectionId}
+      AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
     const isAhead = ofCopy.has(docId) && !sharesSentTo(engine, docId).includes(collectionId);
     if (!(takenOut.has(docId) || isAhead) || isUnsent) continue;
     const { title, body } = engine.store.get(docId) ?? {};
@@ -284,14 +277,9 @@ function takeGrant(
   if (before?.own === 1) return false;
   const isNew = before?.role !== role || Buffer.compare(loadCk(engine, collectionId), ck) !== 0;
   database.transaction(() => {
-    database.run(
-      `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
-       VALUES (?, NULL, 0, ?, ?)
-       ON CONFLICT (collection_id) DO UPDATE SET role = excluded.role, ck = excluded.ck`,
-      collectionId,
-      role,
-      wrapDocumentKey(ck, vaultKey),
-    );
+    database.run`INSERT INTO collections_registry (collection_id, rule, own, role, ck)
+      VALUES (${collectionId}, NULL, 0, ${role}, ${wrapDocumentKey(ck, vaultKey)})
+      ON CONFLICT (collection_id) DO UPDATE SET role = excluded.role, ck = excluded.ck`;
     const copied = before ? [] : documentsReceivedFrom(engine, collectionId);
     if (copied.length > 0) database.setMeta(`copy:${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
@@ -316,22 +304,18 @@ function sendHistories(engine: EngineContext, collectionId: string): void {
 function stopWriting({ database }: EngineContext, collectionId: string): boolean {
   if (database.getMeta(`memo:ended:${collectionId}`) !== undefined) return false;
   database.setMeta(`memo:ended:${collectionId}`, "1");
-  const sql = "UPDATE collections_registry SET role = 'viewer' WHERE collection_id = ?";
-  database.run(sql, collectionId);
+  database.run`UPDATE collections_registry SET role = 'viewer'
+    WHERE collection_id = ${collectionId}`;
   return true;
 }
 
 export function documentsReceivedFrom({ database }: EngineContext, collectionId: string): string[] {
-  return database.column("SELECT doc_id FROM doc_membership WHERE collection_id = ?", collectionId);
+  return database.column`SELECT doc_id FROM doc_membership WHERE collection_id = ${collectionId}`;
 }
 
 function documentsReceivedOnlyFrom({ database }: EngineContext, collectionId: string): string[] {
-  return database.column(
-    `SELECT doc_id FROM doc_membership WHERE collection_id = ?
-     AND doc_id NOT IN (SELECT doc_id FROM doc_membership WHERE collection_id <> ?)`,
-    collectionId,
-    collectionId,
-  );
+  return database.column`SELECT doc_id FROM doc_membership WHERE collection_id = ${collectionId}
+    AND doc_id NOT IN (SELECT doc_id FROM doc_membership WHERE collection_id <> ${collectionId})`;
 }
 
 /** Documents that others have shared here and then removed from the share. */
@@ -362,18 +346,17 @@ export async function scopeSharedOnce(engine: EngineContext): Promise<void> {
 /** Removes a share and its documents from this device, unless edits still wait to be sent. */
 function forgetSharedCollection(engine: EngineContext, collectionId: string): void {
   const { database } = engine;
-  const isWaiting = "SELECT 1 FROM collection_outbox WHERE collection_id = ? LIMIT 1";
-  if (database.get(isWaiting, collectionId)) return;
+  const waiting = database.get`SELECT 1 FROM collection_outbox
+    WHERE collection_id = ${collectionId}`;
+  if (waiting) return;
 
   forgetDocuments(engine, documentsReceivedOnlyFrom(engine, collectionId));
   // These rows are deleted last. If the removal is interrupted, it starts again.
   database.transaction(() => {
-    database.run("DELETE FROM doc_membership WHERE collection_id = ?", collectionId);
-    database.run(
-      "DELETE FROM collections_registry WHERE collection_id = ? AND own = 0",
-      collectionId,
-    );
-    database.run("DELETE FROM parked WHERE collection_id = ?", collectionId);
+    database.run`DELETE FROM doc_membership WHERE collection_id = ${collectionId}`;
+    database.run`DELETE FROM collections_registry
+      WHERE collection_id = ${collectionId} AND own = 0`;
+    database.run`DELETE FROM parked WHERE collection_id = ${collectionId}`;
     database.deleteMeta(`col:${collectionId}`);
     database.deleteMeta(`colhead:${collectionId}`);
     database.deleteMeta(`memo:ended:${collectionId}`);

@@ -159,10 +159,8 @@ function lacking(
   received: CollectionRow[],
   known: string[],
 ): CollectionRow[] {
-  const left = database.column(
-    "SELECT collection_id FROM doc_membership WHERE doc_id = ? AND out_since > 0",
-    docId,
-  );
+  const left = database.column`SELECT collection_id FROM doc_membership
+    WHERE doc_id = ${docId} AND out_since > 0`;
   return received.filter(({ collection_id: id }) => !known.includes(id) && !left.includes(id));
 }
 
@@ -245,12 +243,8 @@ function routeOwned(
   if (!dk) throw new Error(KEYS_MISSING);
 
   for (const id of ids) {
-    const isEmitted = database.get(
-      "SELECT 1 FROM dkwrap_emitted WHERE doc_id = ? AND gen = ? AND collection_id = ?",
-      docId,
-      gen,
-      id,
-    );
+    const isEmitted = database.get`SELECT 1 FROM dkwrap_emitted
+      WHERE doc_id = ${docId} AND gen = ${gen} AND collection_id = ${id}`;
     if (!isEmitted) emitDkwrap(engine, id, docId, gen, dk);
     if (!before.includes(id)) backfill(engine, id, docId, gen, dk, saved);
   }
@@ -289,16 +283,12 @@ export function sendAgain(
 }
 
 export function allDocumentsIn({ database }: EngineContext, collectionId: string): string[] {
-  return database.column(
-    `SELECT doc_id FROM doc_cols WHERE collection_id = ?
-     UNION SELECT doc_id FROM doc_membership WHERE collection_id = ?`,
-    collectionId,
-    collectionId,
-  );
+  return database.column`SELECT doc_id FROM doc_cols WHERE collection_id = ${collectionId}
+    UNION SELECT doc_id FROM doc_membership WHERE collection_id = ${collectionId}`;
 }
 
 export function sharesSentTo({ database }: EngineContext, docId: string): string[] {
-  return database.column("SELECT collection_id FROM doc_cols WHERE doc_id = ?", docId);
+  return database.column`SELECT collection_id FROM doc_cols WHERE doc_id = ${docId}`;
 }
 
 /** Stores to which shares the document is sent. Returns whether it was in one before. */
@@ -308,9 +298,9 @@ function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean
   if (before.length === ids.length && ids.every((id) => before.includes(id))) {
     return before.length > 0;
   }
-  database.run("DELETE FROM doc_cols WHERE doc_id = ?", docId);
+  database.run`DELETE FROM doc_cols WHERE doc_id = ${docId}`;
   for (const id of ids) {
-    database.run("INSERT INTO doc_cols (doc_id, collection_id) VALUES (?, ?)", docId, id);
+    database.run`INSERT INTO doc_cols (doc_id, collection_id) VALUES (${docId}, ${id})`;
   }
   if (subjectOf(engine, docId)?.type === "folder") {
     database.setMeta("membershipDue", "1");
@@ -353,10 +343,8 @@ export function followSeries(engine: EngineContext, docId: string): void {
   // Somebody who once had the series may have used its id for a to-do of their own.
   if (isHeldAsOwn(engine, seriesId)) return;
   for (const { collection_id: id } of received) {
-    const others = database.column(
-      "SELECT doc_id FROM doc_membership WHERE collection_id = ? AND out_since = 0",
-      id,
-    );
+    const others = database.column`SELECT doc_id FROM doc_membership
+      WHERE collection_id = ${id} AND out_since = 0`;
     const isSeries = others.some((other) => store.get(other)?.data.seriesId === seriesId);
     if (isSeries) noteReceived(engine, docId, id);
   }
@@ -365,8 +353,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
 /** Whether the document is on this device and belongs to this account alone. */
 export function isHeldAsOwn({ database, store }: EngineContext, docId: string): boolean {
   const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
-  const membership = "SELECT 1 FROM doc_membership WHERE doc_id = ?";
-  return isHeld && database.get(membership, docId) === undefined;
+  return isHeld && !database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
 }
 
 export function noteReceived(
@@ -374,19 +361,14 @@ export function noteReceived(
   docId: string,
   collectionId: string,
 ): void {
-  database.run(
-    "INSERT OR IGNORE INTO doc_membership (doc_id, collection_id) VALUES (?, ?)",
-    docId,
-    collectionId,
-  );
+  database.run`INSERT OR IGNORE INTO doc_membership (doc_id, collection_id)
+    VALUES (${docId}, ${collectionId})`;
 }
 
 export function sharesReceivedFrom({ database }: EngineContext, docId: string): string[] {
-  return database.column(
-    `SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)
-     WHERE doc_id = ? AND own = 0`,
-    docId,
-  );
+  return database.column`
+    SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)
+    WHERE doc_id = ${docId} AND own = 0`;
 }
 
 /** A deleted document keeps its folder, so that its deletion reaches the right people. */

@@ -55,7 +55,7 @@ export class PendingChangeStore implements ParkedChanges {
         this.#db.exec("DELETE FROM pending_changes");
         this.#db.exec("DELETE FROM pending_meta");
       }
-      this.#db.run("INSERT OR REPLACE INTO pending_partition VALUES (1, ?)", stamp);
+      this.#db.run`INSERT OR REPLACE INTO pending_partition VALUES (1, ${stamp})`;
     });
     return stored !== undefined;
   }
@@ -70,7 +70,7 @@ export class PendingChangeStore implements ParkedChanges {
     }
     this.#db.transaction(() => {
       const reachesParked = cursor >= this.heldAfter();
-      this.#db.run("DELETE FROM pending_changes WHERE seq BETWEEN 1 AND ?", cursor);
+      this.#db.run`DELETE FROM pending_changes WHERE seq BETWEEN 1 AND ${cursor}`;
       // Later records stay. If they are read again, they are only replaced.
       this.#setMeta("cursor", reachesParked ? Math.max(cursor, this.cursor()) : cursor);
       this.#setMeta("heldAfter", cursor);
@@ -88,7 +88,7 @@ export class PendingChangeStore implements ParkedChanges {
     this.#db.transaction(() => {
       this.#db.exec("DELETE FROM pending_changes WHERE key_epoch IS NOT NULL");
       const [last] = this.#db.column<number>("SELECT max(0, max(seq)) FROM pending_changes");
-      this.#db.run("UPDATE pending_changes SET seq = seq - ?", last!);
+      this.#db.run`UPDATE pending_changes SET seq = seq - ${last!}`;
       this.#setMeta("ownUntil", null);
       this.#setMeta("head", null);
       this.#setMeta("heldAfter", floor);
@@ -144,10 +144,9 @@ export class PendingChangeStore implements ParkedChanges {
   stage(changes: RemoteChange[], cursor: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", this.heldAfter());
-      const insert =
-        "INSERT OR REPLACE INTO pending_changes (seq, device_id, data, key_epoch) VALUES (?, ?, ?, ?)";
       for (const { seq, deviceId, data, keyEpoch = null } of changes) {
-        this.#db.run(insert, seq, deviceId, data, keyEpoch);
+        this.#db.run`INSERT OR REPLACE INTO pending_changes (seq, device_id, data, key_epoch)
+          VALUES (${seq}, ${deviceId}, ${data}, ${keyEpoch})`;
       }
       this.#setMeta("cursor", cursor);
     });
@@ -173,7 +172,7 @@ export class PendingChangeStore implements ParkedChanges {
   clearUpTo(seq: number): void {
     this.#db.transaction(() => {
       this.#setMeta("heldAfter", Math.max(this.heldAfter(), seq));
-      this.#db.run("DELETE FROM pending_changes WHERE seq <= ?", seq);
+      this.#db.run`DELETE FROM pending_changes WHERE seq <= ${seq}`;
     });
   }
 
@@ -182,12 +181,12 @@ export class PendingChangeStore implements ParkedChanges {
   }
 
   #meta<Value = number>(key: ParkedMark): Value | undefined {
-    return this.#db.column<Value>("SELECT value FROM pending_meta WHERE key = ?", key)[0];
+    return this.#db.column<Value>`SELECT value FROM pending_meta WHERE key = ${key}`[0];
   }
 
   #setMeta(key: ParkedMark, value: number | string | null): void {
-    if (value === null) this.#db.run("DELETE FROM pending_meta WHERE key = ?", key);
-    else this.#db.run("INSERT OR REPLACE INTO pending_meta VALUES (?, ?)", key, value);
+    if (value === null) this.#db.run`DELETE FROM pending_meta WHERE key = ${key}`;
+    else this.#db.run`INSERT OR REPLACE INTO pending_meta VALUES (${key}, ${value})`;
   }
 }
 
