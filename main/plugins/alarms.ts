@@ -240,27 +240,24 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "alarm_create",
         description:
           "Wake the user, or ring at a clock time, once. `days` repeats EVERY week, without end.",
-        inputSchema: {
-          type: "object",
-          properties: {
-            title: { type: "string" },
-            hour: { type: "number", description: "0–23" },
-            minute: { type: "number" },
-            second: { type: "number" },
-            date: {
-              type: "string",
-              description: "Its day. After tomorrow it needs a job: see the answer",
-            },
-            days: {
-              type: "array",
-              items: { type: "number" },
-              description: "0=Sunday … 6=Saturday; omit to ring once",
-            },
-            enabled: { type: "boolean" },
-            silent: silentProp,
+        properties: {
+          title: { type: "string" },
+          hour: { type: "number", description: "0–23" },
+          minute: { type: "number" },
+          second: { type: "number" },
+          date: {
+            type: "string",
+            description: "Its day. After tomorrow it needs a job: see the answer",
           },
-          required: ["title", "hour"],
+          days: {
+            type: "array",
+            items: { type: "number" },
+            description: "0=Sunday … 6=Saturday; omit to ring once",
+          },
+          enabled: { type: "boolean" },
+          silent: silentProp,
         },
+        required: ["title", "hour"],
         run(input, { store }) {
           const time = readTime(input, {});
           const title = textOf(input.title)?.trim();
@@ -277,19 +274,16 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_update",
         description: "Change an alarm.",
-        inputSchema: {
-          type: "object",
-          properties: {
-            id: docRefProps.id,
-            title: { type: "string" },
-            hour: { type: "number", description: "Without minute on the hour" },
-            minute: { type: "number" },
-            second: { type: "number" },
-            days: {
-              type: "array",
-              items: { type: "number" },
-              description: "[] rings once",
-            },
+        properties: {
+          id: docRefProps.id,
+          title: { type: "string" },
+          hour: { type: "number", description: "Without minute on the hour" },
+          minute: { type: "number" },
+          second: { type: "number" },
+          days: {
+            type: "array",
+            items: { type: "number" },
+            description: "[] rings once",
           },
         },
         mayLose: true,
@@ -329,7 +323,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_delete",
         description: "Delete an alarm. One for a later day: job_cancel.",
-        inputSchema: { type: "object", properties: docRefProps },
+        properties: docRefProps,
         mayLose: true,
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
@@ -346,12 +340,9 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "alarm_toggle",
         description:
           "Switch an alarm off or on, from now. If it is to ring again later, also job_schedule switching it on, after the last time to skip. To skip only a later day, leave it on now and job_schedule both: off the evening before, with missed_policy skip, and on after its time that day.",
-        inputSchema: {
-          type: "object",
-          properties: {
-            ...docRefProps,
-            enabled: { type: "boolean", description: "If omitted, flips the current state" },
-          },
+        properties: {
+          ...docRefProps,
+          enabled: { type: "boolean", description: "If omitted, flips the current state" },
         },
         mayLose: true,
         run(input, { store }, call) {
@@ -368,7 +359,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "alarm_dismiss",
         description:
           "Dismiss a ringing alarm. Recurring alarms stay enabled and reschedule; one-shot alarms become disabled.",
-        inputSchema: { type: "object", properties: docRefProps },
+        properties: docRefProps,
         mayLose: true,
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, partOf(input, call), "alarm");
@@ -387,13 +378,10 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_list",
         description: "List alarms.",
-        inputSchema: {
-          type: "object",
-          properties: {
-            status: {
-              type: "string",
-              enum: LISTED,
-            },
+        properties: {
+          status: {
+            type: "string",
+            enum: LISTED,
           },
         },
         run(input, { store }) {

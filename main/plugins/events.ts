@@ -491,19 +491,16 @@ export const eventsPlugin = definePlugin(
       name: "event_create",
       description:
         "Add an event to the user's calendar. One already there that moves: event_update. It makes no sound.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          title: { type: "string" },
-          start: { type: "string", description: `${isoDateTimeDesc}; a date alone is all day` },
-          end: { type: "string", description: `The same; ${LAST_DAY}` },
-          ...entryProps,
-          notes: { type: "string" },
-          ...EVENT_RULE_TOOL_PROPS,
-          ...createCommonProps,
-        },
-        required: ["title", "start"],
+      properties: {
+        title: { type: "string" },
+        start: { type: "string", description: `${isoDateTimeDesc}; a date alone is all day` },
+        end: { type: "string", description: `The same; ${LAST_DAY}` },
+        ...entryProps,
+        notes: { type: "string" },
+        ...EVENT_RULE_TOOL_PROPS,
+        ...createCommonProps,
       },
+      required: ["title", "start"],
       run(input, { store }) {
         const title = filledText(input.title);
         if (!title) throw new PluginError("an event needs a title");
@@ -519,16 +516,13 @@ export const eventsPlugin = definePlugin(
       name: "event_list",
       description:
         "List events of all calendars, a repeating one each time. `truncated`: ask for a shorter range.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          from: isoDateTimeProp,
-          to: {
-            type: "string",
-            description: "A date is that day whole",
-          },
-          limit: { type: "number", description: "Default 50" },
+      properties: {
+        from: isoDateTimeProp,
+        to: {
+          type: "string",
+          description: "A date is that day whole",
         },
+        limit: { type: "number", description: "Default 50" },
       },
       run(input, { store }) {
         const { rows, ...rest } = listedEvents(store.list({ type: EVENT_TYPE }), {
@@ -542,24 +536,21 @@ export const eventsPlugin = definePlugin(
     {
       name: "event_update",
       description: "Change an event.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...docRefProps,
-          new_title: { type: "string" },
-          notes: { type: "string", description: "Added to its notes" },
-          start: {
-            type: "string",
-            description:
-              "A date or a time alone keeps the rest; dates as start and end make it all day",
-          },
-          end: {
-            type: "string",
-            description: `Omit to keep the length; ${LAST_DAY}`,
-          },
-          ...entryProps,
-          scope: scopeProp,
+      properties: {
+        ...docRefProps,
+        new_title: { type: "string" },
+        notes: { type: "string", description: "Added to its notes" },
+        start: {
+          type: "string",
+          description:
+            "A date or a time alone keeps the rest; dates as start and end make it all day",
         },
+        end: {
+          type: "string",
+          description: `Omit to keep the length; ${LAST_DAY}`,
+        },
+        ...entryProps,
+        scope: scopeProp,
       },
       run(input, { store }, call) {
         const event = findEvent(store, { ...partOf(input, call), scope: input.scope });
@@ -575,12 +566,9 @@ export const eventsPlugin = definePlugin(
     {
       name: "event_delete",
       description: "Delete an event.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...docRefProps,
-          scope: scopeProp,
-        },
+      properties: {
+        ...docRefProps,
+        scope: scopeProp,
       },
       run(input, { store }) {
         const event = findEvent(store, { ...referenceOf(input), scope: input.scope });

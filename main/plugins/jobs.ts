@@ -238,43 +238,40 @@ export const jobsPlugin = definePlugin(
       name: "job_schedule",
       description:
         'Remind the user on a later date, or do something yourself at a time ("every morning tell me what is on"). Give prompt (or script_name), and at and/or every_minutes. Reminders need effects ["sound","system-notification"]; the title is read first.',
-      inputSchema: {
-        type: "object",
-        properties: {
-          prompt: {
-            type: "string",
-            description: "What you are told then",
-          },
-          script_name: {
-            type: "string",
-            description: "A saved script instead",
-          },
-          params: { type: "object" },
-          title: {
-            type: "string",
-            description: 'Short, like "Ring the plumber"',
-          },
-          at: {
-            type: "string",
-            description: "First or only time; a date alone is 9:00",
-          },
-          every_minutes: {
-            type: "number",
-            description:
-              "Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt tells the rule and to schedule the next",
-          },
-          every_seconds: { type: "number" },
-          until: { type: "string", description: "Last day or time" },
-          effects: {
-            type: "array",
-            items: { type: "string", enum: JOB_EFFECTS },
-          },
-          missed_policy: {
-            type: "string",
-            enum: MISSED_POLICIES,
-          },
-          ...createCommonProps,
+      properties: {
+        prompt: {
+          type: "string",
+          description: "What you are told then",
         },
+        script_name: {
+          type: "string",
+          description: "A saved script instead",
+        },
+        params: { type: "object" },
+        title: {
+          type: "string",
+          description: 'Short, like "Ring the plumber"',
+        },
+        at: {
+          type: "string",
+          description: "First or only time; a date alone is 9:00",
+        },
+        every_minutes: {
+          type: "number",
+          description:
+            "Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt tells the rule and to schedule the next",
+        },
+        every_seconds: { type: "number" },
+        until: { type: "string", description: "Last day or time" },
+        effects: {
+          type: "array",
+          items: { type: "string", enum: JOB_EFFECTS },
+        },
+        missed_policy: {
+          type: "string",
+          enum: MISSED_POLICIES,
+        },
+        ...createCommonProps,
       },
       run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
@@ -301,12 +298,9 @@ export const jobsPlugin = definePlugin(
     {
       name: "job_list",
       description: "List reminders and work scheduled with job_schedule.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          due_only: { type: "boolean" },
-          include_cancelled: { type: "boolean" },
-        },
+      properties: {
+        due_only: { type: "boolean" },
+        include_cancelled: { type: "boolean" },
       },
       run(input, { store }) {
         const jobs = switchOf(input.due_only, false)
@@ -323,7 +317,7 @@ export const jobsPlugin = definePlugin(
     {
       name: "job_cancel",
       description: "Cancel what job_schedule has scheduled.",
-      inputSchema: { type: "object", properties: docRefProps },
+      properties: docRefProps,
       mayLose: true,
       run(input, { store }, call) {
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);

@@ -179,15 +179,12 @@ export const listsPlugin = definePlugin(
       name: "list_create",
       description:
         "Create a checklist of things: shopping, packing, guests. To add to one there is, use list_add. A single task is a todo_add.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          title: { type: "string" },
-          items: { type: "array", items: { type: "string" } },
-          ...createCommonProps,
-        },
-        required: ["title"],
+      properties: {
+        title: { type: "string" },
+        items: { type: "array", items: { type: "string" } },
+        ...createCommonProps,
       },
+      required: ["title"],
       run(input, { store }) {
         const title = filledText(input.title);
         if (!title) throw new PluginError("a list needs a title");
@@ -202,14 +199,11 @@ export const listsPlugin = definePlugin(
     {
       name: "list_add",
       description: "Add items to a list that exists. One that is ticked there is open again.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...listRefProps,
-          items: { type: "array", items: { type: "string" } },
-        },
-        required: ["items"],
+      properties: {
+        ...listRefProps,
+        items: { type: "array", items: { type: "string" } },
       },
+      required: ["items"],
       run(input, { store }, call) {
         const list = listOf(store, input, call);
         const added = newItemsOf(input.items);
@@ -229,15 +223,12 @@ export const listsPlugin = definePlugin(
     {
       name: "list_check",
       description: "Tick an item of a list, or untick it.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...listRefProps,
-          item: itemProp,
-          done: { type: "boolean", description: "false unticks it" },
-        },
-        required: ["item"],
+      properties: {
+        ...listRefProps,
+        item: itemProp,
+        done: { type: "boolean", description: "false unticks it" },
       },
+      required: ["item"],
       mayLose: true,
       run(input, { store }, call) {
         const list = listOf(store, input, call);
@@ -251,11 +242,8 @@ export const listsPlugin = definePlugin(
     {
       name: "list_remove",
       description: "Remove an item from a list.",
-      inputSchema: {
-        type: "object",
-        properties: { ...listRefProps, item: itemProp },
-        required: ["item"],
-      },
+      properties: { ...listRefProps, item: itemProp },
+      required: ["item"],
       mayLose: true,
       run(input, { store }, call) {
         const list = listOf(store, input, call);
@@ -275,7 +263,7 @@ export const listsPlugin = definePlugin(
     {
       name: "list_show",
       description: "Read a list.",
-      inputSchema: { type: "object", properties: listRefProps },
+      properties: listRefProps,
       run(input, { store }, call) {
         return listView(listOf(store, input, call));
       },
@@ -283,7 +271,7 @@ export const listsPlugin = definePlugin(
     {
       name: "list_list",
       description: "Name all lists.",
-      inputSchema: { type: "object", properties: { space: { type: "string" } } },
+      properties: { space: { type: "string" } },
       run(input, { store }) {
         const lists = store.list({ type: LIST_TYPE, space: textOf(input.space) || undefined });
         return {

@@ -135,14 +135,11 @@ export function locationPlugin(deps: LocationPluginDeps = {}): PluginDefinition 
         name: "location_current",
         description:
           'Get the user\'s current location: coordinates plus a place name. Use it for "where am I", and to fill in a place for anything nearby-shaped before asking the user to type one. Check `source` before you commit to the answer: "device" is a GPS-grade fix from the operating system, while "ip" is only the city the network appears to come from — say so rather than stating an IP fix as fact.',
-        inputSchema: {
-          type: "object",
-          properties: {
-            refresh: {
-              type: "boolean",
-              description:
-                "Force a new reading instead of the cached one. Use when the user may have moved since you last asked.",
-            },
+        properties: {
+          refresh: {
+            type: "boolean",
+            description:
+              "Force a new reading instead of the cached one. Use when the user may have moved since you last asked.",
           },
         },
         async run(input) {

@@ -198,19 +198,16 @@ export const memoryPlugin = definePlugin(
       name: "memory_save",
       description:
         "Remember a lasting fact about the user, like a preference or an allergy, for LATER conversations. The user doesn't see it as a note. Never for what they have to do or be reminded of.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          content: {
-            type: "string",
-            maxLength: MEMORY_CLAIM_CAP,
-            description: "One short sentence",
-          },
-          type: kindProp,
-          ...createCommonProps,
+      properties: {
+        content: {
+          type: "string",
+          maxLength: MEMORY_CLAIM_CAP,
+          description: "One short sentence",
         },
-        required: ["content"],
+        type: kindProp,
+        ...createCommonProps,
       },
+      required: ["content"],
       run(input, { store }, call) {
         const data = validateMemoryData({ claim: input.content, type: input.type }, call);
         const known = store
@@ -229,25 +226,22 @@ export const memoryPlugin = definePlugin(
       name: "memory_update",
       description:
         "Rewrite an existing memory in place when the belief changed or was sharpened: pass the NEW full claim (whole-value replacement, not an append) and optionally a corrected type or trueAsOf date. Prefer this over saving a second, near-duplicate memory — nothing merges duplicates for you afterwards.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          id: memoryIdProp,
-          claim: {
-            type: "string",
-            maxLength: MEMORY_CLAIM_CAP,
-            description: `The new full claim (replaces the old one). Max ${MEMORY_CLAIM_CAP} characters.`,
-          },
-          // memory_save calls it so, and many models write that here too.
-          content: { type: "string", description: "The same as claim" },
-          type: kindProp,
-          trueAsOf: {
-            type: "string",
-            description: "ISO date the claim holds as of (default: today)",
-          },
+      properties: {
+        id: memoryIdProp,
+        claim: {
+          type: "string",
+          maxLength: MEMORY_CLAIM_CAP,
+          description: `The new full claim (replaces the old one). Max ${MEMORY_CLAIM_CAP} characters.`,
         },
-        required: ["id"],
+        // memory_save calls it so, and many models write that here too.
+        content: { type: "string", description: "The same as claim" },
+        type: kindProp,
+        trueAsOf: {
+          type: "string",
+          description: "ISO date the claim holds as of (default: today)",
+        },
       },
+      required: ["id"],
       mayLose: true,
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_update");
@@ -274,7 +268,8 @@ export const memoryPlugin = definePlugin(
       name: "memory_get",
       description:
         "Open one of YOUR memories by id. Returns the full claim, when it was last known to hold, and where it came from — so you can check whether an old belief is still good before acting on it.",
-      inputSchema: { type: "object", properties: { id: memoryIdProp }, required: ["id"] },
+      properties: { id: memoryIdProp },
+      required: ["id"],
       run(input, { store }) {
         const memory = memoryById(store, input, "memory_get");
         const { type, trueAsOf, provenance } = readMemoryData(memory);
@@ -285,14 +280,11 @@ export const memoryPlugin = definePlugin(
     {
       name: "memory_search",
       description: "Keyword-search saved memories.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          query: { type: "string" },
-          limit: { type: "number", description: "Default 10" },
-        },
-        required: ["query"],
+      properties: {
+        query: { type: "string" },
+        limit: { type: "number", description: "Default 10" },
       },
+      required: ["query"],
       run(input, { store }) {
         const query = textOf(input.query);
         if (query === undefined) throw new PluginError("memory_search requires a query");
@@ -313,13 +305,10 @@ export const memoryPlugin = definePlugin(
     {
       name: "memory_list",
       description: "List saved memories, newest first, optionally by type or tag.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          type: { ...kindProp, description: "Only memories of this kind" },
-          tag: { type: "string" },
-          limit: { type: "number", description: "Default 20" },
-        },
+      properties: {
+        type: { ...kindProp, description: "Only memories of this kind" },
+        tag: { type: "string" },
+        limit: { type: "number", description: "Default 20" },
       },
       run(input, { store }) {
         const wanted = filledText(input.type);
@@ -340,11 +329,8 @@ export const memoryPlugin = definePlugin(
     {
       name: "memory_forget",
       description: "Delete a memory by id.",
-      inputSchema: {
-        type: "object",
-        properties: { id: { type: "string" } },
-        required: ["id"],
-      },
+      properties: { id: { type: "string" } },
+      required: ["id"],
       mayLose: true,
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_forget");

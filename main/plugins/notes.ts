@@ -252,16 +252,13 @@ export const notesPlugin = definePlugin(
       name: "note_create",
       description:
         "Keep information to read later, as markdown: a recipe, a number, an idea. Something to do is a todo_add, things to tick off a list_create. [[Title]] links to another note; a ```mermaid fence shows as a diagram.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          title: { type: "string" },
-          body: { type: "string" },
-          ...folderProp,
-          ...createCommonProps,
-        },
-        required: ["title"],
+      properties: {
+        title: { type: "string" },
+        body: { type: "string" },
+        ...folderProp,
+        ...createCommonProps,
       },
+      required: ["title"],
       mayLose: true,
       run(input, { store }, call) {
         const common = createCommonFields(input);
@@ -288,7 +285,7 @@ export const notesPlugin = definePlugin(
     {
       name: "note_get",
       description: "Read a whole note.",
-      inputSchema: { type: "object", properties: docRefProps },
+      properties: docRefProps,
       run(input, { store }, call) {
         const { taskId, place } = call;
         const note = findNote(store, partOf(input, call));
@@ -308,19 +305,16 @@ export const notesPlugin = definePlugin(
       name: "note_update",
       description:
         "Change a note. To add something use append; to change its text, read it whole first.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...docRefProps,
-          new_title: { type: "string" },
-          body: {
-            type: "string",
-            description: "The complete new text",
-          },
-          append: { type: "string", description: "Added at the end; the rest stays" },
-          tags: { type: "array", items: { type: "string" }, description: "All tags it shall have" },
-          ...folderProp,
+      properties: {
+        ...docRefProps,
+        new_title: { type: "string" },
+        body: {
+          type: "string",
+          description: "The complete new text",
         },
+        append: { type: "string", description: "Added at the end; the rest stays" },
+        tags: { type: "array", items: { type: "string" }, description: "All tags it shall have" },
+        ...folderProp,
       },
       mayLose: true,
       run(input, { store }, call) {
@@ -379,14 +373,11 @@ export const notesPlugin = definePlugin(
     {
       name: "note_list",
       description: "List notes, last edited first.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          tag: { type: "string" },
-          space: { type: "string" },
-          ...folderProp,
-          limit: { type: "number", description: "Default 20" },
-        },
+      properties: {
+        tag: { type: "string" },
+        space: { type: "string" },
+        ...folderProp,
+        limit: { type: "number", description: "Default 20" },
       },
       run(input, { store }, call) {
         const space = filledText(input.space);
@@ -404,7 +395,7 @@ export const notesPlugin = definePlugin(
     {
       name: "note_delete",
       description: "Delete a note by id or title.",
-      inputSchema: { type: "object", properties: docRefProps },
+      properties: docRefProps,
       mayLose: true,
       run(input, { store }, call) {
         const note = findNote(store, referenceOf(input));
@@ -421,11 +412,8 @@ export const notesPlugin = definePlugin(
       name: "note_move",
       description:
         'Move a note into a folder (id, title, or slash-path) or to the notebook root (folder empty / "root").',
-      inputSchema: {
-        type: "object",
-        properties: { ...docRefProps, ...folderProp },
-        required: ["folder"],
-      },
+      properties: { ...docRefProps, ...folderProp },
+      required: ["folder"],
       mayLose: true,
       run(input, { store }, call) {
         const note = findNote(store, partOf(input, call));
@@ -437,18 +425,15 @@ export const notesPlugin = definePlugin(
     {
       name: "folder_create",
       description: "Make a folder for notes.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          title: { type: "string" },
-          parent: {
-            type: "string",
-            description: "The folder around it",
-          },
-          ...createCommonProps,
+      properties: {
+        title: { type: "string" },
+        parent: {
+          type: "string",
+          description: "The folder around it",
         },
-        required: ["title"],
+        ...createCommonProps,
       },
+      required: ["title"],
       mayLose: true,
       run(input, { store }) {
         const title = folderTitle(input.title);
@@ -462,16 +447,12 @@ export const notesPlugin = definePlugin(
     {
       name: "folder_list",
       description: "List notebook folders (flat), optionally under a parent.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          parent: {
-            type: "string",
-            description:
-              'Parent folder id/title/path; omit for all; empty/"root" for top-level only',
-          },
-          space: { type: "string", description: "Space to list folders from" },
+      properties: {
+        parent: {
+          type: "string",
+          description: 'Parent folder id/title/path; omit for all; empty/"root" for top-level only',
         },
+        space: { type: "string", description: "Space to list folders from" },
       },
       run(input, { store }) {
         const space = textOf(input.space) || undefined;
@@ -488,11 +469,8 @@ export const notesPlugin = definePlugin(
     {
       name: "folder_rename",
       description: "Rename a folder by id or title.",
-      inputSchema: {
-        type: "object",
-        properties: { ...docRefProps, new_title: { type: "string" } },
-        required: ["new_title"],
-      },
+      properties: { ...docRefProps, new_title: { type: "string" } },
+      required: ["new_title"],
       mayLose: true,
       run(input, { store }) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
@@ -504,7 +482,7 @@ export const notesPlugin = definePlugin(
       name: "folder_delete",
       description:
         "Delete a folder by id or title. Child notes and subfolders are reparented to the deleted folder's parent (or root) — contents are not deleted.",
-      inputSchema: { type: "object", properties: docRefProps },
+      properties: docRefProps,
       mayLose: true,
       run(input, { store }, call) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
@@ -516,17 +494,14 @@ export const notesPlugin = definePlugin(
       name: "folder_move",
       description:
         "Move a folder under another folder (or to root). Rejects cycles (cannot move into itself or a descendant).",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...docRefProps,
-          parent: {
-            type: "string",
-            description: 'New parent id/title/path, or empty/"root" for top-level',
-          },
+      properties: {
+        ...docRefProps,
+        parent: {
+          type: "string",
+          description: 'New parent id/title/path, or empty/"root" for top-level',
         },
-        required: ["parent"],
       },
+      required: ["parent"],
       mayLose: true,
       run(input, { store }) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");

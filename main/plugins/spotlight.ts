@@ -85,46 +85,43 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
         name: "spotlight_suggest",
         description:
           'Surface (or refresh) a recommendation card on the home screen. Pass a stable `key` (e.g. "weather", "daily-summary") to UPDATE that card in place on later calls instead of creating a duplicate — always reuse a key for recurring cards so the slot doesn\'t blink. Optionally attach ONE action: set start_timer_minutes to offer a timer, or open_view to link to a panel. If the card is ABOUT a timer or alarm that is going off, pass that document\'s id as `about_id` so dismissing the card also stops it.',
-        inputSchema: {
-          type: "object",
-          properties: {
-            title: { type: "string", description: "Short headline" },
-            key: {
-              type: "string",
-              description:
-                "Stable id for a recurring card; re-suggesting with the same key updates it in place",
-            },
-            detail: {
-              type: "string",
-              description: "Optional one- or two-line explanation (markdown)",
-            },
-            accent: { type: "string", enum: ACCENTS, description: "Accent color token" },
-            priority: { type: "number", description: "Higher shows first (default 0)" },
-            about_id: {
-              type: "string",
-              description:
-                "Id of the timer or alarm this card reports on; dismissing the card then dismisses it too",
-            },
-            action_label: {
-              type: "string",
-              description: "Button label; defaults from the action",
-            },
-            start_timer_minutes: {
-              type: "number",
-              description: "Action: start a timer of this many minutes",
-            },
-            open_view: {
-              type: "string",
-              description:
-                'Action: open this screen: "todos", "lists", "notes", "events" (the calendar), "timers" (and alarms), "chat", or the id of a plugin\'s view',
-            },
-            expires_in_minutes: {
-              type: "number",
-              description: "Card self-clears after this many minutes — set on time-sensitive cards",
-            },
+        properties: {
+          title: { type: "string", description: "Short headline" },
+          key: {
+            type: "string",
+            description:
+              "Stable id for a recurring card; re-suggesting with the same key updates it in place",
           },
-          required: ["title"],
+          detail: {
+            type: "string",
+            description: "Optional one- or two-line explanation (markdown)",
+          },
+          accent: { type: "string", enum: ACCENTS, description: "Accent color token" },
+          priority: { type: "number", description: "Higher shows first (default 0)" },
+          about_id: {
+            type: "string",
+            description:
+              "Id of the timer or alarm this card reports on; dismissing the card then dismisses it too",
+          },
+          action_label: {
+            type: "string",
+            description: "Button label; defaults from the action",
+          },
+          start_timer_minutes: {
+            type: "number",
+            description: "Action: start a timer of this many minutes",
+          },
+          open_view: {
+            type: "string",
+            description:
+              'Action: open this screen: "todos", "lists", "notes", "events" (the calendar), "timers" (and alarms), "chat", or the id of a plugin\'s view',
+          },
+          expires_in_minutes: {
+            type: "number",
+            description: "Card self-clears after this many minutes — set on time-sensitive cards",
+          },
         },
+        required: ["title"],
         run(input, { store }) {
           const title = textOf(input.title);
           if (!title) throw new PluginError("a card needs a title");
@@ -160,7 +157,7 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
         name: "spotlight_dismiss",
         description:
           "Remove a recommendation card, by id or title. A card reporting a timer or alarm going off (see about_id) dismisses that too — the card is the notice, not the noise.",
-        inputSchema: { type: "object", properties: docRefProps },
+        properties: docRefProps,
         run(input, { store }) {
           const card = resolveDoc(store, SPOTLIGHT_TYPE, referenceOf(input), "spotlight card");
           const alsoDismissed = dismissSubject(store, card, now());
@@ -172,7 +169,6 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
         name: "spotlight_list",
         description:
           "List the recommendation cards currently on the home screen, highest priority first.",
-        inputSchema: { type: "object", properties: {} },
         run(_input, { store }) {
           const priorityOf = (card: Document) => Number(card.data.priority) || 0;
           const cards = store

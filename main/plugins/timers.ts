@@ -108,15 +108,12 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "timer_start",
         description:
           'Ring after a while: "in 20 minutes", "an egg timer". At a clock time use alarm_create.',
-        inputSchema: {
-          type: "object",
-          properties: {
-            label: { type: "string" },
-            hours: { type: "number" },
-            minutes: { type: "number" },
-            seconds: { type: "number" },
-            silent: silentProp,
-          },
+        properties: {
+          label: { type: "string" },
+          hours: { type: "number" },
+          minutes: { type: "number" },
+          seconds: { type: "number" },
+          silent: silentProp,
         },
         run(input, { store }) {
           const data = {
@@ -134,7 +131,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "timer_pause",
         description: "Pause a running timer, by id or title.",
-        inputSchema: { type: "object", properties: docRefProps },
+        properties: docRefProps,
         run(input, { store }, call) {
           const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
           const data = timer.data as TimerData;
@@ -147,7 +144,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "timer_resume",
         description: "Resume a paused timer, by id or title.",
-        inputSchema: { type: "object", properties: docRefProps },
+        properties: docRefProps,
         run(input, { store }, call) {
           const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
           const data = timer.data as TimerData;
@@ -160,7 +157,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "timer_stop",
         description: "End a timer, also one that rings.",
-        inputSchema: { type: "object", properties: docRefProps },
+        properties: docRefProps,
         run(input, { store }) {
           const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
           const data = stopTimer(timer.data as TimerData, now());
@@ -170,14 +167,11 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "timer_list",
         description: "List timers.",
-        inputSchema: {
-          type: "object",
-          properties: {
-            status: {
-              type: "string",
-              enum: LISTED,
-              description: "Default: active",
-            },
+        properties: {
+          status: {
+            type: "string",
+            enum: LISTED,
+            description: "Default: active",
           },
         },
         run(input, { store }) {

@@ -283,22 +283,19 @@ export const todosPlugin = definePlugin(
       name: "todo_add",
       description:
         "Add a task, with a day or time if it has one. To-dos make NO sound: a reminder at a time is a timer_start, alarm_create or job_schedule.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          title: { type: "string" },
-          due: { type: "string", description: isoDateTimeDesc },
-          priority: priorityProp,
-          notes: { type: "string" },
-          repeat: {
-            ...repeatProp,
-            description:
-              'Only for what comes again and again. Every other Monday: {"freq":"weekly","interval":2,"weekdays":["mon"]}. Each 1st: {"freq":"monthly","monthDay":1}; 31 is the last day. until and count only if the user gave an end.',
-          },
-          ...createCommonProps,
+      properties: {
+        title: { type: "string" },
+        due: { type: "string", description: isoDateTimeDesc },
+        priority: priorityProp,
+        notes: { type: "string" },
+        repeat: {
+          ...repeatProp,
+          description:
+            'Only for what comes again and again. Every other Monday: {"freq":"weekly","interval":2,"weekdays":["mon"]}. Each 1st: {"freq":"monthly","monthDay":1}; 31 is the last day. until and count only if the user gave an end.',
         },
-        required: ["title"],
+        ...createCommonProps,
       },
+      required: ["title"],
       mayLose: true,
       run(input, { store }) {
         const title = filledText(input.title);
@@ -322,17 +319,14 @@ export const todosPlugin = definePlugin(
     {
       name: "todo_list",
       description: "List to-dos, the next due first.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          status: { type: "string", enum: LISTED, description: "Default open" },
-          tag: { type: "string" },
-          due_before: {
-            type: "string",
-            description: "Only those due by then, that day included",
-          },
-          limit: { type: "number", description: "Default 50" },
+      properties: {
+        status: { type: "string", enum: LISTED, description: "Default open" },
+        tag: { type: "string" },
+        due_before: {
+          type: "string",
+          description: "Only those due by then, that day included",
         },
+        limit: { type: "number", description: "Default 50" },
       },
       run(input, { store }) {
         const status = choiceOf(input.status, LISTED, "status") ?? "open";
@@ -350,7 +344,7 @@ export const todosPlugin = definePlugin(
     {
       name: "todo_complete",
       description: "Tick a to-do that the user has done, or mentions as done.",
-      inputSchema: { type: "object", properties: docRefProps },
+      properties: docRefProps,
       mayLose: true,
       run(input, { store }, call) {
         const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", isOpen);
@@ -362,19 +356,16 @@ export const todosPlugin = definePlugin(
     {
       name: "todo_update",
       description: "Change a to-do, or reopen it with status open.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...docRefProps,
-          new_title: { type: "string" },
-          due: {
-            type: "string",
-            description: "A date alone keeps the time of day; empty clears both",
-          },
-          priority: priorityProp,
-          status: { type: "string", enum: STATUSES },
-          repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
+      properties: {
+        ...docRefProps,
+        new_title: { type: "string" },
+        due: {
+          type: "string",
+          description: "A date alone keeps the time of day; empty clears both",
         },
+        priority: priorityProp,
+        status: { type: "string", enum: STATUSES },
+        repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
       },
       mayLose: true,
       run(input, { store }, call) {
@@ -430,15 +421,12 @@ export const todosPlugin = definePlugin(
     {
       name: "todo_delete",
       description: "Delete a to-do without having done it.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          ...docRefProps,
-          scope: {
-            type: "string",
-            enum: ["occurrence", "series"],
-            description: "Of one that repeats: occurrence (default) goes on to its next day",
-          },
+      properties: {
+        ...docRefProps,
+        scope: {
+          type: "string",
+          enum: ["occurrence", "series"],
+          description: "Of one that repeats: occurrence (default) goes on to its next day",
         },
       },
       mayLose: true,

@@ -89,21 +89,18 @@ export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
         name: "weather_current",
         description:
           "Get current weather + today's high/low. With no arguments it uses the user's current location (the same one `location_current` reports) — prefer that for the ambient Spotlight card. Optionally pass a location name (geocoded) or latitude+longitude to override.",
-        inputSchema: {
-          type: "object",
-          properties: {
-            location: {
-              type: "string",
-              description:
-                'Optional place name, e.g. "San Francisco" (geocoded). Omit to use the current location.',
-            },
-            latitude: {
-              type: "number",
-              description: "Latitude (with longitude, skips geocoding)",
-            },
-            longitude: { type: "number", description: "Longitude (with latitude)" },
-            units: { enum: UNITS, description: "Temperature unit (default fahrenheit)" },
+        properties: {
+          location: {
+            type: "string",
+            description:
+              'Optional place name, e.g. "San Francisco" (geocoded). Omit to use the current location.',
           },
+          latitude: {
+            type: "number",
+            description: "Latitude (with longitude, skips geocoding)",
+          },
+          longitude: { type: "number", description: "Longitude (with latitude)" },
+          units: { enum: UNITS, description: "Temperature unit (default fahrenheit)" },
         },
         async run(input) {
           const unit = choiceOf(input.units, UNITS, "units") ?? "fahrenheit";

@@ -175,7 +175,6 @@ export function workspacePlugin(
       name: "workspace_list",
       description:
         "List the user's workspaces (separate spaces of notes, to-dos, calendar and timers) with how each is shared, invites waiting for the user.",
-      inputSchema: { type: "object", properties: {} },
       async run() {
         const activeId = host.activeId();
         const workspaces = host.list().map((workspace) => ({
@@ -207,19 +206,16 @@ export function workspacePlugin(
       name: "workspace_create",
       description:
         "Create a new workspace. It is made alongside the current one, not opened — the user switches to it themselves. Set share or invite only when the user wants other people in it.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          name: { type: "string" },
-          icon: { type: "string", description: "One emoji." },
-          share: {
-            type: "boolean",
-            description: "Share it (everyone added sees and edits everything in it).",
-          },
-          invite: EMAILS,
+      properties: {
+        name: { type: "string" },
+        icon: { type: "string", description: "One emoji." },
+        share: {
+          type: "boolean",
+          description: "Share it (everyone added sees and edits everything in it).",
         },
-        required: ["name"],
+        invite: EMAILS,
       },
+      required: ["name"],
       runsOnce: true,
       async run(input) {
         const name = filledText(input.name);
@@ -257,10 +253,7 @@ export function workspacePlugin(
       name: "workspace_share",
       description:
         "Share a workspace the user owns and invite people to it by email. A private workspace becomes shared first: everyone added sees and edits EVERYTHING in it. To share only a list, folder or tag, tell the user to open its menu and choose Share. Invitees join once they accept.",
-      inputSchema: {
-        type: "object",
-        properties: { workspace: WORKSPACE_REF, invite: EMAILS },
-      },
+      properties: { workspace: WORKSPACE_REF, invite: EMAILS },
       async run(input) {
         const workspace = resolve(input.workspace);
         const { id, name } = workspace;
@@ -285,7 +278,7 @@ export function workspacePlugin(
     {
       name: "workspace_members",
       description: "Who is in a shared workspace, and (for its owner) invites not yet answered.",
-      inputSchema: { type: "object", properties: { workspace: WORKSPACE_REF } },
+      properties: { workspace: WORKSPACE_REF },
       async run(input) {
         const workspace = resolve(input.workspace);
         const sharing = sharingOf(workspace);
@@ -313,14 +306,11 @@ export function workspacePlugin(
       name: "workspace_remove_member",
       description:
         "Remove someone from a shared workspace the user owns, or withdraw their unanswered invite. They keep a private copy of what was in it.",
-      inputSchema: {
-        type: "object",
-        properties: {
-          workspace: WORKSPACE_REF,
-          person: { type: "string", description: "Their email." },
-        },
-        required: ["person"],
+      properties: {
+        workspace: WORKSPACE_REF,
+        person: { type: "string", description: "Their email." },
       },
+      required: ["person"],
       async run(input) {
         const person = filledText(input.person);
         if (!person) throw new PluginError("Say who to remove (their email).");
@@ -363,7 +353,7 @@ export function workspacePlugin(
       name: "workspace_unshare",
       description:
         "Make a shared workspace the user owns private again. Everyone else is removed and keeps a private copy.",
-      inputSchema: { type: "object", properties: { workspace: WORKSPACE_REF } },
+      properties: { workspace: WORKSPACE_REF },
       async run(input) {
         const { id, name } = requireOwnedShared(input.workspace);
         const service = requireShared();
@@ -384,7 +374,7 @@ export function workspacePlugin(
       name: "workspace_leave",
       description:
         "Leave someone else's shared workspace. The user keeps a private copy of it; a join still waiting to be let in is simply withdrawn.",
-      inputSchema: { type: "object", properties: { workspace: WORKSPACE_REF } },
+      properties: { workspace: WORKSPACE_REF },
       async run(input) {
         const { id, name, shared } = resolve(input.workspace);
         if (shared?.role === "owner" && shared.status === "active") {
@@ -411,17 +401,14 @@ export function workspacePlugin(
       name: "workspace_join",
       description:
         "Accept, or decline, an invite to someone else's shared workspace (see workspace_list).",
-      inputSchema: {
-        type: "object",
-        properties: {
-          invite: {
-            type: "string",
-            description: "Invite id, the workspace's name, or the inviter's email.",
-          },
-          decline: { type: "boolean" },
+      properties: {
+        invite: {
+          type: "string",
+          description: "Invite id, the workspace's name, or the inviter's email.",
         },
-        required: ["invite"],
+        decline: { type: "boolean" },
       },
+      required: ["invite"],
       async run(input) {
         const reference = filledText(input.invite);
         if (!reference) throw new PluginError("Say which invite (see workspace_list).");

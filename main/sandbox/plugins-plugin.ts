@@ -54,7 +54,6 @@ const MANIFEST_DESCRIPTION =
 
 const text = { type: "string" };
 const idInput = (more: object = {}, ...required: string[]) => ({
-  type: "object",
   properties: { id: text, ...more },
   required: ["id", ...required],
 });
@@ -75,7 +74,6 @@ const pluginDataSchema = {
 };
 
 const installInput = {
-  type: "object",
   properties: {
     manifest: { type: "object", description: MANIFEST_DESCRIPTION },
     impls: {
@@ -140,19 +138,18 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
       {
         name: "plugin_install",
         description: `Install (or update) a data plugin: a manifest with declared tools, a sandboxed script implementing each tool, declarative UI views, and one capability grant as the plugin's ceiling. Validation problems come back in-band — fix and re-install. The user confirms any grant expansion. ${API_WRAPPER_CONTRACT}`,
-        inputSchema: installInput,
+        ...installInput,
         run: (input, { store }, call) => install(store, input, call),
       },
       {
         name: "plugin_list",
         description: "List installed data plugins (id, tools, grant, enabled).",
-        inputSchema: { type: "object", properties: {} },
         run: (_, { store }) => ({ plugins: installedPlugins(store).map(pluginSummary) }),
       },
       {
         name: "plugin_get",
         description: "Fetch an installed plugin's full manifest, scripts, and grant (for editing).",
-        inputSchema: idInput(),
+        ...idInput(),
         run({ id }, { store }) {
           const plugin = named(store, id);
           const { manifest, impls, hooks, versions } = plugin.data;
@@ -169,7 +166,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         name: "plugin_rollback",
         description:
           "Restore a previous version of an installed plugin — manifest, scripts, hooks, UI, and grant — as a new version. Revalidates against the live host; the user re-confirms if the restored grant expands the currently approved one.",
-        inputSchema: idInput({ version: { type: "number" } }, "version"),
+        ...idInput({ version: { type: "number" } }, "version"),
         run({ id, version: wanted }, { store }, call) {
           const plugin = named(store, id);
           const { manifest: current, versions } = plugin.data;
@@ -188,7 +185,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
       {
         name: "plugin_set_enabled",
         description: "Enable or disable an installed plugin without uninstalling it.",
-        inputSchema: idInput({ enabled: { type: "boolean" } }, "enabled"),
+        ...idInput({ enabled: { type: "boolean" } }, "enabled"),
         run({ id, enabled: wanted }, { store }) {
           const { id: documentId, data } = named(store, id);
           if (typeof wanted !== "boolean") throw new PluginError("enabled must be true or false");
@@ -206,7 +203,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
       {
         name: "plugin_uninstall",
         description: "Uninstall a data plugin by id (its documents remain).",
-        inputSchema: idInput(),
+        ...idInput(),
         run({ id }, { store }) {
           const plugin = named(store, id);
           store.transaction(() => {

@@ -64,7 +64,6 @@ const texts = (description: string) => ({
   description,
 });
 const nameInput = (more: JsonSchema = {}, ...required: string[]) => ({
-  type: "object",
   properties: { name: text(), ...more },
   required: ["name", ...required],
 });
@@ -174,32 +173,29 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
       {
         name: "script_save",
         description: `Save (or version) a reusable sandboxed script. Prefer this over regenerating code: a saved script reruns later via script_run with fresh params. The user confirms any capability expansion. ${SCRIPT_SOURCE_CONTRACT}`,
-        inputSchema: {
-          type: "object",
-          properties: {
-            name: text(
-              `Unique script name (${SCRIPT_NAME_RE.source}); saving an existing name creates a new version`,
-            ),
-            description: text(
-              "What the script does and when to run it — shown to the model for reuse",
-            ),
-            source: text(SCRIPT_SOURCE_CONTRACT),
-            params_schema: {
-              type: "object",
-              description: "JSON Schema for the params object future runs will pass (default: {}).",
-            },
-            grant: grantSchema,
-            note: text("Short changelog note for this version"),
+        properties: {
+          name: text(
+            `Unique script name (${SCRIPT_NAME_RE.source}); saving an existing name creates a new version`,
+          ),
+          description: text(
+            "What the script does and when to run it — shown to the model for reuse",
+          ),
+          source: text(SCRIPT_SOURCE_CONTRACT),
+          params_schema: {
+            type: "object",
+            description: "JSON Schema for the params object future runs will pass (default: {}).",
           },
-          required: ["name", "description", "source"],
+          grant: grantSchema,
+          note: text("Short changelog note for this version"),
         },
+        required: ["name", "description", "source"],
         run: (input, { store }) => save(store, input),
       },
       {
         name: "script_run",
         description:
           "Run a saved script by name with params matching its params_schema. Returns the script's compact result; on failure returns the error so you can fix the script with script_save.",
-        inputSchema: nameInput({
+        ...nameInput({
           params: {
             type: "object",
             description: "Arguments per the script's params_schema",
@@ -226,7 +222,6 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         name: "script_list",
         description:
           "List saved scripts (name, purpose, params schema) so existing scripts are rerun instead of regenerated.",
-        inputSchema: { type: "object", properties: {} },
         run: (_, { store }) => ({
           scripts: store.list({ type: SCRIPT_TYPE }).map(({ title, data }) => {
             const { description, paramsSchema, version } = data as Partial<ScriptData>;
@@ -238,7 +233,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         name: "script_get",
         description:
           "Fetch a saved script's full source, grant, and version history (for editing).",
-        inputSchema: nameInput(),
+        ...nameInput(),
         run({ name }, { store }) {
           options.runs.write();
           const script = requireScript(store, textOf(name) ?? "");
@@ -255,7 +250,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         name: "script_rollback",
         description:
           "Restore a previous version of a script (as a new version). The user re-confirms if the restored grant expands the currently approved one.",
-        inputSchema: nameInput({ version: { type: "number" } }, "version"),
+        ...nameInput({ version: { type: "number" } }, "version"),
         run(input, { store }) {
           const name = textOf(input.name) ?? "";
           const script = requireScript(store, name);
@@ -275,7 +270,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
       {
         name: "script_delete",
         description: "Delete a saved script by name.",
-        inputSchema: nameInput(),
+        ...nameInput(),
         mayLose: true,
         run({ name }, { store }, call) {
           const script = requireScript(store, textOf(name) ?? "");

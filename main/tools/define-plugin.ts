@@ -1,7 +1,6 @@
 // The tools for writing built-in plugins, whose tools are plain functions over the document store.
 // What they all need is here, so every tool finds and reports documents in the same way.
 
-import type { JsonSchema } from "../../shared/agent.ts";
 import { rangeEndMs } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput } from "../../shared/documents.ts";
 import { toStoredTime, toUtcInstant, weekdayOf } from "../../shared/time.ts";
@@ -21,8 +20,9 @@ export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "descr
 export interface ToolSpecification {
   name: string;
   description: string;
-  inputSchema: JsonSchema;
-  outputSchema?: JsonSchema;
+  /** The arguments, each with its JSON schema. */
+  properties?: Record<string, unknown>;
+  required?: string[];
   runsOnce?: boolean;
   /** The tool may take away, change or share what is there, and works in the store alone. */
   mayLose?: boolean;
@@ -37,20 +37,15 @@ export function definePlugin(
   tools: ToolSpecification[],
   ui?: PluginManifest["ui"],
 ): PluginDefinition {
-  const declared = tools.map(({ name, description, inputSchema, outputSchema }) => ({
-    name,
-    description,
-    inputSchema,
-    outputSchema,
-  }));
   const types = docTypes.map(({ type }) => type);
   return {
-    manifest: { ...meta, docTypes, tools: declared, ui },
+    manifest: { ...meta, docTypes, tools: tools.map(declarationOf), ui },
     activate: (plugin) =>
-      tools.map((tool, index) => {
+      tools.map((tool) => {
+        const declaration = declarationOf(tool);
         const run = (input: unknown, call: ToolContext) =>
           plugin.store.oncePerCall(call, () => {
-            const given = argumentsOf(input, tool.inputSchema, call);
+            const given = argumentsOf(input, declaration.inputSchema, call);
             if (!call.place) return tool.run(given, plugin, call);
             const store = tool.mayLose ? askingStore(plugin, call) : plugin.store;
             const result = store.checkingBodies(pictureCheck(call), () =>
@@ -59,7 +54,7 @@ export function definePlugin(
             return result instanceof Promise ? result : sparing(result, types);
           });
         return {
-          ...(declared[index] as (typeof declared)[number]),
+          ...declaration,
           ...(tool.runsOnce && { runsOnce: true }),
           execute: async (input: unknown, call: ToolContext = { taskId: "", callId: "" }) =>
             run(input, call),
@@ -71,6 +66,10 @@ export function definePlugin(
         };
       }),
   };
+}
+
+function declarationOf({ name, description, properties = {}, required }: ToolSpecification) {
+  return { name, description, inputSchema: { type: "object", properties, required } };
 }
 
 /** Whoever opens a note asks for its pictures, so their addresses must tell nobody anything. */

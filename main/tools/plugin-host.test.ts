@@ -10,7 +10,6 @@ const aPlugin = (id: string, toolNames: string[] = [], docType = id) =>
     toolNames.map((name) => ({
       name,
       description: "d",
-      inputSchema: {},
       run: (input, { log }) => (log("ran"), input),
     })),
   );
