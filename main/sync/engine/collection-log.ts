@@ -327,10 +327,7 @@ function isLate(engine: EngineContext, record: CollectionRecord, collectionId: s
  * device removed somebody. That document gets a new key, so that the removed person can't read it.
  * The partition is read first, because it may contain the collection key that is missing here.
  */
-export async function renewLateKeys(
-  engine: EngineContext,
-  readPartition: () => Promise<void>,
-): Promise<void> {
+export async function renewLateKeys(engine: EngineContext): Promise<void> {
   const { database } = engine;
   const parked = () =>
     database.all<ParkedRow>(
@@ -338,7 +335,7 @@ export async function renewLateKeys(
        WHERE own = 1 AND ${IS_KEY} ORDER BY id`,
     );
   if (parked().length === 0) return;
-  await readPartition();
+  await pull(engine);
   if (engine.isClosed) return;
   await inSlices(engine, parked(), ({ id, doc_id: docId, data, collection_id: collectionId }) => {
     database.run`DELETE FROM parked WHERE id = ${id}`;

@@ -19,8 +19,7 @@ import {
 import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
 import { emitCkRecord } from "./log-records.ts";
-import { reconcileMembership, renewDocKey } from "./routing.ts";
-import { inSlices } from "./slices.ts";
+import { followFolders, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
 /** If the server could not create it, the next call tries again. */
@@ -39,35 +38,26 @@ export async function ensureOwnedCollection(
   await transport.createCollection(collectionId);
   if (engine.isClosed) return;
   engine.closedCollections.delete(collectionId);
-  await inSlices(engine, database.stateIds(), (docId) => {
-    try {
-      reconcileMembership(engine, docId);
-    } catch (error) {
-      engine.report(`share ${docId}`, error);
-    }
-  });
+  database.setMeta("membershipDue", "1");
+  await followFolders(engine);
 }
 
 /**
  * Former guests keep keys of the collection, and with the help of the server they could go on
  * writing. So when the last guest has gone, its documents go back to the partition's own log.
  */
-export async function endCollection(
-  engine: EngineContext,
-  collectionId: string,
-  readPartition: () => Promise<void>,
-): Promise<void> {
+export async function endCollection(engine: EngineContext, collectionId: string): Promise<void> {
   const before = ruleOf(ownedRow(engine, collectionId));
   if (!before || before.kind === "ended") return;
   // What the guests have written until then still counts.
-  await readAll(engine, readPartition);
+  await readAll(engine);
   if (engine.isClosed) return;
   await ensureOwnedCollection(engine, collectionId, { collectionId, kind: "ended", before });
 }
 
-async function readAll(engine: EngineContext, readPartition: () => Promise<void>): Promise<void> {
+async function readAll(engine: EngineContext): Promise<void> {
   // The keys for reading the collections come through the partition's own log.
-  await readPartition();
+  await engine.readPartition();
   const unread = await pullCollections(engine);
   if (unread) throw unread;
 }
@@ -108,13 +98,12 @@ export function stopSharing(engine: EngineContext, collectionId: string): void {
 export async function reEncryptCollection(
   engine: EngineContext,
   collectionId: string,
-  readPartition: () => Promise<void>,
 ): Promise<void> {
   const { database, transport } = engine;
   ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
   // Records that haven't been read would be lost with the log.
-  await readAll(engine, readPartition);
+  await readAll(engine);
   if (engine.isClosed) return;
   await transport.resetCollection(collectionId);
   if (engine.isClosed) return;
@@ -144,12 +133,9 @@ export function pendingReencrypt({ database }: EngineContext): string[] {
   return database.marksFrom("reencrypt:").map(({ rest }) => rest);
 }
 
-export async function resumePendingReencrypt(
-  engine: EngineContext,
-  readPartition: () => Promise<void>,
-): Promise<void> {
+export async function resumePendingReencrypt(engine: EngineContext): Promise<void> {
   for (const id of pendingReencrypt(engine)) {
-    if (collectionRow(engine, id)?.own === 1) await reEncryptCollection(engine, id, readPartition);
+    if (collectionRow(engine, id)?.own === 1) await reEncryptCollection(engine, id);
     else engine.database.deleteMeta(`reencrypt:${id}`);
   }
 }

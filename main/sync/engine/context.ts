@@ -35,6 +35,8 @@ export class EngineContext {
   readonly documents = new OpenDocuments();
   readonly thread = new EngineThread();
   readonly reading: LogReading;
+  /** Waits for its turn, so call it outside of a sync. */
+  readonly readPartition: () => Promise<void>;
 
   isClosed = false;
   /** The log must be read before the store's documents are captured; see reconcile.ts. */
@@ -72,10 +74,11 @@ export class EngineContext {
 
   #marks = 0;
 
-  constructor(options: SyncEngineOptions) {
+  constructor(options: SyncEngineOptions, readPartition: () => Promise<void>) {
     const database = options.db ?? options.dbPath;
     if (!database) throw new Error("SyncEngineOptions requires db or dbPath");
     this.options = options;
+    this.readPartition = readPartition;
     this.database = new EngineStore(database);
     this.reading = new LogReading(this.database);
     this.store = options.store;

@@ -41,7 +41,7 @@ export async function syncRound(engine: EngineContext): Promise<void> {
   await refillGapIfDue(engine);
   await scopeSharedOnce(engine);
   refused.push(await pullCollections(engine));
-  await renewLateKeys(engine, () => pull(engine));
+  await renewLateKeys(engine);
   if (engine.isLogRead && engine.unknown.size > 0) await captureUnknown(engine);
   // The changes may have moved folders, and without an edit here, the next sync may be far away.
   await followFolders(engine);

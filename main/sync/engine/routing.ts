@@ -179,7 +179,7 @@ function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
 }
 
 /** Checks again to which shares a document belongs, although it wasn't edited. */
-export function reconcileMembership(engine: EngineContext, docId: string): void {
+function reconcileMembership(engine: EngineContext, docId: string): void {
   const saved = engine.database.readState(docId)?.state;
   if (!saved) return;
   const collections = collectionsForDoc(engine, docId);
@@ -208,7 +208,7 @@ export function renewDocKey(engine: EngineContext, docId: string, after?: number
   for (const id of sharesSentTo(engine, docId)) emitAllDkwraps(engine, id, docId);
 }
 
-/** After a folder was moved, this finds the shares to which its documents now belong. */
+/** After a folder was moved or shared, this finds the shares to which its documents now belong. */
 export async function followFolders(engine: EngineContext): Promise<void> {
   const { database } = engine;
   if (database.getMeta("membershipDue") === undefined) return;

@@ -75,7 +75,9 @@ export class SyncEngine implements RemoteWrites {
   #held = 0;
 
   constructor(options: SyncEngineOptions) {
-    this.#engine = new EngineContext(options);
+    this.#engine = new EngineContext(options, () =>
+      this.#chain.run(() => this.#whileMerging(() => pull(this.#engine))),
+    );
     const { database, workspaceId, shared, vaultKey } = this.#engine;
     const { accountId, earlierAccounts, isKeyNew } = options;
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
@@ -350,12 +352,12 @@ export class SyncEngine implements RemoteWrites {
 
   /** Call this when the last guest has gone. `ensureOwnedCollection` takes it into use again. */
   endCollection(collectionId: string): Promise<void> {
-    return endCollection(this.#engine, collectionId, () => this.#readPartition());
+    return endCollection(this.#engine, collectionId);
   }
 
   /** Also removes what could be read before `stopSharing`. */
   reEncryptCollection(collectionId: string): Promise<void> {
-    return reEncryptCollection(this.#engine, collectionId, () => this.#readPartition());
+    return reEncryptCollection(this.#engine, collectionId);
   }
 
   pendingReencrypt(): string[] {
@@ -363,7 +365,7 @@ export class SyncEngine implements RemoteWrites {
   }
 
   resumePendingReencrypt(): Promise<void> {
-    return resumePendingReencrypt(this.#engine, () => this.#readPartition());
+    return resumePendingReencrypt(this.#engine);
   }
 
   holdsCollection(collectionId: string): boolean {
@@ -403,10 +405,6 @@ export class SyncEngine implements RemoteWrites {
     return this.#engine.database
       .marksFrom(`memo:${prefix}`)
       .map(({ rest, value }) => ({ key: `${prefix}${rest}` as Memo, text: value }));
-  }
-
-  #readPartition(): Promise<void> {
-    return this.#chain.run(() => this.#whileMerging(() => pull(this.#engine)));
   }
 
   /** Never rejects. */
