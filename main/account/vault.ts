@@ -4,7 +4,7 @@
 import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
-import { SyncApiError } from "../sync/client/net.ts";
+import { isMissing } from "../sync/client/net.ts";
 import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
@@ -211,7 +211,7 @@ async function sharedWorkspacesOf(transport: SyncTransport): Promise<SharedWorks
     return await transport.listSharedWorkspaces();
   } catch (error) {
     // A server without shared workspaces has none.
-    if (error instanceof SyncApiError && error.status === 404) return [];
+    if (isMissing(error)) return [];
     throw error;
   }
 }

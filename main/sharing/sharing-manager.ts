@@ -26,13 +26,13 @@ import {
 import { TAG_SHARE_TYPE, TODO_TYPE } from "../../shared/todos.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { SerialQueue } from "../lib/async.ts";
-import { SyncApiError } from "../sync/client/net.ts";
+import { isMissing, SyncApiError } from "../sync/client/net.ts";
 import type { OutgoingInvite } from "../sync/client/sharing-calls.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
 import type { Memo as EngineMemo } from "../sync/engine/marks.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
-import type { ShareRule } from "../sync/records/log-record.ts";
+import type { SharedItem, ShareRule } from "../sync/records/log-record.ts";
 import type { GuestList } from "./guest-list.ts";
 import { allShares, isReceivedGone, shareOf, writeShare } from "./share-configs.ts";
 
@@ -66,11 +66,6 @@ class AcceptIntoSharedWorkspaceError extends Error {
     this.name = "AcceptIntoSharedWorkspaceError";
   }
 }
-
-type Rule =
-  | { kind: "folder"; rootId: string }
-  | { kind: "list"; docId: string }
-  | { kind: "tag"; tag: string };
 
 /** What this device knows about an invite. Unlike the document, other people can't change this. */
 interface Memo {
@@ -467,7 +462,7 @@ export class SharingManager {
   // Shares
 
   #shareDocument(
-    rule: Extract<Rule, { kind: "folder" | "list" }>,
+    rule: Exclude<SharedItem, { kind: "tag" }>,
     docId: string,
     people: SharePersonInput[],
   ): Promise<ShareView> {
@@ -484,7 +479,7 @@ export class SharingManager {
   }
 
   async #register(
-    rule: Rule,
+    rule: SharedItem,
     known: ShareView | undefined,
     newId: string,
   ): Promise<Pick<ShareView, "collectionId" | "people">> {
@@ -668,7 +663,7 @@ export class SharingManager {
     const inside = share.people.filter(({ status }) => status === "accepted");
     if (inside.length === 0 || engine.holdsCollection(share.collectionId)) return;
     const grants = await transport.listGrants(share.collectionId).catch((error: unknown) => {
-      if (error instanceof SyncApiError && error.status === 404) return undefined;
+      if (isMissing(error)) return undefined;
       throw error;
     });
     if (!grants && !this.#isOfErasedAccount(share)) return this.#endReceived(share);
@@ -986,7 +981,7 @@ function requirePerson(share: ShareView, address: string): SharePerson {
   return person;
 }
 
-function sameRule(one: ShareRule | undefined, other: Rule): boolean {
+function sameRule(one: ShareRule | undefined, other: SharedItem): boolean {
   if (one?.kind === "ended") return sameRule(one.before, other);
   if (one?.kind === "folder") return other.kind === "folder" && one.rootId === other.rootId;
   if (one?.kind === "list") return other.kind === "list" && one.docId === other.docId;

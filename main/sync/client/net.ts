@@ -47,6 +47,11 @@ export class SyncApiError extends Error {
   }
 }
 
+/** Whether the server doesn't have what was asked for, or doesn't show it to this account. */
+export function isMissing(error: unknown): boolean {
+  return error instanceof SyncApiError && error.status === 404;
+}
+
 /** The changes were encrypted with an old key of a shared workspace. */
 export class KeyRotatedError extends SyncApiError {
   readonly keyEpoch: number | null;

@@ -12,7 +12,7 @@ import { utf8Encode } from "../../crypto/encodings.ts";
 import { joinBytes, KEY_BYTES } from "../../crypto/envelope.ts";
 import { sharedSecret, unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import type { WorkspaceKeyring } from "../engine/types.ts";
-import { SyncApiError } from "./net.ts";
+import { isMissing } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
 const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
@@ -183,10 +183,8 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
       if (answer.keyEpoch !== null && lost.has(answer.keyEpoch)) throw new WorkspaceKeyError();
       return { currentEpoch: answer.keyEpoch, keys, lost };
     } catch (error) {
-      if (error instanceof SyncApiError && error.status === 404) {
-        return { currentEpoch: null, keys: new Map(), lost: new Set() };
-      }
-      throw error;
+      if (!isMissing(error)) throw error;
+      return { currentEpoch: null, keys: new Map(), lost: new Set() };
     }
   }
 }

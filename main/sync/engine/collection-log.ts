@@ -5,7 +5,7 @@
 import { seriesIdIn } from "../../../shared/todos.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { utf8Encode } from "../../crypto/encodings.ts";
-import { SyncApiError, SyncNetworkError } from "../client/net.ts";
+import { isMissing, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import type { CollectionChange } from "../client/sharing-calls.ts";
 import { applyRemote } from "./apply.ts";
 import {
@@ -141,8 +141,7 @@ async function createIfMissing<T>(
   try {
     return await exchange();
   } catch (error) {
-    const isMissing = error instanceof SyncApiError && error.status === 404;
-    if (!isMissing || collectionRow(engine, id)?.own !== 1) throw error;
+    if (!isMissing(error) || collectionRow(engine, id)?.own !== 1) throw error;
     await engine.transport.createCollection(id);
     return exchange();
   }
@@ -159,8 +158,7 @@ export async function pullCollections(engine: EngineContext): Promise<Error | un
     try {
       await pullCollection(engine, row);
     } catch (error) {
-      const isGone = error instanceof SyncApiError && error.status === 404;
-      if (isGone && row.own === 0) engine.lostCollections.add(id);
+      if (isMissing(error) && row.own === 0) engine.lostCollections.add(id);
       else engine.report(`pull collection ${id}`, error);
       const isForNow =
         error instanceof SyncNetworkError || (error instanceof SyncApiError && error.retryable);

@@ -11,7 +11,7 @@ import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
 import { lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { sharesReceivedFrom } from "./routing.ts";
+import { noteReceived, sharesReceivedFrom } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
 
@@ -137,13 +137,9 @@ function addSharing(
     database.run`INSERT OR IGNORE INTO doc_keys (doc_id, gen, dk)
       VALUES (${docId}, ${gen}, ${fromBase64(dk)})`;
   }
-  for (const [table, rows] of [
-    ["doc_membership", membership],
-    ["doc_cols", docCols],
-  ] as const) {
-    for (const { docId, collectionId } of rows) {
-      const sql = `INSERT OR IGNORE INTO ${table} (doc_id, collection_id) VALUES (?, ?)`;
-      database.run(sql, docId, collectionId);
-    }
+  for (const { docId, collectionId } of membership) noteReceived(engine, docId, collectionId);
+  for (const { docId, collectionId } of docCols) {
+    database.run`INSERT OR IGNORE INTO doc_cols (doc_id, collection_id)
+      VALUES (${docId}, ${collectionId})`;
   }
 }

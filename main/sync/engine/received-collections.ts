@@ -17,7 +17,7 @@ import {
   collectionRow,
   takeCk,
 } from "./collection-keys.ts";
-import { SyncApiError } from "../client/net.ts";
+import { isMissing } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
@@ -178,8 +178,7 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
   try {
     await transport.leaveCollection(id);
   } catch (error) {
-    const isOut = error instanceof SyncApiError && error.status === 404;
-    if (!isOut) throw error;
+    if (!isMissing(error)) throw error;
   }
 }
 

@@ -97,14 +97,9 @@ function materialize(engine: EngineContext, { docId, shape }: StoreWrite): Docum
   }
   // The document's first change hasn't arrived yet.
   if (type === "") return undefined;
-  if (known) return store.update(docId, { ...fields, ...(updatedAt && { updatedAt }) });
-  return store.create({
-    id: docId,
-    type,
-    ...fields,
-    ...(createdAt && { createdAt }),
-    ...((updatedAt || createdAt) && { updatedAt: updatedAt || createdAt }),
-  });
+  if (known) return store.update(docId, { ...fields, updatedAt });
+  const times = { createdAt, updatedAt: updatedAt || createdAt };
+  return store.create({ id: docId, type, ...fields, ...times });
 }
 
 /**

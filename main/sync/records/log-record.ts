@@ -10,11 +10,14 @@ import { decryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
  */
 export const LISTED_COLLECTION = "listed-";
 
-/** Which documents a shared collection contains. */
-export type ShareRule = { collectionId: string } & (
+export type SharedItem =
   | { kind: "folder"; rootId: string }
   | { kind: "list"; docId: string }
-  | { kind: "tag"; tag: string }
+  | { kind: "tag"; tag: string };
+
+/** Which documents a shared collection contains. */
+export type ShareRule = { collectionId: string } & (
+  | SharedItem
   /** Its last guest has gone, so it contains nothing until it is used again. */
   | { kind: "ended"; before: ShareRule }
 );
