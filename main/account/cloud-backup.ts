@@ -17,7 +17,7 @@ import type { SyncTransport } from "../sync/client/transport.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { snapshotContent } from "./account-snapshot.ts";
 import type { Account } from "./account.ts";
-import type { RunningEngine } from "./engines.ts";
+import { isWhole, type RunningEngine } from "./engines.ts";
 import { keepRestoredKeys, keptVaultKeysOf } from "./kept-keys.ts";
 import type { Snapshots } from "./snapshots.ts";
 import type { AccountSession, PlatformCopies } from "./types.ts";
@@ -171,11 +171,9 @@ export class CloudBackup implements PlatformCopies {
     }
     engines.refreshBackground();
     const running = this.#workspaceEngines();
-    const isWhole = ([, { engine }]: (typeof running)[number]) =>
-      engine.hasReadPartition() && !engine.status().bootstrapRequired;
-    if (!running.every(isWhole)) return undefined;
+    if (!running.every(([, workspace]) => isWhole(workspace))) return undefined;
 
-    const unreadable = this.#unreadable();
+    const unreadable = this.#snapshots.unreadableWorkspaces();
     const covers = [
       ...running.map(([id, { engine }]) => `${id}:${engine.status().changeCursor}`),
       ...unreadable.map((id) => `${id}:-`),
@@ -192,7 +190,7 @@ export class CloudBackup implements PlatformCopies {
     session: AccountSession,
   ): Promise<{ bytes: Uint8Array; marks: BackupMark[]; missing: string[] }> {
     const vaultKey = fromHex(session.vaultKeyHex!);
-    const unreadable = this.#unreadable();
+    const unreadable = this.#snapshots.unreadableWorkspaces();
     const carried = new Map<string, SnapshotPayload>();
     if (unreadable.length > 0) {
       const previous = await this.#backup.downloadSnapshot(session.accountId, null, {
@@ -306,11 +304,6 @@ export class CloudBackup implements PlatformCopies {
   #stranded(): string[] {
     const isBehind = ({ engine }: RunningEngine) => engine.status().bootstrapRequired;
     return this.#workspaceEngines().flatMap(([id, running]) => (isBehind(running) ? id : []));
-  }
-
-  #unreadable(): string[] {
-    const { plans } = this.#account;
-    return this.#snapshots.unreadableWorkspaces().filter((id) => !plans.of(id).isWaiting);
   }
 
   /** None for other accounts' logs, which are never pruned and may have the same names as ours. */

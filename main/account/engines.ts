@@ -29,6 +29,11 @@ export interface RunningEngine {
   round: () => Promise<void>;
 }
 
+/** Only a complete workspace may be copied, because whoever gets the copy takes it for complete. */
+export function isWhole({ engine }: RunningEngine): boolean {
+  return engine.hasReadPartition() && !engine.status().bootstrapRequired;
+}
+
 interface WorkspaceEngine extends RunningEngine {
   plan: PartitionPlan;
   pendingDb?: () => string;

@@ -13,7 +13,7 @@ import {
 } from "../sync/copies/relay-transfer.ts";
 import { protectSnapshot } from "../sync/copies/snapshot-file.ts";
 import type { Account } from "./account.ts";
-import type { RunningEngine } from "./engines.ts";
+import { isWhole } from "./engines.ts";
 import type { Snapshots } from "./snapshots.ts";
 
 /** In place of a workspace, this name asks for a copy of all of them. */
@@ -57,23 +57,14 @@ export class RelayCopies {
     this.#snapshots = snapshots;
   }
 
-  get isMissingData(): boolean {
-    const { open } = this.#account.engines;
-    return this.#needsAll || (open !== undefined && !isWhole(open));
-  }
-
-  get #needsAll(): boolean {
-    const { engines, parked } = this.#account;
-    return parked.stranded.size > 0 || ![...engines.background.values()].every(isWhole);
-  }
-
   /**
    * Asks for a copy of the open workspace, or of all if another one lacks data too. Those missing
    * after a full copy were locked on the other device, so they are requested one by one.
    */
   async requestRelayBootstrap(targetDeviceId?: string): Promise<RelayTransfer> {
-    if (this.#needsAll && !this.#hasTakenAll) return this.requestFullSync(targetDeviceId);
-    const { binding } = this.#account;
+    const { binding, engines, parked } = this.#account;
+    const needsAll = parked.stranded.size > 0 || ![...engines.background.values()].every(isWhole);
+    if (needsAll && !this.#hasTakenAll) return this.requestFullSync(targetDeviceId);
     if (!binding) throw new Error("No workspace is open.");
     return this.#request(binding.workspaceId, targetDeviceId);
   }
@@ -277,9 +268,4 @@ export class RelayCopies {
     if (workspaceId === ALL_WORKSPACES_TRANSFER) return "all your workspaces";
     return this.#account.registry()?.get(workspaceId)?.name;
   }
-}
-
-/** Only a complete workspace may be sent, because the other device takes the copy for complete. */
-function isWhole({ engine }: RunningEngine): boolean {
-  return engine.hasReadPartition() && !engine.status().bootstrapRequired;
 }

@@ -101,9 +101,9 @@ export class Snapshots {
     carried?: Map<string, SnapshotPayload>;
     include?: (running: RunningEngine) => boolean;
   } = {}): AccountSnapshotPayload {
-    const { engines, session, binding, plans, now } = this.#account;
+    const { engines, session, binding, now } = this.#account;
     if (!session || !engines.open || !binding) throw new Error(NOT_READY_TO_EXPORT);
-    const missing = this.unreadableWorkspaces().filter((id) => !plans.of(id).isWaiting);
+    const missing = this.unreadableWorkspaces();
     if (missing.length > 0 && !carried) {
       const message = "Unlock every password-protected workspace before exporting.";
       throw new SnapshotError("locked", message, missing);
@@ -129,19 +129,17 @@ export class Snapshots {
     };
   }
 
-  /** Workspaces that are locked, still wait for their owner, or were never opened here. */
+  /** Workspaces that are locked or were never opened here. */
   unreadableWorkspaces(): string[] {
-    const { engines } = this.#account;
+    const { engines, plans } = this.#account;
     const ids = (this.#account.registry()?.list() ?? []).map(({ id }) => id);
-    return ids.filter((id) => !engines.of(id));
+    return ids.filter((id) => !engines.of(id) && !plans.of(id).isWaiting);
   }
 
   /** Reads the latest changes, even for workspaces that were never opened on this device. */
   async catchUp(): Promise<void> {
-    const { engines, options, plans, rounds } = this.#account;
-    for (const id of this.unreadableWorkspaces()) {
-      if (!plans.of(id).isWaiting) options.materializeWorkspace?.(id);
-    }
+    const { engines, options, rounds } = this.#account;
+    for (const id of this.unreadableWorkspaces()) options.materializeWorkspace?.(id);
     engines.refreshBackground();
     await settledWithin(rounds.syncAll(), CATCH_UP_LIMIT_MS);
   }

@@ -9,7 +9,7 @@ import type {
   DocumentPatch,
 } from "../../shared/documents.ts";
 import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts";
-import { recordOf } from "../../shared/json.ts";
+import { isRecord, recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
 import type {
@@ -214,8 +214,4 @@ export function parseSeen(value: unknown): Seen | undefined {
 
 function instantOf(value: unknown): number | undefined {
   return typeof value === "number" && Math.abs(value) <= MAX_DATE_MS ? value : undefined;
-}
-
-function isRecord(value: unknown): value is DocumentData {
-  return typeof value === "object" && value !== null;
 }
