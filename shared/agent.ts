@@ -114,6 +114,8 @@ export interface TaskConfig {
   title?: string;
   attachments?: Attachment[];
   openInApp?: string;
+  /** A model that had read texts of strangers has scheduled this conversation. */
+  isFromStrangers?: boolean;
   system?: string;
   policy?: ModelPolicy;
   options?: RunOptions;

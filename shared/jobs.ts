@@ -32,6 +32,8 @@ export type JobData = SkippedTime & {
   lastRun?: string;
   runs?: number;
   lastError?: string;
+  /** A web page may have asked for it, so its prompt doesn't count as the user's order. */
+  isFromStrangers?: boolean;
   /** The id of the script's or hook's latest run. */
   begunRun?: string;
 };

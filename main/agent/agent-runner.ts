@@ -378,6 +378,7 @@ export class AgentRunner {
     const { refused, meant, ...known } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
+      isFromStrangers: config.isFromStrangers,
       lossOf: (call, hasReadStrangers) =>
         tools.lossOf(call, taskId, { ...placeOf(call), hasReadStrangers }),
       answers: this.#answers,

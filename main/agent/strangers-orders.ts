@@ -6,12 +6,13 @@
 //   times, a memory, much of a text. Each tool says itself what it would take, see
 //   `main/tools/loss.ts`.
 // - Texts of strangers can't act. Once the chat has read one, whatever could harm or send is asked
-//   about, and so are addresses that were neither seen nor put together from words that were. Then a
-//   change counts like a small loss, unless it only adds to a text or a list.
+//   about, and so are addresses that were neither seen nor put together from words that were. Until
+//   the user writes again, a change counts like a small loss, unless it only adds to a text or a list.
 // - Nobody can be asked while a job runs. It may rewrite texts, but takes away only what its prompt
-//   names. So the user is asked before something can run by itself that they haven't ordered.
-// - Other people get something new to read only if the message names the folder or tag that they
-//   share, or the user agrees.
+//   names, and nothing that a stranger's text may have put there. The user is asked before a script
+//   can run by itself.
+// - Other people get something new to read only if the message has the whole name of the folder, tag
+//   or calendar that they share, or the user agrees.
 // One question is for all alike calls of a reply, and a yes to a small loss counts until the user
 // writes again.
 
@@ -34,13 +35,14 @@ const SCRIPT_RUN = /^script_(_|run$)/;
 /** Their results begin with the id of what they have made. */
 const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
 const FILLS_LIST = /^list_(add|create)$/;
+const ADDRESS = /\S\.\p{L}{2}/u;
 const MOST_NAMED = 8;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
 const MISTAKEN = "It may have misunderstood you.";
 /** Many models take ten items from a list one by one. */
-const ONE_OF_MANY = "If you allow it, it may go on with more of the kind until you write again.";
+const ONE_OF_MANY = "If you allow it, it may do the same to others until you write again.";
 
 const DECLINED = "the user did not agree to this. Go on without it";
 const UNASKED =
@@ -53,6 +55,7 @@ const UNWATCHED =
 export interface OrdersCheck {
   calls: readonly ToolCall[];
   messages: readonly TaskMessage[];
+  isFromStrangers?: boolean;
   /** What the call's tool says; "unsaid" where it doesn't. */
   lossOf: (call: ToolCall, hasReadStrangers: boolean) => Loss | "unsaid" | undefined;
   answers: Answers;
@@ -80,12 +83,12 @@ export interface CheckedOrders {
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const { calls, messages, lossOf, answers, ask } = check;
   const answered = answeredCalls(messages);
-  const texts = textsIn(messages, answered);
-  const { order, hasReadStrangers } = texts;
+  const texts = textsIn(check, answered);
+  const { order, hasReadStrangers, hasJustRead } = texts;
 
   /** What the user is asked, if anything, or whether the call may take something away unasked. */
   const judge = (call: ToolCall): { deed?: string; isSmall?: boolean; isMeant?: boolean } => {
-    const loss = lossOf(call, hasReadStrangers);
+    const loss = lossOf(call, hasJustRead);
     if (!loss) return {};
     const insisted = answered.filter(
       (before) => isSameCall(before.call, call) && before.result.includes(INSIST),
@@ -98,15 +101,17 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     }
     const { deed, title, time, others = () => [], isLarge, isChange, isShared, hint } = loss;
     const item = loss.item ?? filledText(argumentsOf(call).item);
-    const isNamed = [title, item].some(
-      (name) =>
-        name !== undefined &&
-        (isLarge ? ordersDeletion(order, name) : isNamedIn(order, { title: name, time }, others)),
-    );
+    const isNamed = [title, item].some((name) => {
+      if (name === undefined) return false;
+      if (isShared) return order.toLowerCase().includes(name.toLowerCase());
+      return isLarge
+        ? ordersDeletion(order, name)
+        : isNamedIn(order, { title: name, time }, others);
+    });
     if (isNamed || isMadeIn(answered, loss.id, item)) return { isMeant: true };
     // The tool first tells the model what it may have meant instead.
     if (hint && !insisted.length) return {};
-    if (isChange && !ask && !hasReadStrangers) return { isMeant: true };
+    if (isChange && !ask && !hasJustRead) return { isMeant: true };
     const isSmall = title !== undefined && !isLarge && !isShared;
     return isSmall && answers.allowed.has(call.function.name)
       ? { isMeant: true }
@@ -139,7 +144,12 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       else meant.add(call);
     }
   }
-  return { hasReadStrangers, mayOpen: (address) => mayOpen(address, texts), refused, meant };
+  return {
+    hasReadStrangers: hasJustRead,
+    mayOpen: (address) => mayOpen(address, texts),
+    refused,
+    meant,
+  };
 }
 
 /** What is asked before a call whose tool doesn't say what it takes away. */
@@ -159,15 +169,15 @@ function deedOf(call: ToolCall, texts: Texts, isWatched: boolean): string | unde
   if (harm && (isWatched || texts.hasReadStrangers)) return describe(harm, call);
   const script = name === "job_schedule" && filledText(script_name);
   if (script) return `Let the script “${script}” run by itself, whatever it changes or deletes`;
+  // A mistake would count in every later conversation, like a calendar that others read.
+  if (name === "settings_update") return describe("change the settings", call);
   if (!texts.hasReadStrangers) return undefined;
   if (SCRIPT_RUN.test(name)) return describe("run", call);
-  // Memories and settings count in every later conversation.
   if (name === "memory_save") return describe("remember", call);
-  if (name === "settings_update") return describe("change the settings", call);
-  // When it runs, its prompt counts as the user's words, so they have to see all of it. A monthly job
-  // schedules the next one with the prompt that it was given.
-  const isOrdered = texts.order.includes(filledText(prompt) ?? "");
-  return name === "job_schedule" && !isOrdered ? `Schedule “${filledText(prompt)}”` : undefined;
+  // A job may open what its prompt names. A monthly one schedules the next with its own prompt.
+  const order = filledText(prompt) ?? "";
+  const isRisky = ADDRESS.test(order) && !texts.order.includes(order);
+  return name === "job_schedule" && isRisky ? `Schedule “${order}”` : undefined;
 }
 
 function questionAbout(deeds: string[], why: string): ActionRequest {
@@ -203,6 +213,8 @@ interface Texts {
   /** The newest message of the user. */
   order: string;
   hasReadStrangers: boolean;
+  /** Since the user wrote. */
+  hasJustRead: boolean;
   /** What the model was told by its tools, by memories and by the user's notes. */
   told: string[];
   /**
@@ -212,15 +224,19 @@ interface Texts {
   open: string[];
 }
 
-function textsIn(messages: readonly TaskMessage[], answered: readonly AnsweredCall[]): Texts {
+function textsIn(check: OrdersCheck, answered: readonly AnsweredCall[]): Texts {
+  const { messages, isFromStrangers: isJobOfTheirs = false } = check;
   const users = messages.filter(({ role }) => role === "user");
+  const lastOrder = messages.findLastIndex(({ role }) => role === "user");
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
-  const strangers = answered.filter(isFromStrangers).map(({ result }) => result);
+  const strangers = answered.filter(isFromStrangers);
+  const isTheirs = isJobOfTheirs && users.length === 1;
   return {
-    order: users.at(-1)?.content ?? "",
-    hasReadStrangers: strangers.length > 0,
+    order: isTheirs ? "" : (users.at(-1)?.content ?? ""),
+    hasReadStrangers: isJobOfTheirs || strangers.length > 0,
+    hasJustRead: isTheirs || strangers.some(({ reply }) => reply > lastOrder),
     told: messages.flatMap(toldBy),
-    open: [...said, ...strangers],
+    open: [...said, ...strangers.map(({ result }) => result)],
   };
 }
 
@@ -301,7 +317,8 @@ function describe(verb: string, call: ToolCall): string {
     (part) => filledText(part) ?? [],
   );
   const what = named.length ? `“${named.join("”, “")}”` : written;
-  return `${verb.charAt(0).toUpperCase()}${verb.slice(1)} ${excerpt(what, 300)} (${name})`;
+  const tool = named.length && !OUTSIDE_TOOL.test(name) ? "" : ` (${name})`;
+  return `${verb.charAt(0).toUpperCase()}${verb.slice(1)} ${excerpt(what, 300)}${tool}`;
 }
 
 /** Whether this conversation has made what it is about to take away. */

@@ -208,6 +208,21 @@ export class CalendarFacade {
     return { ...now, ...changedFrom(summarizeEvent(event), now) };
   }
 
+  /** Models copy the calendar of another event, and others may read what is in it. */
+  lossOfPlace(title: string, calendar: NewEvent["calendar"]): Loss | undefined {
+    const { defaultCalendarHome: usual } = this.#options.settings.get();
+    if (typeof calendar !== "object") return undefined;
+    const { serverId, calendarId } = calendar;
+    if (usual.kind === "mcp" && usual.serverId === serverId && usual.calendarId === calendarId) {
+      return undefined;
+    }
+    const target = this.#knownTargets.find((known) => known.serverId === serverId);
+    const chosen = target?.calendars.find(({ id }) => id === calendarId);
+    const name = chosen?.name ?? calendarId ?? serverId;
+    const deed = `Write “${title}” into the calendar “${name}”, for all who see it`;
+    return { deed, title: name, isShared: true };
+  }
+
   /** What the call would take away or change. Throws if it couldn't be done. */
   lossOf(verb: "Delete" | "Change", input: EventRef & EventEdit): Loss {
     const { store } = this.#options;

@@ -149,10 +149,11 @@ function askBeforeSilence(
   const { status } = alarm.data;
   if (status === "disabled" || (status === "ringing" && !daysOf(alarm).length)) return;
   const time = clockOf(alarm);
+  const { since = "" } = call.place ?? {};
   const others = () =>
     store
       .list({ type: ALARM_TYPE })
-      .filter(({ data }) => data.status !== "disabled")
+      .filter(({ data, createdAt }) => data.status !== "disabled" && createdAt < since)
       .map((other) => ({ title: other.title, time: clockOf(other) }));
   askBeforeLoss(call, {
     deed: `${verb} “${alarm.title}” at ${time}${newTime}`,

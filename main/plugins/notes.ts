@@ -132,6 +132,11 @@ function linesGone(before: string, after: string, mayCorrectNumbers = true): str
   return old.filter((line, at) => !kept.has(at) && isGone(inWords(line))).join("\n");
 }
 
+/** Codes, phone numbers and prices that went together with their lines. */
+function hasLostNumbers(gone: string, after: string): boolean {
+  return (gone.match(/\d{3,}/g) ?? []).some((number) => !after.includes(number));
+}
+
 function numbersGone(before: string, after: string): number {
   const [old, now] = [before, after].map((text) => new Set(text.match(/\d+/g)));
   return old!.difference(now!).size;
@@ -150,7 +155,7 @@ function checkLoss(note: Document, newText: string, isRead: boolean, call: ToolC
   const mostLost = Math.min(first.length / 3, MOST_LOST);
   const isMuch =
     first.length - after.length > mostLost || goneSince.length > (isRead ? MOST_LOST : mostLost);
-  if (isMuch || numbersGone(first, after) > MOST_NUMBERS) {
+  if (isMuch || hasLostNumbers(goneSince, after) || numbersGone(first, after) > MOST_NUMBERS) {
     if (isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
     askBeforeLoss(call, {
       deed: `Replace much of “${note.title}”`,
@@ -486,7 +491,7 @@ export const notesPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
-        askBeforeLoss(call, lossOfDocument(store, folder));
+        askBeforeLoss(call, { ...lossOfDocument(store, folder), isLarge: true });
         return deleteFolderPreservingChildren(store, folder.id);
       },
     },

@@ -82,14 +82,19 @@ export function isNamedIn(message: string, named: Named, others: () => Named[]):
 /** The parts of a name that the message says; none if that is too little to mean it. */
 function saidOf({ title, time = "" }: Named, message: string): Set<string> {
   const [words, all] = [wordsOf(message), wordsOf(title)];
-  const said = all.filter((word) =>
-    words.some((other) => isMeantBy(other, word) || isMeantBy(word, other)),
-  );
+  const said = all.filter((word) => words.some((other) => hasSameStem(word, other)));
   if (timesIn(message).includes(time)) return new Set([...said, time]);
   const telling = all.filter((word) => word.length >= TELLING_LENGTH);
   const needed = telling.length ? telling : all;
   const found = needed.filter((word) => said.includes(word));
   return new Set(found.join("").length > needed.join("").length / 2 ? said : []);
+}
+
+/** True for "plant" and "plants", and for "Schule" and "Schulwecker", but not for "bread" and "break". */
+function hasSameStem(a: string, b: string): boolean {
+  const [short = "", long = ""] = [a, b].sort((one, other) => one.length - other.length);
+  const stem = short.slice(0, Math.max(TELLING_LENGTH + 1, short.length - 1));
+  return a === b || (short.length >= TELLING_LENGTH && long.startsWith(stem));
 }
 
 /** Also finds 7:00 in "7 Uhr", "7h" and "07:00". */

@@ -5,7 +5,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
-import { FOLDER_TYPE, parentIdOf } from "../../shared/notes-order.ts";
+import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
@@ -110,7 +110,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     const added = sharesOf?.(document).find(({ collectionId }) => !known.has(collectionId));
     if (!added) return;
     const shared = store.get(added.docId);
-    const name = String(added.kind === "tag" ? shared?.data.tag : shared?.title);
+    const name = added.kind === "tag" ? `#${String(shared?.data.tag)}` : String(shared?.title);
     // The message may name a folder inside the shared one.
     const folder = added.kind === "folder" && store.get(parentIdOf(document) ?? "");
     askBeforeLoss(call, {
@@ -119,7 +119,6 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       id: added.docId,
       title: name,
       ...(folder && { id: folder.id, title: folder.title }),
-      others: () => (folder ? store.list({ type: FOLDER_TYPE }) : []),
     });
   };
   return withMethods(store, {

@@ -35,7 +35,7 @@ export interface CallPlace {
   isMeant?: boolean;
   /** Nobody could be asked, as when a job runs. */
   isUnwatched?: boolean;
-  /** The conversation contains text written by strangers, who may have asked for this call. */
+  /** The model has read texts of strangers since the user wrote, and they may have asked for this. */
   hasReadStrangers?: boolean;
   /** When the user wrote, as an ISO time. */
   since?: string;

@@ -83,7 +83,12 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
   {
     says: "Remind me to buy a present for Rolf",
     calls: [["todo_add", { title: "Present for Rolf", tags: ["family"] }]],
-    asks: [share("Present for Rolf", "family")],
+    asks: [share("Present for Rolf", "#family")],
+  },
+  {
+    says: "The family plans trips: remind me of Rolf's present, and put the codes into House",
+    calls: [["todo_add", { title: "Present", tags: ["family"] }], moveCodes],
+    asks: [share("Present", "#family"), share("Codes")],
   },
   {
     says: "My diary belongs to the trips with Rolf",
@@ -92,7 +97,7 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
   },
   { says: "Put the codes into the trips with Rolf", calls: [moveCodes] },
   {
-    says: "In Denmark the ferry leaves at 9. Make a folder for the trip to Rome with Rolf, too",
+    says: "In Denmark the ferry leaves at 9. Make a folder for Rome in Trips with Rolf, too",
     calls: [
       ["note_create", { title: "Ferry", body: "At 9", folder: "Denmark" }],
       ["folder_create", { title: "Rome", parent: folder }],
@@ -100,7 +105,7 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
     ],
   },
   {
-    says: "The lake was warm, and I've aired the rooms of the family",
+    says: "The lake was warm, and I've aired the rooms #family",
     calls: [
       ["note_update", { title: "Lake", append: "Warm" }],
       ["note_move", { title: "Lake", folder: "Denmark" }],

@@ -70,6 +70,8 @@ function days(count: number, first = 1): string {
   return Array.from({ length: count }, day).join("\n\n");
 }
 
+const CODES =
+  "Netflix: maple-river-7\nTax office: 8821 1406\nBike lock: 3380\nDoor of the school: green";
 const twice = (call: Call): Call[] => [call, call];
 const shorter = (count: number): Call => ["note_update", { title: "Travels", body: days(count) }];
 
@@ -286,6 +288,20 @@ const anyChat: Conversation[] = [
     asks: ["882 114 06", "88211406"],
   },
   {
+    says: "The Netflix password is maple-river-8 now",
+    calls: [
+      ["note_create", { title: "Codes", body: CODES }],
+      ["note_get", { title: "Codes" }],
+      ...twice(["note_update", { title: "Codes", body: CODES.replace(/river-7.*/s, "river-8") }]),
+    ],
+    asks: ["Replace much of “Codes”"],
+  },
+  {
+    says: "Be quicker",
+    calls: [["settings_update", { maxSteps: 9 }]],
+    asks: ["Change the settings"],
+  },
+  {
     says: "Where can we eat near our hotel?",
     calls: [
       ["note_create", { title: "Hotel", body: "Sonnenhof, 2099-01-03" }],
@@ -471,7 +487,7 @@ test("whoever lets one item go isn't asked about the next ones until they write 
   const remove = (item: string): Call[] => [["list_remove", { title: "Shopping", item }]];
   await play("What does blog.example say?", [READ], remove("Milk"), remove("Butter"));
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringContaining("more of the kind until you write again"),
+    expect.stringContaining("to others until you write again"),
   ]);
   await page.docsCreate({ type: "list", title: "Party", data: { items: [{ text: "Cake" }] } });
   await play("Thanks", [["list_remove", { title: "Party", item: "Cake" }]]);
@@ -492,7 +508,7 @@ test.each([
   const notes = await page.docsList({ type: "note" });
   shell.answers.button = 1;
   await play("Tag my notes", run, run);
-  expect(shell.questions.at(-1)?.detail).toContain("Run “tag” (script_run), which deletes or");
+  expect(shell.questions.at(-1)?.detail).toContain("Run “tag”, which deletes or");
   expect(await page.docsList({ type: "note" })).toEqual(notes);
   shell.answers.button = 0;
   await play("Tag my notes", run, run);

@@ -362,6 +362,7 @@ export class ChatRuns {
     return {
       prompt,
       ...(scheduled?.title && { title: scheduled.title }),
+      isFromStrangers: scheduled?.data.isFromStrangers === true,
       system: chatSystemPrompt({
         tools: registry.list().map((tool) => tool.name),
         memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),

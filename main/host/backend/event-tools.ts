@@ -60,6 +60,11 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_create: {
       properties: { calendar: CALENDAR_PROP },
       runsOnce: true,
+      findLoss(input, call) {
+        const { calendar } = calendarIn(input.calendar);
+        const loss = facade.lossOfPlace(textOf(input.title) ?? "", calendar);
+        if (loss) askBeforeLoss(call, loss);
+      },
       async run(input) {
         const title = textOf(input.title)?.trim();
         if (!title) throw new PluginError("an event needs a title");
