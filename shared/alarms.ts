@@ -21,6 +21,12 @@ export type AlarmData = RingAudience & {
   sound?: string;
 };
 
+/** Like "6:30". A script may have written anything. */
+export function clockOf({ hour, minute }: { hour?: unknown; minute?: unknown }): string {
+  const [hours, minutes] = [hour, minute].map((part) => Math.trunc(Number(part)) || 0);
+  return `${hours}:${String(minutes).padStart(2, "0")}`;
+}
+
 /** If an alarm is set again while it rings, the search begins this much later, after the ring. */
 export const AFTER_RING_MS = 1000;
 

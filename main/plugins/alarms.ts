@@ -4,6 +4,7 @@ import {
   alarmAfterRing,
   alarmOff,
   alarmOn,
+  clockOf,
   computeNextFireAt,
   type AlarmData,
   type AlarmStatus,
@@ -15,7 +16,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { askBeforeLoss, lossOfTimes } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument, lossOfTimes } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   choiceOf,
@@ -109,7 +110,7 @@ function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowM
   const { hour, minute, second, days } = time;
   const day = localDateKey(timeMs(parseIsoInstant(date, "date")));
   const wantedMs = fromKey(day).setHours(hour, minute, second);
-  const clock = `${hour}:${String(minute).padStart(2, "0")} on ${day}`;
+  const clock = `${clockOf(time)} on ${day}`;
   if (wantedMs <= nowMs && days.length === 0) {
     throw new PluginError(`${clock} is past: no alarm was set. Tell the user.`);
   }
@@ -130,38 +131,29 @@ function daysOf({ data: { days } }: Document): number[] {
   return Array.isArray(days) ? days.filter((day) => typeof day === "number") : [];
 }
 
-/** Like "6:30". */
-function clockOf({ data }: Pick<Document, "data">): string {
-  const [hour, minute] = [data.hour, data.minute].map((part) =>
-    typeof part === "object" ? 0 : Number(part) || 0,
-  );
-  return `${String(hour)}:${String(minute).padStart(2, "0")}`;
-}
-
 /** Whoever relies on an alarm notices too late that it no longer rings, or at another time. */
 function askBeforeSilence(
   call: ToolContext,
   store: SyncableStore,
   alarm: Document,
-  verb: string,
-  newTime = "",
+  verb: "Switch off" | "Delete" | "Change",
+  after?: AlarmTime,
 ): void {
-  const { status } = alarm.data;
-  if (status === "disabled" || (status === "ringing" && !daysOf(alarm).length)) return;
-  const time = clockOf(alarm);
+  const { id, title, data } = alarm;
+  const repeats = daysOf(alarm).length > 0;
+  if (data.status === "disabled" || (data.status === "ringing" && !repeats)) return;
+  // The larger loss first: whoever agrees to one is asked about no other.
+  if (repeats && verb !== "Switch off" && !after?.days.length) {
+    askBeforeLoss(call, lossOfTimes("Delete", alarm, SKIP_ONE));
+  }
+  const newTime = after ? ` to ${clockOf(after)} ${formatDays(after.days)}` : "";
+  const deed = `${verb} “${title}” at ${clockOf(data)}${newTime}`;
   const { since = "" } = call.place ?? {};
   const others = () =>
     store
       .list({ type: ALARM_TYPE })
-      .filter(({ data, createdAt }) => data.status !== "disabled" && createdAt < since)
-      .map((other) => ({ title: other.title, time: clockOf(other) }));
-  askBeforeLoss(call, {
-    deed: `${verb} “${alarm.title}” at ${time}${newTime}`,
-    id: alarm.id,
-    title: alarm.title,
-    time,
-    others,
-  });
+      .filter((other) => other.data.status !== "disabled" && other.createdAt < since);
+  askBeforeLoss(call, { ...lossOfDocument(store, alarm), id, deed, others });
 }
 
 function alarmSummary(alarm: Document) {
@@ -210,7 +202,7 @@ function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: s
   });
   if (others.length === 0) return {};
   const named = others.map(
-    (other) => `"${other.title}" at ${clockOf(other)} ${formatDays(daysOf(other))}`,
+    (other) => `"${other.title}" at ${clockOf(other.data)} ${formatDays(daysOf(other))}`,
   );
   return {
     note:
@@ -294,13 +286,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
           const before = alarm.data as AlarmData;
           const time = readTime(input, before);
-          // The larger loss first: whoever agrees to one is asked about no other.
-          if (daysOf(alarm).length && !time.days.length) {
-            askBeforeLoss(call, lossOfTimes("Delete", alarm, SKIP_ONE));
-          }
+          askBeforeSilence(call, store, alarm, "Change", time);
           const { status } = before;
-          const newTime = ` to ${clockOf({ data: time })} ${formatDays(time.days)}`;
-          askBeforeSilence(call, store, alarm, "Change", newTime);
           const changed = { ...before, ...time };
           // A ringing alarm goes on ringing, so it keeps the instant at which it went off.
           const data =
@@ -328,9 +315,6 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         mayLose: true,
         run(input, { store }, call) {
           const alarm = resolveDoc(store, ALARM_TYPE, referenceOf(input), "alarm");
-          if (alarm.data.status !== "disabled" && daysOf(alarm).length) {
-            askBeforeLoss(call, lossOfTimes("Delete", alarm, SKIP_ONE));
-          }
           askBeforeSilence(call, store, alarm, "Delete");
           store.delete(alarm.id);
           // Includes the day, so the model notices if another alarm was meant.

@@ -1,6 +1,7 @@
 // People say "the dentist" and mean "Dentist Lea". When a call names no document exactly, the
 // answer lists the closest titles for the next call.
 
+import { clockOf } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { compareTexts } from "../../shared/text.ts";
 import { weekdayOf } from "../../shared/time.ts";
@@ -60,11 +61,7 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
-export interface Named {
-  title: string;
-  /** An alarm is mostly called by its time, like "6:30". */
-  time?: string;
-}
+export type Named = Pick<Document, "title"> & Partial<Pick<Document, "data">>;
 
 /**
  * Whether a message names it: "the plants are fine" means "Water the plants", "the car" doesn't. If
@@ -80,10 +77,12 @@ export function isNamedIn(message: string, named: Named, others: () => Named[]):
 }
 
 /** The parts of a name that the message says; none if that is too little to mean it. */
-function saidOf({ title, time = "" }: Named, message: string): Set<string> {
+function saidOf({ title, data = {} }: Named, message: string): Set<string> {
   const [words, all] = [wordsOf(message), wordsOf(title)];
   const said = all.filter((word) => words.some((other) => hasSameStem(word, other)));
-  if (timesIn(message).includes(time)) return new Set([...said, time]);
+  // An alarm is mostly called by its time.
+  const time = clockOf(data);
+  if ("hour" in data && timesIn(message).includes(time)) return new Set([...said, time]);
   const telling = all.filter((word) => word.length >= TELLING_LENGTH);
   const needed = telling.length ? telling : all;
   const found = needed.filter((word) => said.includes(word));

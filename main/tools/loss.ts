@@ -12,6 +12,7 @@ import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
+import type { ToolContext } from "./tool-registry.ts";
 
 export interface Loss extends Partial<Named> {
   /** The question to the user, like “Delete “Diary””. */
@@ -33,16 +34,7 @@ export interface Loss extends Partial<Named> {
   hint?: string;
 }
 
-interface Call {
-  /** Only calls of a model have one; see `ToolContext`. */
-  place?: {
-    isMeant?: boolean;
-    hasReadStrangers?: boolean;
-    since?: string;
-    /** Given when the call is only tried: it goes on, so that everything is found. */
-    losses?: Loss[];
-  };
-}
+type Call = Pick<ToolContext, "place">;
 
 /** By these words in the transcript, the next call is known to be repeated on purpose. */
 export const INSIST = "make the same call again";
@@ -74,10 +66,11 @@ export function lossOfDocument(
   document: Document,
   verb = "Delete",
 ): Loss {
-  const { id, type, title, createdAt, updatedAt } = document;
+  const { id, type, title, data, createdAt, updatedAt } = document;
   return {
     deed: `${verb} “${title}”`,
     title,
+    data,
     others: () => store.list({ type }),
     ...((verb === "Change" || createdAt === updatedAt) && { id }),
   };

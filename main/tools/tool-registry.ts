@@ -43,6 +43,7 @@ export interface CallPlace {
   mayOpen?: (address: string) => boolean;
   /** The notes that were changed since the user wrote, as they were before, by id. */
   textsBefore?: Map<string, string>;
+  /** Given when the call is only tried: it goes on after a loss, so that everything is found. */
   losses?: Loss[];
 }
 

@@ -91,6 +91,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       runsOnce: true,
       findLoss(input, call) {
         const loss = facade.lossOf("Change", editIn(input, call));
+        // Whoever wants to change one event can undo it, unless a stranger has asked for it.
         if (loss.hint || call.place?.hasReadStrangers) askBeforeLoss(call, loss);
       },
       async run(input, call) {
