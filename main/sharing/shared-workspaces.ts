@@ -18,7 +18,7 @@ import { removeDescriptions } from "../calendar/mirror-documents.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OnError } from "../lib/errors.ts";
 import { isSafeId } from "../lib/files.ts";
-import { SyncApiError } from "../sync/client/net.ts";
+import { isMissing, SyncApiError } from "../sync/client/net.ts";
 import type {
   OutgoingInvite,
   RosterMember,
@@ -114,22 +114,13 @@ export class SharedWorkspaces {
     if (entry.shared) await this.#beginNotes(id);
     this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`${UNSHARE}${id}`);
-    const { memos, underWay } = this.#deps;
-    const key: Memo = `${SHARE}${id}`;
-    underWay.add(key);
-    memos.keepMemo(key, id);
-    this.#clearCalendars(id, removeDescriptions);
-    try {
+    const share = async () => {
+      this.#clearCalendars(id, removeDescriptions);
       // Earlier changes are sent first, encrypted with the account's own key.
       await engine.syncNow().catch(() => {});
       this.#adoptShare(id, await this.#shareOnServer(id));
-    } catch (error) {
-      // After any other failure, it may be shared. The memo stays, and `reconcile` finds out.
-      if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
-      throw error;
-    } finally {
-      underWay.delete(key);
-    }
+    };
+    await this.#withMemo(`${SHARE}${id}`, id, share, { mayBeDone: true });
     await engineFor(id)?.syncNow();
   }
 
@@ -300,7 +291,7 @@ export class SharedWorkspaces {
    * `sharedCopy` is the private copy that the user has agreed to share, with all changes since.
    */
   async accept(inviteId: string, sharedCopy?: string): Promise<string> {
-    const { transport, registry, memos, underWay } = this.#deps;
+    const { transport, registry } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
     const payload = invite && workspacePayload(invite.payload);
     const owner = invite?.fromAccount;
@@ -309,24 +300,14 @@ export class SharedWorkspaces {
     const { workspace, name, icon } = payload;
     const ownerEmail = invite.fromEmail ?? undefined;
     const join: Join = { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy };
-    const key: Memo = `${JOIN}${inviteId}`;
-    underWay.add(key);
-    memos.keepMemo(key, JSON.stringify(join));
-    try {
+    const accept = async () => {
       await transport.acceptInvite(inviteId);
       const known = registry
         .list()
         .find(({ shared }) => shared?.role === "member" && isOf(shared, owner, workspace));
-      const id = known?.id ?? (await this.#addJoin(join));
-      memos.keepMemo(key);
-      return id;
-    } catch (error) {
-      // If only the answer was lost, it is accepted. The memo stays, and `reconcile` finds out.
-      if (error instanceof SyncApiError && !error.retryable) memos.keepMemo(key);
-      throw error;
-    } finally {
-      underWay.delete(key);
-    }
+      return known?.id ?? this.#addJoin(join);
+    };
+    return this.#withMemo(`${JOIN}${inviteId}`, JSON.stringify(join), accept, { mayBeDone: true });
   }
 
   async leave(id: string): Promise<void> {
@@ -935,16 +916,29 @@ export class SharedWorkspaces {
     await engineFor(id)?.syncNow();
   }
 
-  /** If the process ends, the next start completes the work. After a failure, the user decides. */
-  async #withMemo(key: Memo, text: string, work: () => Promise<void>): Promise<void> {
+  /**
+   * If the process ends, the next start completes the work. After a failure, the user decides. But
+   * with `mayBeDone`, only the answer may have been lost. Then the next `reconcile` finds out.
+   */
+  async #withMemo<T>(
+    key: Memo,
+    text: string,
+    work: () => Promise<T>,
+    { mayBeDone = false } = {},
+  ): Promise<T> {
     const { memos, underWay } = this.#deps;
+    let isUnsure = false;
     underWay.add(key);
     memos.keepMemo(key, text);
     try {
-      await work();
+      return await work();
+    } catch (error) {
+      const isRefused = error instanceof SyncApiError && !error.retryable;
+      isUnsure = mayBeDone && !isRefused;
+      throw error;
     } finally {
       underWay.delete(key);
-      memos.keepMemo(key);
+      if (!isUnsure) memos.keepMemo(key);
     }
   }
 
@@ -1157,8 +1151,4 @@ function isOf(
   workspace: string,
 ): boolean {
   return place.owner === owner && place.workspace === workspace;
-}
-
-function isMissing(error: unknown): boolean {
-  return error instanceof SyncApiError && error.status === 404;
 }
