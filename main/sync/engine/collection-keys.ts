@@ -40,7 +40,7 @@ export function collectionRows({ database }: EngineContext): CollectionRow[] {
 }
 
 export function collectionRow(engine: EngineContext, id: string): CollectionRow | undefined {
-  return engine.database.get("SELECT * FROM collections_registry WHERE collection_id = ?", id);
+  return engine.database.get`SELECT * FROM collections_registry WHERE collection_id = ${id}`;
 }
 
 export function ruleOf(row: CollectionRow): ShareRule | undefined {
@@ -72,11 +72,6 @@ export function keepOwner(engine: EngineContext, collectionId: string, owner: st
   if (ownerOf(engine, collectionId) === undefined) {
     engine.database.setMeta(`colowner:${collectionId}`, owner);
   }
-}
-
-export function forgetOwner({ database }: EngineContext, collectionId: string): void {
-  database.deleteMeta(`colowner:${collectionId}`);
-  database.deleteMeta(`colgrants:${collectionId}`);
 }
 
 export function canPush(row: CollectionRow): boolean {
@@ -162,13 +157,12 @@ export function openDk(
 }
 
 /** The newest generation of the document's key, or 0 if it has none. */
-export function maxGen({ database }: EngineContext, docId: string): number {
-  const sql = "SELECT max(gen) FROM doc_keys WHERE doc_id = ?";
-  return database.column<number | null>(sql, docId)[0] ?? 0;
+export function maxGen(engine: EngineContext, docId: string): number {
+  return gensOf(engine, docId).at(-1) ?? 0;
 }
 
 function gensOf({ database }: EngineContext, docId: string): number[] {
-  return database.column("SELECT gen FROM doc_keys WHERE doc_id = ? ORDER BY gen", docId);
+  return database.column`SELECT gen FROM doc_keys WHERE doc_id = ${docId} ORDER BY gen`;
 }
 
 export function loadDocKey(
@@ -176,8 +170,8 @@ export function loadDocKey(
   docId: string,
   gen: number,
 ): Uint8Array | undefined {
-  const sql = "SELECT dk FROM doc_keys WHERE doc_id = ? AND gen = ?";
-  const [dk] = database.column<Uint8Array>(sql, docId, gen);
+  const [dk] = database.column<Uint8Array>`SELECT dk FROM doc_keys
+    WHERE doc_id = ${docId} AND gen = ${gen}`;
   return dk && unwrapDocumentKey(dk, vaultKey);
 }
 
@@ -199,31 +193,21 @@ export function storeVaultWrappedDk(
     // When all keys are sent again, both arrive again. Then they only swap places.
     for (const spare of spareKeys(engine, docId, gen)) {
       if (Buffer.compare(spare.dk, dk) !== 0) continue;
-      database.run("DELETE FROM doc_key_spares WHERE rowid = ?", spare.rowid);
+      database.run`DELETE FROM doc_key_spares WHERE rowid = ${spare.rowid}`;
     }
-    database.run(
-      `INSERT INTO doc_key_spares (doc_id, gen, dk)
-       SELECT doc_id, gen, dk FROM doc_keys WHERE doc_id = ? AND gen = ?`,
-      docId,
-      gen,
-    );
+    database.run`INSERT INTO doc_key_spares (doc_id, gen, dk)
+      SELECT doc_id, gen, dk FROM doc_keys WHERE doc_id = ${docId} AND gen = ${gen}`;
     // The people in the collection only have the replaced key, so they have to get this one.
-    database.run("DELETE FROM dkwrap_emitted WHERE doc_id = ? AND gen = ?", docId, gen);
+    database.run`DELETE FROM dkwrap_emitted WHERE doc_id = ${docId} AND gen = ${gen}`;
   }
-  database.run(
-    "INSERT OR REPLACE INTO doc_keys (doc_id, gen, dk) VALUES (?, ?, ?)",
-    docId,
-    gen,
-    wrappedDk,
-  );
+  database.run`INSERT OR REPLACE INTO doc_keys (doc_id, gen, dk)
+    VALUES (${docId}, ${gen}, ${wrappedDk})`;
 }
 
 function spareKeys({ database, vaultKey }: EngineContext, docId: string, gen: number) {
-  const rows = database.all<{ rowid: number; dk: Uint8Array }>(
-    "SELECT rowid, dk FROM doc_key_spares WHERE doc_id = ? AND gen = ? ORDER BY rowid",
-    docId,
-    gen,
-  );
+  const rows = database.all<{ rowid: number; dk: Uint8Array }>`
+    SELECT rowid, dk FROM doc_key_spares
+    WHERE doc_id = ${docId} AND gen = ${gen} ORDER BY rowid`;
   return rows.map(({ rowid, dk }) => ({ rowid, dk: unwrapDocumentKey(dk, vaultKey) }));
 }
 
@@ -335,12 +319,8 @@ export function emitDkwrap(
   const ck = loadCk(engine, collectionId);
   const wrap = wrapDocumentKey(dk, ck, ivFor(`${docId} ${gen}`, dk, ck));
   engine.database.queueForCollection(collectionId, encodeRecord("dkwrap", docId, gen, wrap));
-  engine.database.run(
-    "INSERT OR IGNORE INTO dkwrap_emitted (doc_id, gen, collection_id) VALUES (?, ?, ?)",
-    docId,
-    gen,
-    collectionId,
-  );
+  engine.database.run`INSERT OR IGNORE INTO dkwrap_emitted (doc_id, gen, collection_id)
+    VALUES (${docId}, ${gen}, ${collectionId})`;
 }
 
 export function emitTakenOut(
@@ -426,15 +406,10 @@ export function ingestCkRecord(
   engine: EngineContext,
   { collectionId, ckWrap, rule, madeAt }: NewKey,
 ): void {
-  engine.database.run(
-    `INSERT INTO collections_registry (collection_id, rule, own, role, ck)
-     VALUES (?, ?, 1, 'owner', ?)
-     ON CONFLICT (collection_id) DO UPDATE SET
-       rule = excluded.rule, ck = excluded.ck, own = excluded.own, role = excluded.role`,
-    collectionId,
-    JSON.stringify(rule),
-    ckWrap,
-  );
+  engine.database.run`INSERT INTO collections_registry (collection_id, rule, own, role, ck)
+    VALUES (${collectionId}, ${JSON.stringify(rule)}, 1, 'owner', ${ckWrap})
+    ON CONFLICT (collection_id) DO UPDATE
+    SET rule = excluded.rule, ck = excluded.ck, own = excluded.own, role = excluded.role`;
   setKeyMadeAt(engine, collectionId, madeAt);
   if (rule.kind === "ended") engine.database.setMeta("membershipDue", "1");
 }
@@ -460,13 +435,10 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
     if (lead < 0) return;
     ingestCkRecord(engine, record);
     if (!isOther) return;
-    const handedOut = database.all<{ doc_id: string; gen: number }>(
-      `SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ?
-       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
-       WHERE collection_id = ?`,
-      collectionId,
-      collectionId,
-    );
+    const handedOut = database.all<{ doc_id: string; gen: number }>`
+      SELECT doc_id, gen FROM dkwrap_emitted WHERE collection_id = ${collectionId}
+      UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
+      WHERE collection_id = ${collectionId}`;
     for (const { doc_id: docId, gen } of handedOut) {
       emitAllDkwraps(engine, collectionId, docId, [gen]);
     }

@@ -7,7 +7,6 @@ import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import { hkdf } from "../../crypto/keys.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import {
-  forgetOwner,
   IS_KEY,
   keepOwner,
   loadCk,
@@ -356,11 +355,9 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     database.run`DELETE FROM collections_registry
       WHERE collection_id = ${collectionId} AND own = 0`;
     database.run`DELETE FROM parked WHERE collection_id = ${collectionId}`;
-    database.deleteMeta(`col:${collectionId}`);
-    database.deleteMeta(`colhead:${collectionId}`);
-    database.deleteMeta(`memo:ended:${collectionId}`);
-    database.deleteMeta(`copy:${collectionId}`);
-    forgetOwner(engine, collectionId);
+    for (const mark of ["col", "colhead", "colowner", "colgrants", "copy", "memo:ended"] as const) {
+      database.deleteMeta(`${mark}:${collectionId}`);
+    }
   });
 }
 
