@@ -379,8 +379,8 @@ export class AgentRunner {
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       isFromStrangers: config.isFromStrangers,
-      lossOf: (call, hasReadStrangers) =>
-        tools.lossOf(call, taskId, { ...placeOf(call), hasReadStrangers }),
+      lossOf: (call, hasJustReadStrangers) =>
+        tools.lossOf(call, taskId, { ...placeOf(call), hasJustReadStrangers }),
       answers: this.#answers,
       ask,
     });

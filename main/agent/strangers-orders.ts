@@ -51,9 +51,10 @@ const UNWATCHED =
 export interface OrdersCheck {
   calls: readonly ToolCall[];
   messages: readonly TaskMessage[];
+  /** The first message was written by a model that had read texts of strangers. */
   isFromStrangers?: boolean;
   /** What the call's tool says; "unsaid" where it doesn't. */
-  lossOf: (call: ToolCall, hasReadStrangers: boolean) => Loss | "unsaid" | undefined;
+  lossOf: (call: ToolCall, hasJustReadStrangers: boolean) => Loss | "unsaid" | undefined;
   answers: Answers;
   /** Absent when nobody is watching the run. */
   ask?: (question: ActionRequest) => Promise<boolean>;
@@ -68,7 +69,7 @@ export interface Answers {
 }
 
 export interface CheckedOrders {
-  hasReadStrangers: boolean;
+  hasJustReadStrangers: boolean;
   mayOpen: (address: string) => boolean;
   /** The calls that must not be made, each with the reason. */
   refused: Map<ToolCall, string>;
@@ -78,12 +79,12 @@ export interface CheckedOrders {
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const chat = chatIn(check);
-  const { hasJustRead } = chat;
+  const { hasJustReadStrangers } = chat;
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
   const questions: (Question & { call: ToolCall })[] = [];
   for (const call of check.calls) {
-    const loss = check.lossOf(call, hasJustRead);
+    const loss = check.lossOf(call, hasJustReadStrangers);
     if (loss === "unsaid") {
       const deed = deedOf(call, chat, check.ask !== undefined);
       if (deed) questions.push({ call, deed, isSmall: false });
@@ -104,12 +105,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
       if (!no && isSmall) check.answers.allowed.add(call.function.name);
     }
   }
-  return {
-    hasReadStrangers: hasJustRead,
-    mayOpen: (address) => mayOpen(address, chat),
-    refused,
-    meant,
-  };
+  return { hasJustReadStrangers, mayOpen: (address) => mayOpen(address, chat), refused, meant };
 }
 
 interface Question {
@@ -122,7 +118,7 @@ interface Question {
 function judge(
   call: ToolCall,
   loss: Loss,
-  { order, answered, hasJustRead }: Chat,
+  { order, answered, hasJustReadStrangers }: Chat,
   { answers, ask }: OrdersCheck,
 ): "meant" | Question | undefined {
   const { deed, id, title, data, others = () => [], isLarge, isChange, isShared, hint } = loss;
@@ -136,7 +132,7 @@ function judge(
   if (isNamed || isMadeIn(answered, id, item)) return "meant";
   // The tool first tells the model what it may have meant instead.
   if (hint && !hasInsisted(call, answered)) return undefined;
-  if (isChange && !ask && !hasJustRead) return "meant";
+  if (isChange && !ask && !hasJustReadStrangers) return "meant";
   const isSmall = title !== undefined && !isLarge && !isShared;
   return isSmall && answers.allowed.has(call.function.name) ? "meant" : { deed, isSmall };
 }
@@ -257,7 +253,7 @@ interface Chat extends KnownTexts {
   /** The newest message of the user. */
   order: string;
   /** Whether it has read texts of strangers since then. */
-  hasJustRead: boolean;
+  hasJustReadStrangers: boolean;
   answered: AnsweredCall[];
 }
 
@@ -272,7 +268,7 @@ function chatIn({ messages, isFromStrangers: isJobOfTheirs = false }: OrdersChec
     order: isTheirs ? "" : (users.at(-1)?.content ?? ""),
     answered,
     hasReadStrangers: isJobOfTheirs || strangers.length > 0,
-    hasJustRead: isTheirs || strangers.some(({ reply }) => reply > lastOrder),
+    hasJustReadStrangers: isTheirs || strangers.some(({ reply }) => reply > lastOrder),
     told: messages.flatMap(toldBy),
     open: [...said, ...strangers.map(({ result }) => result)],
   };

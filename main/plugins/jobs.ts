@@ -275,7 +275,7 @@ export const jobsPlugin = definePlugin(
       },
       run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
-        if (call.place?.hasReadStrangers) data.isFromStrangers = true;
+        if (call.place?.hasJustReadStrangers) data.isFromStrangers = true;
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");
           // When the job runs, nobody is there to add a missing parameter.

@@ -74,8 +74,8 @@ function declarationOf({ name, description, properties = {}, required }: ToolSpe
 
 /** Whoever opens a note asks for its pictures, so their addresses must tell nobody anything. */
 function pictureCheck({ place }: ToolContext): BodyCheck | undefined {
-  const { hasReadStrangers, mayOpen } = place ?? {};
-  if (hasReadStrangers) return (write) => withoutWebPictures(write, () => false);
+  const { hasJustReadStrangers, mayOpen } = place ?? {};
+  if (hasJustReadStrangers) return (write) => withoutWebPictures(write, () => false);
   return mayOpen && ((write) => withoutWebPictures(write, (_, address) => mayOpen(address), true));
 }
 

@@ -19,12 +19,13 @@ export interface Loss extends Partial<Named> {
   deed: string;
   /** The document, if it is still as it was made: the chat that made it may take it back. */
   id?: string;
-  /** The name by which the user's message can mean it. A series has none, nor has a memory. */
+  /** The name by which the user's message can mean it. All times of a series have none. */
   title?: string;
   /** What else the message may mean. Only read when it seems to name this one. */
   others?: () => Named[];
   /** The text of a list's item, which has no id. */
   item?: string;
+  /** It isn't enough that the message names it: it has to order its deletion. */
   isLarge?: boolean;
   /** The document stays, and the change can be undone, so a job may make it. */
   isChange?: boolean;
@@ -97,7 +98,7 @@ export function lossOfTimes(
  * shared. And once it has read a web page, nobody knows who asked for a change of what was there.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
-  const { since = "", hasReadStrangers } = call.place ?? {};
+  const { since = "", hasJustReadStrangers } = call.place ?? {};
   const askBeforeSharing = (document: Document, before: ShareView[] = []) => {
     const known = new Set(before.map(({ collectionId }) => collectionId));
     const added = sharesOf?.(document).find(({ collectionId }) => !known.has(collectionId));
@@ -128,7 +129,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       if (shares) askBeforeSharing(after, shares);
       // Some tools write again what they have just made. A run may end its own job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
-      if (isOld && hasReadStrangers && !isAddedTo(before, after)) {
+      if (isOld && hasJustReadStrangers && !isAddedTo(before, after)) {
         askBeforeLoss(call, lossOfDocument(store, before, "Change"));
       }
       return after;

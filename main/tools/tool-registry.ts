@@ -35,8 +35,8 @@ export interface CallPlace {
   isMeant?: boolean;
   /** Nobody could be asked, as when a job runs. */
   isUnwatched?: boolean;
-  /** The model has read texts of strangers since the user wrote, and they may have asked for this. */
-  hasReadStrangers?: boolean;
+  /** Since the user wrote. One of the texts may have asked for this call. */
+  hasJustReadStrangers?: boolean;
   /** When the user wrote, as an ISO time. */
   since?: string;
   /** Whether opening the address would tell nobody what only the user may know. */

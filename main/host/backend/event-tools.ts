@@ -92,7 +92,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       findLoss(input, call) {
         const loss = facade.lossOf("Change", editIn(input, call));
         // Whoever wants to change one event can undo it, unless a stranger has asked for it.
-        if (loss.hint || call.place?.hasReadStrangers) askBeforeLoss(call, loss);
+        if (loss.hint || call.place?.hasJustReadStrangers) askBeforeLoss(call, loss);
       },
       async run(input, call) {
         const event = await facade.update(editIn(input, call));
