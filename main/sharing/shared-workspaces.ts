@@ -82,13 +82,6 @@ export interface IncomingWorkspaceInvite extends WorkspaceInvite {
   fromAccount: string;
 }
 
-const SHARE = "share:";
-const JOIN = "join:";
-const UNSHARE = "unshare:";
-const LEAVE = "leave:";
-const REMOVE = "remove:";
-const RETURNED = "returned:";
-
 export class SharedWorkspaces {
   readonly #deps: SharedWorkspacesDeps;
 
@@ -113,14 +106,14 @@ export class SharedWorkspaces {
     // Later, the members that the server names would be taken for those of an earlier version.
     if (entry.shared) await this.#beginNotes(id);
     this.#guests(id).nobodyIsIn();
-    this.#deps.memos.keepMemo(`${UNSHARE}${id}`);
+    this.#deps.memos.keepMemo(`unshare:${id}`);
     const share = async () => {
       this.#clearCalendars(id, removeDescriptions);
       // Earlier changes are sent first, encrypted with the account's own key.
       await engine.syncNow().catch(() => {});
       this.#adoptShare(id, await this.#shareOnServer(id));
     };
-    await this.#withMemo(`${SHARE}${id}`, id, share, { mayBeDone: true });
+    await this.#withMemo(`share:${id}`, id, share, { mayBeDone: true });
     await engineFor(id)?.syncNow();
   }
 
@@ -245,7 +238,7 @@ export class SharedWorkspaces {
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id, account);
-    await this.#withMemo(`${REMOVE}${id}:${account}`, String(sent), async () => {
+    await this.#withMemo(`remove:${id}:${account}`, String(sent), async () => {
       await this.#rotate(id, [account]);
       this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
     });
@@ -254,7 +247,7 @@ export class SharedWorkspaces {
   async unshare(id: string): Promise<void> {
     this.#requireOwned(id);
     const sent = await this.#invitesSent(id);
-    await this.#withMemo(`${UNSHARE}${id}`, String(sent), () => this.#makePrivate(id));
+    await this.#withMemo(`unshare:${id}`, String(sent), () => this.#makePrivate(id));
   }
 
   // The member
@@ -307,14 +300,14 @@ export class SharedWorkspaces {
         .find(({ shared }) => shared?.role === "member" && isOf(shared, owner, workspace));
       return known?.id ?? this.#addJoin(join);
     };
-    return this.#withMemo(`${JOIN}${inviteId}`, JSON.stringify(join), accept, { mayBeDone: true });
+    return this.#withMemo(`join:${inviteId}`, JSON.stringify(join), accept, { mayBeDone: true });
   }
 
   async leave(id: string): Promise<void> {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.role !== "member") throw new Error("Only a member can leave a shared workspace");
     const { inviteId = "" } = sharing;
-    await this.#withMemo(`${LEAVE}${id}`, inviteId, () => this.#finishLeaving(id, sharing));
+    await this.#withMemo(`leave:${id}`, inviteId, () => this.#finishLeaving(id, sharing));
   }
 
   dismissEnded(id: string): void {
@@ -330,7 +323,7 @@ export class SharedWorkspaces {
    * shared meanwhile, and its log unreadable. So the next `reconcile` asks the server.
    */
   noteReturned(id: string): void {
-    this.#deps.memos.keepMemo(`${RETURNED}${id}`, id);
+    this.#deps.memos.keepMemo(`returned:${id}`, id);
   }
 
   // Both
@@ -338,9 +331,9 @@ export class SharedWorkspaces {
   /** Updates the list from the server. Returns whether a workspace now has another partition. */
   async reconcile(): Promise<boolean> {
     const { registry, transport, hasReplacedKey, onError } = this.#deps;
-    const joins = this.#leftOver(JOIN);
+    const joins = this.#leftOver("join:");
     const isUnsure = (id: string) =>
-      hasReplacedKey || this.#isOwed(`${SHARE}${id}`) || this.#isOwed(`${RETURNED}${id}`);
+      hasReplacedKey || this.#isOwed(`share:${id}`) || this.#isOwed(`returned:${id}`);
     const watched = registry
       .list()
       .filter(({ id, shared }) => shared !== undefined || isUnsure(id));
@@ -383,12 +376,12 @@ export class SharedWorkspaces {
     const { memos, ownSharing } = this.#deps;
     const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     if (!row) {
-      memos.keepMemo(`${RETURNED}${id}`);
-      memos.keepMemo(`${SHARE}${id}`);
+      memos.keepMemo(`returned:${id}`);
+      memos.keepMemo(`share:${id}`);
       if (shared?.status === "active") await this.#endForgotten(id);
       return;
     }
-    const isWanted = this.#isOwed(`${SHARE}${id}`);
+    const isWanted = this.#isOwed(`share:${id}`);
     if (row.status !== "active") {
       // Here, only the server says that this workspace was ever shared. If this device believed it,
       // the server could write to the workspace with a key from that time.
@@ -401,11 +394,11 @@ export class SharedWorkspaces {
       if (!isWanted) return this.#endAgain(id, row);
       this.#adoptShare(id, row);
     }
-    const sentBefore = this.#owed(`${UNSHARE}${id}`);
+    const sentBefore = this.#owed(`unshare:${id}`);
     if (sentBefore !== undefined) {
       const isMeant = !(await this.#isInvitedSince(sentBefore, id));
       if (isMeant) await this.#makePrivate(id);
-      memos.keepMemo(`${UNSHARE}${id}`);
+      memos.keepMemo(`unshare:${id}`);
       if (isMeant) return;
     }
     await this.#reconcileMembers(id, row, await outgoing());
@@ -436,7 +429,7 @@ export class SharedWorkspaces {
 
   async #followEnd(id: string, shared: WorkspaceSharing | undefined): Promise<void> {
     const { accountId: owner, memos } = this.#deps;
-    memos.keepMemo(`${UNSHARE}${id}`);
+    memos.keepMemo(`unshare:${id}`);
     if (shared?.status !== "unshared") {
       // The user is told if the sharing has ended because the account got another key. If another
       // device had ended it, the list would say so.
@@ -458,10 +451,10 @@ export class SharedWorkspaces {
     const { accountId, transport, registry, memos, onError } = this.#deps;
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = outgoing.filter((invite) => isTo(id, invite));
-    const owed = this.#leftOver(`${REMOVE}${id}:`);
+    const owed = this.#leftOver(`remove:${id}:`);
     const remove: string[] = [];
     for (const { key, text } of owed) {
-      const account = key.slice(`${REMOVE}${id}:`.length);
+      const account = key.slice(`remove:${id}:`.length);
       const isIn = members.some((member) => member.account === account);
       if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
     }
@@ -498,11 +491,11 @@ export class SharedWorkspaces {
     const { registry, transport } = this.#deps;
     const shared = registry.get(id)?.shared;
     if (!shared) return;
-    const left = this.#owed(`${LEAVE}${id}`);
+    const left = this.#owed(`leave:${id}`);
     if (left !== undefined) {
       const isIn = isLive(left, rows);
       if (isIn) await this.#finishLeaving(id, shared);
-      this.#deps.memos.keepMemo(`${LEAVE}${id}`);
+      this.#deps.memos.keepMemo(`leave:${id}`);
       if (isIn) return;
     }
     if (placeOf(shared, rows) === shared.status) return;
@@ -688,7 +681,7 @@ export class SharedWorkspaces {
     // members still have. The next `reconcile` then makes a later one.
     const epochs = this.#deps.ownSharing(id).map((earlier) => earlier.epoch ?? 0);
     this.#setBinding(id, { ...sharing, epoch: Math.max(this.#lastEpoch(id), ...epochs) + 1 });
-    memos.keepMemo(`${SHARE}${id}`);
+    memos.keepMemo(`share:${id}`);
   }
 
   async #refuseNested(engine: SyncEngine): Promise<void> {
@@ -873,7 +866,7 @@ export class SharedWorkspaces {
     if (!this.#deps.engineFor(copy.id)?.hasReadPartition()) return false;
     const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
     const { name, icon } = join;
-    const key: Memo = `${JOIN}${inviteId}`;
+    const key: Memo = `join:${inviteId}`;
     // If the process ends between the two steps, the next start repeats them.
     const again: Join = { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy: into };
     memos.keepMemo(key, JSON.stringify(again));
