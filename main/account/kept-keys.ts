@@ -1,5 +1,6 @@
 // Keeps the vault key here after a sign-out, so that signing in again needs no other device.
 
+import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type { AccountSession } from "./types.ts";
@@ -24,10 +25,12 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
     // With a locked keychain, the user may have signed in twice. Both sessions are used.
     store.versions(SESSION_CREDENTIAL),
   ]);
-  const kept = lists.flatMap(({ secret }) => keptKeysOf(parsed(secret))?.[accountId]?.keys ?? []);
+  const kept = lists.flatMap(
+    ({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[accountId]?.keys ?? [],
+  );
   const own = sessions.flatMap(({ secret }) => {
-    const session = parsed(secret) as Partial<AccountSession> | undefined;
-    return session?.accountId === accountId && session.vaultKeyHex ? [session.vaultKeyHex] : [];
+    const session = sessionIn(secret);
+    return session.accountId === accountId && session.vaultKeyHex ? [session.vaultKeyHex] : [];
   });
   return distinct([...kept, ...(legacy ? [legacy] : []), ...own]);
 }
@@ -38,17 +41,11 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
  */
 export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
   const sessions = await store.versions(SESSION_CREDENTIAL);
-  return sessions.flatMap(({ secret }) => {
-    return (parsed(secret) as Partial<AccountSession> | undefined)?.deviceId ?? [];
-  });
+  return sessions.flatMap(({ secret }) => sessionIn(secret).deviceId ?? []);
 }
 
-function parsed(text: string | undefined): unknown {
-  try {
-    return JSON.parse(text ?? "null") ?? undefined;
-  } catch {
-    return undefined;
-  }
+function sessionIn(secret: string | undefined): Partial<AccountSession> {
+  return recordOf(parseJson(secret ?? ""));
 }
 
 /**
@@ -77,10 +74,7 @@ export async function deleteVaultKeys(
 ): Promise<void> {
   await forgetKeptVaultKeys(store, accountId);
   for (const { id, secret } of await store.versions(SESSION_CREDENTIAL)) {
-    const isOurs =
-      secret === undefined
-        ? isOnlyAccount
-        : (parsed(secret) as Partial<AccountSession> | undefined)?.accountId === accountId;
+    const isOurs = secret === undefined ? isOnlyAccount : sessionIn(secret).accountId === accountId;
     if (isOurs) await store.delete(id);
   }
 }
@@ -124,7 +118,7 @@ async function writeKeys(
 
 export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
   for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
-    const kept = keptKeysOf(parsed(secret));
+    const kept = keptKeysOf(parseJson(secret ?? ""));
     if (!kept?.[accountId]) continue;
     delete kept[accountId];
     if (Object.keys(kept).length > 0) await store.set(id, JSON.stringify(kept));
@@ -134,10 +128,10 @@ export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): P
 }
 
 function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return undefined;
+  if (!isRecord(value)) return undefined;
   const kept: KeptVaultKeys = {};
-  for (const [accountId, entry] of Object.entries(value as Record<string, unknown>)) {
-    const { keys, label, server } = (entry ?? {}) as Record<string, unknown>;
+  for (const [accountId, entry] of Object.entries(value)) {
+    const { keys, label, server } = recordOf(entry);
     const texts = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
     if (texts.length === 0) continue;
     kept[accountId] = {

@@ -77,8 +77,7 @@ export class ParkedWorkspaces {
     const report = (error: unknown) => this.#account.onError(`drain:${workspaceId}`, error);
     try {
       this.#installKept(engine, pendingDb()).catch(report);
-      const store = this.#open(workspaceId, pendingDb());
-      store.adoptPartition(stampOf(plan));
+      const store = this.#open(workspaceId, pendingDb(), plan);
       // Some edits count as unsent until the engine has closed, because nobody can count them if
       // the process is killed.
       store.setUnsent(1);
@@ -108,8 +107,7 @@ export class ParkedWorkspaces {
     keepSnapshot(path, copy, this.#vaultKey());
     if (copy.isFromThisPartition === false) return true;
     // The server may drop more changes before the unlock, so reading continues from the copy.
-    const store = this.#open(workspaceId, path);
-    store.adoptPartition(stampOf(this.#account.plans.of(workspaceId)));
+    const store = this.#open(workspaceId, path, this.#account.plans.of(workspaceId));
     store.continueAfterCopy(copy.body.upToSeq);
     return true;
   }
@@ -123,11 +121,12 @@ export class ParkedWorkspaces {
   ): void {
     if (!pendingDb) return;
     try {
-      const store = this.#open(workspaceId, pendingDb());
-      store.adoptPartition(stampOf(plan));
+      const store = this.#open(workspaceId, pendingDb(), plan);
       store.continueFrom(engine.readPosition());
       const { pendingPush, pendingCollections } = engine.status();
-      this.#noteUnsent(workspaceId, store, pendingPush + pendingCollections);
+      const unsent = pendingPush + pendingCollections;
+      store.setUnsent(unsent);
+      this.#unsent.set(workspaceId, unsent);
     } catch (error) {
       this.#account.onError(`pending:${workspaceId}`, error);
     } finally {
@@ -136,13 +135,11 @@ export class ParkedWorkspaces {
   }
 
   count(workspaceId: string): number {
-    const buffered = this.#buffered().find((partition) => partition.workspaceId === workspaceId);
     try {
-      if (buffered) return this.#open(workspaceId, buffered.pendingDb()).count();
+      return (this.#storeOf(workspaceId) ?? this.#stores.get(workspaceId))?.count() ?? 0;
     } catch {
       return 0;
     }
-    return this.#stores.get(workspaceId)?.count() ?? 0;
   }
 
   /** How many edits a workspace without an engine has never sent. */
@@ -186,12 +183,6 @@ export class ParkedWorkspaces {
     for (const id of [...this.#stores.keys()]) this.release(id);
   }
 
-  #noteUnsent(workspaceId: string, store: PendingChangeStore, count: number): void {
-    store.setUnsent(count);
-    if (count > 0) this.#unsent.set(workspaceId, count);
-    else this.#unsent.delete(workspaceId);
-  }
-
   /** The host lists a workspace until it is open, so that no changes are lost in between. */
   #buffered(): BufferedPartition[] {
     const { options, binding } = this.#account;
@@ -203,12 +194,14 @@ export class ParkedWorkspaces {
     return fromHex(this.#account.requireSession().vaultKeyHex!);
   }
 
-  #open(workspaceId: string, path: string): PendingChangeStore {
+  /** With a plan, records of any other partition are deleted first. */
+  #open(workspaceId: string, path: string, plan?: PartitionPlan): PendingChangeStore {
     let store = this.#stores.get(workspaceId);
     if (!store) {
       store = new PendingChangeStore(path);
       this.#stores.set(workspaceId, store);
     }
+    if (plan) store.adoptPartition(stampOf(plan));
     return store;
   }
 }

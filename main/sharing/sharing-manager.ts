@@ -975,10 +975,8 @@ function activePerson(share: ShareView, address: string): SharePerson | undefine
   return share.people.find((person) => isActive(person, address));
 }
 
-function requirePerson(share: ShareView, address: string): SharePerson {
-  const person = activePerson(share, address);
-  if (!person) throw new Error(`${address} does not have this any more.`);
-  return person;
+function requirePerson(share: ShareView, address: string): void {
+  if (!activePerson(share, address)) throw new Error(`${address} does not have this any more.`);
 }
 
 function sameRule(one: ShareRule | undefined, other: SharedItem): boolean {

@@ -4,6 +4,7 @@
 //   passphrase  "ASNAP", 2, salt (16), log2 N, r, p, envelope under the derived key
 //   plaintext   JSON
 
+import { parseJson, recordOf } from "../../../shared/json.ts";
 import { fromBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, joinBytes } from "../../crypto/envelope.ts";
 import { DEFAULT_SCRYPT_PARAMS, deriveKeyFromPassword, generateSalt } from "../../crypto/keys.ts";
@@ -59,12 +60,8 @@ export function snapshotProtectionOf(bytes: Uint8Array): SnapshotProtection["kin
     if (version === SNAPSHOT_VERSION_VAULT) return "vault";
     return version === SNAPSHOT_VERSION_PASSPHRASE ? "passphrase" : "unknown";
   }
-  try {
-    const payload = JSON.parse(utf8Decode(bytes)) as { v?: unknown } | null;
-    return payload?.v === 1 || payload?.v === 2 ? "plaintext" : "unknown";
-  } catch {
-    return "unknown";
-  }
+  const { v } = recordOf(parseJson(utf8Decode(bytes)));
+  return v === 1 || v === 2 ? "plaintext" : "unknown";
 }
 
 /** A copy may also be base64 text, for example from an e-mail. */

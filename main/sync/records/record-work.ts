@@ -2,7 +2,7 @@
 
 import { fromBase64, toBase64, utf8Decode } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson } from "../../crypto/envelope.ts";
-import { isRecord } from "../../../shared/json.ts";
+import { isRecord, parseJson } from "../../../shared/json.ts";
 import { causeCode, continuesLog, netFetch, SyncNetworkError } from "../client/net.ts";
 import { openRecord } from "./log-record.ts";
 
@@ -43,12 +43,7 @@ export const recordWork = {
 
   /** Undefined if the page doesn't continue after `since`. */
   unpack(answer: Uint8Array, since: number): object | undefined {
-    let page: unknown;
-    try {
-      page = JSON.parse(utf8Decode(answer));
-    } catch {
-      return undefined;
-    }
+    const page = parseJson(utf8Decode(answer));
     if (!isRecord(page) || !continuesLog(page, since)) return undefined;
     const changes = page.changes as { data: string }[];
     return {
