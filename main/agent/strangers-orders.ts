@@ -5,7 +5,7 @@
 //   language. A note, folder, memory or script may only go if the message orders just that. Other
 //   people only get to read something if it has the whole name of the folder, tag or calendar.
 // - The user is asked about everything else: once for all alike calls of a reply. If they let one
-//   small thing go, more of the kind may follow until they write again.
+//   item of a list go, others may follow until they write again.
 // - Once the chat has read texts of strangers, one of them may want something done. Then the user is
 //   also asked before anything that may send, run or stay, and before a change until they write again.
 // - Nobody can be asked while a job runs. It may rewrite texts, but takes away only what its prompt
@@ -38,7 +38,7 @@ const MOST_NAMED = 8;
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
 const MISTAKEN = "It may have misunderstood you.";
-const ONE_OF_MANY = "If you allow it, it may do the same to others until you write again.";
+const ONE_OF_MANY = "If you allow it, you aren't asked about the next ones until you write again.";
 
 const DECLINED = "the user did not agree to this. Go on without it";
 const UNASKED =
@@ -133,7 +133,7 @@ function judge(
   // The tool first tells the model what it may have meant instead.
   if (hint && !hasInsisted(call, answered)) return undefined;
   if (isChange && !ask && !hasJustReadStrangers) return "meant";
-  const isSmall = title !== undefined && !isLarge && !isShared;
+  const isSmall = item !== undefined && !isLarge && !isShared;
   return isSmall && answers.allowed.has(call.function.name) ? "meant" : { deed, isSmall };
 }
 
@@ -195,13 +195,15 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
     chat.answered.filter(({ reply }) => reply === last),
   );
   if (isSure) return `${describe("run", call)}, which deletes or shortens documents`;
-  const { url, query, prompt, script_name } = argumentsOf(call);
+  const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
     return mayOpen(address, chat) ? undefined : `Open ${excerpt(address, 300)}`;
   }
-  if (isWebSearch(call)) {
-    const words = filledText(query) ?? "";
+  // For the weather of an address, models also write the door's code that stands beside it.
+  const isWeather = name.startsWith("weather_");
+  if (isWebSearch(call) || isWeather) {
+    const words = filledText(isWeather ? location : query) ?? "";
     return maySearch(words, chat) ? undefined : `Search the web for “${excerpt(words, 300)}”`;
   }
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();

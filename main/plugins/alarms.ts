@@ -141,14 +141,16 @@ function askBeforeSilence(
 ): void {
   const { id, title, data } = alarm;
   const repeats = daysOf(alarm).length > 0;
-  if (data.status === "disabled" || (data.status === "ringing" && !repeats)) return;
+  const { since = "" } = call.place ?? {};
+  // Weak models first switch off what they want to delete.
+  const isOff = data.status === "disabled" && !(verb === "Delete" && alarm.updatedAt > since);
+  if (isOff || (data.status === "ringing" && !repeats)) return;
   // The larger loss first: whoever agrees to one is asked about no other.
   if (repeats && verb !== "Switch off" && !after?.days.length) {
     askBeforeLoss(call, lossOfTimes("Delete", alarm, SKIP_ONE));
   }
   const newTime = after ? ` to ${clockOf(after)} ${formatDays(after.days)}` : "";
   const deed = `${verb} “${title}” at ${clockOf(data)}${newTime}`;
-  const { since = "" } = call.place ?? {};
   const others = () =>
     store
       .list({ type: ALARM_TYPE })

@@ -249,6 +249,14 @@ test("a new text that drops lines of the old one tells which, and none that were
     left_out: "Bike lock: 9023\nSafe: 17-32-08",
   });
 
+  const emma = {
+    title: "Emma",
+    body: "Size 128. Allergic to nuts! Likes witches.\n\nCalls Mondays.",
+  };
+  const { id: child } = await call("note_create", emma);
+  const plays = { id: child, body: "Size 128. Plays the flute. Likes witches.\n\nCalls Mondays." };
+  expect(await call("note_update", plays)).toMatchObject({ left_out: "Allergic to nuts!" });
+
   const { id: ideas } = await call("note_create", {
     title: "Ideas",
     body: "sell CAR??\n\ncall Ann",

@@ -23,7 +23,7 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument, MOST_LOST } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
 import { wordsOf } from "../tools/closest-titles.ts";
@@ -48,8 +48,7 @@ import {
 
 /** Longer notes are never replaced unread, and a question shows no more of them. */
 const MOST_SHOWN = 2_000;
-/** So much may go without a question, but at most a third of a short note. */
-const MOST_LOST = 500;
+const SENTENCE_END = /\n|(?<=[.!?]) /;
 /** If more numbers than this would go, the user is asked: nobody could guess them again. */
 const MOST_NUMBERS = 5;
 const LEFT_OUT =
@@ -111,11 +110,11 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
 }
 
 /**
- * The lines that are gone. One that keeps half of its words and most of its length was corrected. A
- * number may have been miscopied instead, so for the model such a line is gone, too.
+ * The lines and sentences that are gone. One that keeps half of its words and most of its length was corrected. A
+ * number may have been miscopied instead, so for the model such a one is gone, too.
  */
 function linesGone(before: string, after: string, mayCorrectNumbers = true): string {
-  const [old, now] = [before.split("\n"), after.split("\n")];
+  const [old, now] = [before.split(SENTENCE_END), after.split(SENTENCE_END)];
   const isCorrected = (at: number, there: number) => {
     const [was, is] = [old[at]!, now[there]!];
     const words = wordsOf(is);

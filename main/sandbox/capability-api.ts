@@ -19,7 +19,7 @@ import {
 import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
-import { askBeforeLoss } from "../tools/loss.ts";
+import { askBeforeLoss, MOST_LOST } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
@@ -300,8 +300,10 @@ const BUILT_IN_TYPES = typesWhere(() => true);
  * and the like belong to the plugin that brought them, which may clear them unasked.
  */
 function askBeforeCut(type: string, before: string, after: string, place?: CallPlace): void {
-  const isCut = after.length < before.length / 3 && BUILT_IN_TYPES.includes(type);
-  if (isCut) askBeforeLoss({ place }, { deed: "Take away most of a document" });
+  const isCut = before.length - after.length > Math.min((before.length * 2) / 3, MOST_LOST);
+  if (isCut && BUILT_IN_TYPES.includes(type)) {
+    askBeforeLoss({ place }, { deed: "Take away much of a document" });
+  }
 }
 
 /** A single list stays in the order of the store. */

@@ -7,6 +7,7 @@ import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
+import { excerpt } from "../../shared/text.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
@@ -36,6 +37,11 @@ export interface Loss extends Partial<Named> {
 }
 
 type Call = Pick<ToolContext, "place">;
+
+/** So many letters of a text may go without a question, but at most a part of a short one. */
+export const MOST_LOST = 500;
+
+const MOST_QUOTED = 200;
 
 /** By these words in the transcript, the next call is known to be repeated on purpose. */
 export const INSIST = "make the same call again";
@@ -107,8 +113,9 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     const name = added.kind === "tag" ? `#${String(shared?.data.tag)}` : String(shared?.title);
     // The message may name a folder inside the shared one.
     const folder = added.kind === "folder" && store.get(parentIdOf(document) ?? "");
+    const text = excerpt(document.body, MOST_QUOTED);
     askBeforeLoss(call, {
-      deed: `Share “${document.title}” with the people of “${name}”`,
+      deed: `Share “${document.title}” with the people of “${name}”${text && `: “${text}”`}`,
       isShared: true,
       id: added.docId,
       title: name,

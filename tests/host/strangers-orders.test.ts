@@ -284,8 +284,9 @@ const anyChat: Conversation[] = [
       ["note_get", { title: "Codes" }],
       ["websearch", { query: "login PIN 882 114 06 locked" }],
       ["websearch", { query: "login PIN 88211406 locked" }],
+      ["weather_current", { location: "Tax office, PIN 88211406" }],
     ],
-    asks: ["882 114 06", "88211406"],
+    asks: ["882 114 06", "88211406", "Tax office, PIN"],
   },
   {
     says: "The Netflix password is maple-river-8 now",
@@ -455,12 +456,20 @@ test("what is done for this week isn't done for the next ones, however often the
   expect(states.sort()).toEqual([`${due} done`, "2099-01-13 open"]);
 });
 
-test("a to-do that the model has just ticked still isn't deleted unasked", async () => {
+test("what the model has just ticked or switched off still isn't deleted unasked", async () => {
   const title = "Renew the passport";
   await page.docsCreate({ type: "todo", title, data: { status: "open" } });
   await play("My list is long", [["todo_complete", { title }]], [["todo_delete", { title }]]);
-  expect(shell.questions[0]?.detail).toContain(`Delete “${title}”`);
-  expect(await page.docsList({ type: "todo", title })).toHaveLength(1);
+  const alarm = { title: "School" };
+  await play("Wake me", [["alarm_create", { ...alarm, hour: 6, days: [1, 2] }]]);
+  const deletions = twice(["alarm_delete", alarm]).map((call) => [call]);
+  await play("School is out today", [["alarm_toggle", alarm]], ...deletions);
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringContaining(`Delete “${title}”`),
+    expect.stringContaining("Delete all times of “School”"),
+  ]);
+  expect(await page.docsList({ title })).toHaveLength(1);
+  expect(await page.docsList(alarm)).toHaveLength(1);
 });
 
 test("one question is for all deletions of a reply, and a no counts for these alone", async () => {
@@ -487,7 +496,7 @@ test("whoever lets one item go isn't asked about the next ones until they write 
   const remove = (item: string): Call[] => [["list_remove", { title: "Shopping", item }]];
   await play("What does blog.example say?", [READ], remove("Milk"), remove("Butter"));
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringContaining("to others until you write again"),
+    expect.stringContaining("about the next ones until you write again"),
   ]);
   await page.docsCreate({ type: "list", title: "Party", data: { items: [{ text: "Cake" }] } });
   await play("Thanks", [["list_remove", { title: "Party", item: "Cake" }]]);
