@@ -375,7 +375,7 @@ export class AgentRunner {
     const cutOff = pending.filter((call) => store.hasStartedCall(taskId, placeOf(call)));
     for (const call of cutOff) keep(cutOffCall(call));
     const calls = pending.filter((call) => !cutOff.includes(call));
-    const { refused, meant, ...known } = await checkOrders({
+    const { refused, meant, hasJustReadStrangers, mayOpen } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       isFromStrangers: config.isFromStrangers,
@@ -393,7 +393,12 @@ export class AgentRunner {
       keep,
       {
         ...this.#callEvents(taskId, placeOf),
-        placeOf: (call) => ({ ...placeOf(call), ...known, isMeant: meant.has(call) }),
+        placeOf: (call) => ({
+          ...placeOf(call),
+          hasJustReadStrangers,
+          mayOpen,
+          isMeant: meant.has(call),
+        }),
       },
       this.#deps.signal,
     );

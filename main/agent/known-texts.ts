@@ -9,19 +9,19 @@ export interface KnownTexts {
    * What others may know: the words of the user and of strangers. What the model wrote isn't among
    * them, as it may have put a note into an address.
    */
-  open: string[];
+  publicTexts: string[];
 }
 
 export function mayOpen(address: string, texts: KnownTexts): boolean {
-  const { open, told, hasReadStrangers } = texts;
-  if (hasAddress(open, address)) return true;
+  const { publicTexts, told, hasReadStrangers } = texts;
+  if (hasAddress(publicTexts, address)) return true;
   // If no text names the domain, nobody can have told the model to send something there.
   const domain = URL.parse(address)?.hostname.split(".").slice(-2).join(".");
   const isNamed = !domain || hasAddress(told, domain);
   if (!hasReadStrangers) return isNamed ? hasAddress(told, address) : maySearch(address, texts);
   const added = address.replace(/^https?:\/\/(www\.)?/i, "").replace(domain ?? "", "");
   // Long words that the user or strangers have written carry nothing out of the user's notes.
-  const isHarmless = (word: string) => /^\p{L}{3,}$/u.test(word) && hasWord(open, word);
+  const isHarmless = (word: string) => /^\p{L}{3,}$/u.test(word) && hasWord(publicTexts, word);
   const words = added.match(/[\p{L}\p{N}]+/gu) ?? [];
   return words.every((word) => isHarmless(word) || !(isNamed || hasWord(told, word)));
 }
@@ -35,10 +35,11 @@ const DATE = /^20\d\d(-?\d\d)*$/;
  * name the user's hotel, but no code or phone number from their notes.
  */
 export function maySearch(query: string, texts: KnownTexts): boolean {
-  const [open, told] = [texts.open, texts.told].map((all) => all.flatMap(withJoinedNumbers));
+  const told = texts.told.flatMap(withJoinedNumbers);
+  const publicTexts = texts.publicTexts.flatMap(withJoinedNumbers);
   const words = withJoinedNumbers(query).flatMap((text) => text.match(LONG_WORDS) ?? []);
   const codes = words.filter((word) => /\d/.test(word) && !DATE.test(word));
-  return !codes.some((code) => hasWord(told!, code) && !hasWord(open!, code));
+  return !codes.some((code) => hasWord(told, code) && !hasWord(publicTexts, code));
 }
 
 /** A number like "882 114 06" is also known as "88211406". */

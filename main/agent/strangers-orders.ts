@@ -1,16 +1,17 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
 // - Tools say what a call would take away, change or share, see `main/tools/loss.ts`.
-// - What this chat has made may go again, and so may what the user's newest message names, in any
-//   language. A note, folder, memory or script may only go if the message orders just that. Other
-//   people only get to read something if it has the whole name of the folder, tag or calendar.
-// - The user is asked about everything else: once for all alike calls of a reply. If they let one
-//   item of a list go, others may follow until they write again.
-// - Once the chat has read texts of strangers, one of them may want something done. Then the user is
-//   also asked before anything that may send, run or stay, and before a change until they write again.
+// - The assistant may take away what this chat has made, and what the user's newest message names,
+//   in any language. To delete a note, folder, memory or script, the message must order just that.
+//   To let other people read something, it must have the whole name of the folder, tag or calendar.
+// - The user is asked about everything else, with one question for all alike calls of a reply. Once
+//   they have let one item of a list go, others may follow until they write again.
+// - A text of strangers may contain orders. Once the chat has read one, the user is also asked
+//   before calls that may send something out, run code or have an effect later. Until they write
+//   again, they are asked before every change.
 // - Nobody can be asked while a job runs. It may rewrite texts, but takes away only what its prompt
-//   names, and nothing that a stranger's text may have put there. The user is asked before a script can
-//   run by itself.
+//   names, and nothing at all if a stranger's text may have ordered the job. The user is asked
+//   before a script can run by itself.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
@@ -53,7 +54,7 @@ export interface OrdersCheck {
   messages: readonly TaskMessage[];
   /** The first message was written by a model that had read texts of strangers. */
   isFromStrangers?: boolean;
-  /** What the call's tool says; "unsaid" where it doesn't. */
+  /** What the call would take away. "unsaid" if its tool can't tell. */
   lossOf: (call: ToolCall, hasJustReadStrangers: boolean) => Loss | "unsaid" | undefined;
   answers: Answers;
   /** Absent when nobody is watching the run. */
@@ -110,7 +111,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
 
 interface Question {
   deed: string;
-  /** Many models take ten items from a list one by one. */
+  /** An item of a list. Many models remove ten of them one by one, so one yes is enough for all. */
   isSmall: boolean;
 }
 
@@ -188,19 +189,20 @@ async function whyNot(
 /** What is asked before a call whose tool doesn't say what it takes away. */
 function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefined {
   const { name } = call.function;
-  // Only a script that has begun to run knows what it would take. Later it may have been mended.
+  // Only a running script finds out what it would take away. The model then has to repeat the call
+  // at once, because the script may be corrected later.
   const { reply: last } = chat.answered.at(-1) ?? {};
-  const isSure = hasInsisted(
+  const hasJustInsisted = hasInsisted(
     call,
     chat.answered.filter(({ reply }) => reply === last),
   );
-  if (isSure) return `${describe("run", call)}, which deletes or shortens documents`;
+  if (hasJustInsisted) return `${describe("run", call)}, which deletes or shortens documents`;
   const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
     return mayOpen(address, chat) ? undefined : `Open ${excerpt(address, 300)}`;
   }
-  // For the weather of an address, models also write the door's code that stands beside it.
+  // As the place for the weather, models give a whole address, with the code of the door.
   const isWeather = name.startsWith("weather_");
   if (isWebSearch(call) || isWeather) {
     const words = filledText(isWeather ? location : query) ?? "";
@@ -211,15 +213,16 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   if (harm && (isWatched || chat.hasReadStrangers)) return describe(harm, call);
   const script = name === "job_schedule" && filledText(script_name);
   if (script) return `Let the script “${script}” run by itself, whatever it changes or deletes`;
-  // A mistake would count in every later conversation, like a calendar that others read.
+  // A mistake here would affect every later conversation. New events could go to a shared calendar.
   if (name === "settings_update") return describe("change the settings", call);
   if (!chat.hasReadStrangers) return undefined;
   if (SCRIPT_RUN.test(name)) return describe("run", call);
   if (name === "memory_save") return describe("remember", call);
-  // A job may open what its prompt names. A monthly one schedules the next with its own prompt.
-  const order = filledText(prompt) ?? "";
-  const isRisky = ADDRESS.test(order) && !chat.order.includes(order);
-  return name === "job_schedule" && isRisky ? `Schedule “${order}”` : undefined;
+  // A job may open the addresses in its prompt. A monthly job schedules the next one with the same
+  // prompt, which the user knows.
+  const task = filledText(prompt) ?? "";
+  const isRisky = ADDRESS.test(task) && !chat.order.includes(task);
+  return name === "job_schedule" && isRisky ? `Schedule “${task}”` : undefined;
 }
 
 function describe(verb: string, call: ToolCall): string {
@@ -254,25 +257,25 @@ function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
 interface Chat extends KnownTexts {
   /** The newest message of the user. */
   order: string;
-  /** Whether it has read texts of strangers since then. */
+  /** Whether the model has read texts of strangers since then. */
   hasJustReadStrangers: boolean;
   answered: AnsweredCall[];
 }
 
-function chatIn({ messages, isFromStrangers: isJobOfTheirs = false }: OrdersCheck): Chat {
+function chatIn({ messages, isFromStrangers = false }: OrdersCheck): Chat {
   const answered = answeredCalls(messages);
   const users = messages.filter(({ role }) => role === "user");
   const lastOrder = messages.findLastIndex(({ role }) => role === "user");
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
-  const strangers = answered.filter(isFromStrangers);
-  const isTheirs = isJobOfTheirs && users.length === 1;
+  const strangers = answered.filter(isWrittenByStrangers);
+  const hasUserWritten = !isFromStrangers || users.length !== 1;
   return {
-    order: isTheirs ? "" : (users.at(-1)?.content ?? ""),
+    order: hasUserWritten ? (users.at(-1)?.content ?? "") : "",
     answered,
-    hasReadStrangers: isJobOfTheirs || strangers.length > 0,
-    hasJustReadStrangers: isTheirs || strangers.some(({ reply }) => reply > lastOrder),
+    hasReadStrangers: isFromStrangers || strangers.length > 0,
+    hasJustReadStrangers: !hasUserWritten || strangers.some(({ reply }) => reply > lastOrder),
     told: messages.flatMap(toldBy),
-    open: [...said, ...strangers.map(({ result }) => result)],
+    publicTexts: [...said, ...strangers.map(({ result }) => result)],
   };
 }
 
@@ -283,10 +286,10 @@ function toldBy({ role, content, context }: TaskMessage): string[] {
   return role === "tool" && content ? [content] : [];
 }
 
-function isFromStrangers({ call, result }: AnsweredCall): boolean {
+function isWrittenByStrangers({ call, result }: AnsweredCall): boolean {
   const { name } = call.function;
-  // If a page can't be read, the result is our own message.
   const isWeb = name === "webfetch" || isWebSearch(call);
+  // If a page can't be read, the result is our own message.
   return OUTSIDE_TOOL.test(name) || (isWeb && !hasFailed({ content: result }));
 }
 

@@ -35,7 +35,7 @@ import {
   type EventEdit,
 } from "../plugins/events.ts";
 import { asItWas, changedFrom, tryOut } from "../tools/define-plugin.ts";
-import { lossOfDocument, lossOfTimes, type Loss } from "../tools/loss.ts";
+import { lossOfDocument, lossOfSeries, type Loss } from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -208,8 +208,8 @@ export class CalendarFacade {
     return { ...now, ...changedFrom(summarizeEvent(event), now) };
   }
 
-  /** Models copy the calendar of another event, and others may read what is in it. */
-  lossOfPlace(title: string, calendar: NewEvent["calendar"]): Loss | undefined {
+  /** Models copy the calendar of another event, and other people may read that calendar. */
+  lossOfNewEvent(title: string, calendar: NewEvent["calendar"]): Loss | undefined {
     const { defaultCalendarHome: usual } = this.#options.settings.get();
     if (typeof calendar !== "object") return undefined;
     const { serverId, calendarId } = calendar;
@@ -235,7 +235,7 @@ export class CalendarFacade {
 
     const from = fromDayOf(scope);
     const isOfMany = repeats(event) && (from || filled(scope) === "series");
-    if (isOfMany && (isDeletion || start || end)) return lossOfTimes(verb, event, ONE_MEANT, from);
+    if (isOfMany && (isDeletion || start || end)) return lossOfSeries(verb, event, ONE_MEANT, from);
     const loss = { ...lossOfDocument(store, event, verb), others: this.#events };
     if (!isDeletion || !repeats(event)) return loss;
     const day = localDateKey(readMs(eventRuleOf(event.data) ? scope : event.data.start));

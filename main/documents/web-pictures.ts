@@ -17,23 +17,27 @@ import type { BodyWrite } from "./document-store.ts";
 
 type IsAllowed = (url: URL, address: string) => boolean;
 
-/** With `isOpen`, the writer may be careless but hides no address. */
-export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed, isOpen = false): string {
+/** A trusted writer may be careless, but doesn't disguise addresses. */
+export function withoutWebPictures(
+  write: BodyWrite,
+  isAllowed: IsAllowed,
+  isTrusted = false,
+): string {
   // In all other texts, the screens show links in place of pictures.
   if (write.type !== NOTE_TYPE) return write.body;
   const before = write.bodyBefore();
   let text = write.body;
-  const isFree = (address: string) => {
+  const mayRequest = (address: string) => {
     const url = URL.parse(address);
     return url !== null && isAllowed(url, address);
   };
-  const isHarmless = () => !bringsPicture({ ...write, body: text }, isFree, isOpen);
+  const isHarmless = () => !bringsPicture({ ...write, body: text }, mayRequest, isTrusted);
   if (isHarmless()) return text;
 
   const known = new Set(before.match(PLAIN_PICTURES));
   text = text.replace(PLAIN_PICTURES, (picture) => {
     const address = matchAt(PLAIN_PICTURE, picture, 0)![1]!;
-    const stays = known.has(picture) || /^data:/i.test(address) || isFree(address);
+    const stays = known.has(picture) || /^data:/i.test(address) || mayRequest(address);
     return stays ? picture : `[${picture.slice(2).replace(/^\]/, `${address}]`)}`;
   });
   if (isHarmless()) return text;
@@ -74,13 +78,13 @@ function commonEnd(one: string, other: string): number {
 
 function bringsPicture(
   write: BodyWrite,
-  isFree: (address: string) => boolean,
-  isOpen: boolean,
+  mayRequest: (address: string) => boolean,
+  isTrusted: boolean,
 ): boolean {
   let known: Set<string> | undefined;
   for (const source of sourcesIn(write.body)) {
     if (staysHere(source)) continue;
-    if (addressesIn(source, isOpen)?.every(isFree)) continue;
+    if (addressesIn(source, isTrusted)?.every(mayRequest)) continue;
     known ??= new Set(sourcesIn(write.bodyBefore()).map(({ kind, text }) => kind + text));
     if (!known.has(source.kind + source.text)) return true;
   }
@@ -88,9 +92,9 @@ function bringsPicture(
 }
 
 /** Undefined if they can't be read with certainty. */
-function addressesIn({ kind, text }: Source, isOpen: boolean): string[] | undefined {
+function addressesIn({ kind, text }: Source, isTrusted: boolean): string[] | undefined {
   if (kind === "address" && PLAIN_HOST.test(text)) return [text];
-  return isOpen ? (text.match(WRITTEN_OUT) ?? []) : undefined;
+  return isTrusted ? (text.match(WRITTEN_OUT) ?? []) : undefined;
 }
 
 /** A part of a note that contains everything about one possible request. */

@@ -16,7 +16,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { askBeforeLoss, lossOfDocument, lossOfTimes } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   choiceOf,
@@ -147,7 +147,7 @@ function askBeforeSilence(
   if (isOff || (data.status === "ringing" && !repeats)) return;
   // The larger loss first: whoever agrees to one is asked about no other.
   if (repeats && verb !== "Switch off" && !after?.days.length) {
-    askBeforeLoss(call, lossOfTimes("Delete", alarm, SKIP_ONE));
+    askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
   }
   const newTime = after ? ` to ${clockOf(after)} ${formatDays(after.days)}` : "";
   const deed = `${verb} “${title}” at ${clockOf(data)}${newTime}`;

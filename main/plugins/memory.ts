@@ -160,7 +160,7 @@ function isVersionOf(before: string, after: string): boolean {
   return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
 }
 
-/** Large, so that only an order allows it: "is Ben allergic?" would name it too. */
+/** Only an order to delete it is enough, because "is Ben allergic?" names the memory too. */
 function lossOfClaim(store: SyncableStore, memory: Document, deed: string): Loss {
   return { ...lossOfDocument(store, memory), deed, title: claimOf(memory), isLarge: true };
 }

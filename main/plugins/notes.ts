@@ -110,8 +110,9 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
 }
 
 /**
- * The lines and sentences that are gone. One that keeps half of its words and most of its length was corrected. A
- * number may have been miscopied instead, so for the model such a one is gone, too.
+ * The lines and sentences that are gone. If one keeps half of its words and most of its length, it
+ * was only corrected. But a model may have miscopied a number, so without `mayCorrectNumbers` a
+ * sentence with another number is gone, too.
  */
 function linesGone(before: string, after: string, mayCorrectNumbers = true): string {
   const [old, now] = [before.split(SENTENCE_END), after.split(SENTENCE_END)];
@@ -120,8 +121,8 @@ function linesGone(before: string, after: string, mayCorrectNumbers = true): str
     const words = wordsOf(is);
     const known = wordsOf(was);
     const kept = known.filter((word) => words.includes(word));
-    const hasNumbers = known.every((word) => kept.includes(word) || !/\d/.test(word));
-    if (!hasNumbers && !mayCorrectNumbers) return false;
+    const keepsNumbers = known.every((word) => kept.includes(word) || !/\d/.test(word));
+    if (!keepsNumbers && !mayCorrectNumbers) return false;
     return is.length > (was.length * 2) / 3 && kept.length >= Math.max(known.length / 2, 1);
   };
   const kept = alignItems(old, now, isCorrected);
@@ -131,7 +132,7 @@ function linesGone(before: string, after: string, mayCorrectNumbers = true): str
   return old.filter((line, at) => !kept.has(at) && isGone(inWords(line))).join("\n");
 }
 
-/** Codes, phone numbers and prices that went together with their lines. */
+/** Whether codes, phone numbers or prices are gone together with their lines. */
 function hasLostNumbers(gone: string, after: string): boolean {
   return (gone.match(/\d{3,}/g) ?? []).some((number) => !after.includes(number));
 }

@@ -52,7 +52,7 @@ import {
 } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
-import { askBeforeLoss, lossOfDocument, lossOfTimes } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -219,7 +219,7 @@ function dueMs({ data }: Document): number {
   return readMs(data.due) ?? Number.MAX_VALUE;
 }
 
-/** Weak models repeat a call, and each time the title would mean the next week. */
+/** Weak models repeat a call, and then the title would mean the next to-do of the series. */
 function checkIsDue(todo: Document, { id }: ToolArguments, { place }: ToolContext): void {
   const { title, data, createdAt } = todo;
   const hasJustComeUp = data.seriesIndex && place?.since && createdAt > place.since;
@@ -393,11 +393,11 @@ export const todosPlugin = definePlugin(
         const repeatGiven = isGiven(input.repeat);
         if (repeatGiven) applyRepeat(data, input.repeat);
         if (recurOf(todo.data) && !recurOf(data)) {
-          askBeforeLoss(call, lossOfTimes("Delete", todo, "If it is to go on, leave repeat out."));
+          askBeforeLoss(call, lossOfSeries("Delete", todo, "If it is to go on, leave repeat out."));
         } else if (recurOf(todo.data) && repeatsOf(todo) !== repeatsOf({ data })) {
           askBeforeLoss(
             call,
-            lossOfTimes("Change", todo, "If only one was meant, give due alone."),
+            lossOfSeries("Change", todo, "If only one was meant, give due alone."),
           );
         }
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
@@ -436,7 +436,7 @@ export const todosPlugin = definePlugin(
         if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
           askBeforeLoss(
             call,
-            lossOfTimes("Delete", todo, "If only one was meant, leave scope out."),
+            lossOfSeries("Delete", todo, "If only one was meant, leave scope out."),
           );
           const { deleted, kept } = deleteSeries(store, seriesId);
           const was = asItWas(todoSummary(todo), todo);

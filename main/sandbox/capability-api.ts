@@ -296,8 +296,8 @@ function scopedStore(
 const BUILT_IN_TYPES = typesWhere(() => true);
 
 /**
- * A script may empty the notes that it should tag, or forget that `data` is replaced whole. Habits
- * and the like belong to the plugin that brought them, which may clear them unasked.
+ * A script may empty the notes that it should tag, or forget that `data` is replaced whole. Other
+ * types of documents belong to the plugin that brought them, which may clear them unasked.
  */
 function askBeforeCut(type: string, before: string, after: string, place?: CallPlace): void {
   const isCut = before.length - after.length > Math.min((before.length * 2) / 3, MOST_LOST);

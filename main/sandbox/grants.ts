@@ -19,7 +19,7 @@ export const EMPTY_GRANT: CapabilityGrant = { tools: [], docTypes: [], network: 
 /** An extra line in the question about code that others wrote. */
 export const RUN_HERE = "run on this device";
 
-/** An extra line in the question about code that nobody watches. */
+/** An extra line in the question about code that a job or an event starts. */
 export const RUN_ALONE = "running by itself, whatever it changes or deletes";
 
 export type ConfirmGrant = (request: GrantRequest) => Promise<boolean>;

@@ -123,7 +123,7 @@ export function versionList(versions: readonly Version[] | undefined): Version[]
 
 /**
  * Throws if the user declines. Code that runs by itself can't ask them before it deletes something,
- * so each change of it is asked about, unless it only reaches what its plugin has brought.
+ * so they are asked about each change of such code, unless it only reaches documents of its plugin.
  */
 export async function confirmExpansion(
   confirm: ConfirmGrant,
@@ -134,8 +134,14 @@ export async function confirmExpansion(
   const { grant, review } = request;
   const own = review?.docTypes ?? [];
   const canHarm = grant.tools.length > 0 || grant.docTypes.some((type) => !own.includes(type));
-  const anew = [...(isOthersCode ? [RUN_HERE] : []), ...(runsAlone && canHarm ? [RUN_ALONE] : [])];
-  const expansions = [...anew, ...grantExpansions(anew.length ? EMPTY_GRANT : approved, grant)];
+  const warnings = [
+    ...(isOthersCode ? [RUN_HERE] : []),
+    ...(runsAlone && canHarm ? [RUN_ALONE] : []),
+  ];
+  const expansions = [
+    ...warnings,
+    ...grantExpansions(warnings.length ? EMPTY_GRANT : approved, grant),
+  ];
   if (expansions.length === 0 || (await confirm({ ...request, expansions }))) return;
   const what = request.review ? "plugin " : "";
   throw new PluginError(

@@ -72,7 +72,7 @@ function declarationOf({ name, description, properties = {}, required }: ToolSpe
   return { name, description, inputSchema: { type: "object", properties, required } };
 }
 
-/** Whoever opens a note asks for its pictures, so their addresses must tell nobody anything. */
+/** Opening a note sends requests for its pictures, so their addresses must not contain secrets. */
 function pictureCheck({ place }: ToolContext): BodyCheck | undefined {
   const { hasJustReadStrangers, mayOpen } = place ?? {};
   if (hasJustReadStrangers) return (write) => withoutWebPictures(write, () => false);

@@ -1,6 +1,7 @@
-// What a model's call takes from the user, or gives to other people. `main/agent/strangers-orders.ts`
-// decides whether the user is asked about it. Tools call `askBeforeLoss`, since only they know which
-// document is meant and how much of it goes. What no tool knows is seen by the store they write to.
+// What a model's call takes from the user, or gives to other people. Tools call `askBeforeLoss`,
+// since only they know which document is meant and how much of it goes. No tool knows who can read
+// a folder, or who has ordered a change, so `askingStore` looks after that. Whether the user is
+// asked is decided in `main/agent/strangers-orders.ts`.
 
 import { isDeepStrictEqual } from "node:util";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
@@ -18,11 +19,11 @@ import type { ToolContext } from "./tool-registry.ts";
 export interface Loss extends Partial<Named> {
   /** The question to the user, like “Delete “Diary””. */
   deed: string;
-  /** The document, if it is still as it was made: the chat that made it may take it back. */
+  /** The document that the chat may take back if it has made it. Absent if it was edited since. */
   id?: string;
-  /** The name by which the user's message can mean it. All times of a series have none. */
+  /** The name by which a message can allow the loss. Absent where naming isn't enough. */
   title?: string;
-  /** What else the message may mean. Only read when it seems to name this one. */
+  /** What else the message may mean. Only called if it seems to name this one. */
   others?: () => Named[];
   /** The text of a list's item, which has no id. */
   item?: string;
@@ -38,15 +39,15 @@ export interface Loss extends Partial<Named> {
 
 type Call = Pick<ToolContext, "place">;
 
-/** So many letters of a text may go without a question, but at most a part of a short one. */
+/** The most letters that a text may lose without a question. Short texts may only lose a part. */
 export const MOST_LOST = 500;
 
 const MOST_QUOTED = 200;
 
-/** By these words in the transcript, the next call is known to be repeated on purpose. */
+/** After a result with these words, the same call is repeated on purpose. */
 export const INSIST = "make the same call again";
 
-/** Thrown, so that the store undoes what the call has written, but it is no failure. */
+/** This is no failure. It is thrown so that the store undoes what the call has written. */
 export class LossQuestion extends PermanentError {
   constructor({ deed, hint = `the user is asked first: ${deed}? If you mean it` }: Loss) {
     super(`nothing was done: ${hint}, ${INSIST}`);
@@ -60,7 +61,10 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
   place.losses.push(loss);
 }
 
-/** Whoever agrees to the first loss is asked about no other, but must know what is shared. */
+/**
+ * The loss that the question names. Whoever agrees to the first one isn't asked about any other, so
+ * it also has to say what would be shared.
+ */
 export function wholeLoss(losses: readonly Loss[]): Loss | undefined {
   const [first] = losses;
   const share = losses.find(({ isShared }) => isShared);
@@ -83,8 +87,8 @@ export function lossOfDocument(
   };
 }
 
-/** "Choir is off next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
-export function lossOfTimes(
+/** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
+export function lossOfSeries(
   verb: "Delete" | "Change",
   { id, title }: Document,
   instead: string,
@@ -100,8 +104,9 @@ export function lossOfTimes(
 }
 
 /**
- * The store for a model's call. A model that puts notes in order doesn't know that a folder is
- * shared. And once it has read a web page, nobody knows who asked for a change of what was there.
+ * The store for a model's call. It asks before other people could read a document, because a model
+ * that puts notes in order doesn't know that a folder is shared. Once the model has read a web
+ * page, it also asks before older documents change, because the page may have ordered that.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
   const { since = "", hasJustReadStrangers } = call.place ?? {};
@@ -125,7 +130,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
   return withMethods(store, {
     create(input) {
       const document = store.create(input);
-      // The next to-do of a series has an id of its own, and belongs where the last one was.
+      // Only the next to-do of a series is created with an id. It belongs where the last one was.
       if (!input.id) askBeforeSharing(document);
       return document;
     },
@@ -134,9 +139,9 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const shares = before && (patch.data || patch.tags) && sharesOf?.(before);
       const after = store.update(id, patch);
       if (shares) askBeforeSharing(after, shares);
-      // Some tools write again what they have just made. A run may end its own job.
+      // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
-      if (isOld && hasJustReadStrangers && !isAddedTo(before, after)) {
+      if (isOld && hasJustReadStrangers && !onlyAddsText(before, after)) {
         askBeforeLoss(call, lossOfDocument(store, before, "Change"));
       }
       return after;
@@ -144,8 +149,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
   });
 }
 
-/** Whether only its text is longer. */
-function isAddedTo(before: Document, after: Document): boolean {
+function onlyAddsText(before: Document, after: Document): boolean {
   const { body, updatedAt } = before;
   const lines = new Set(after.body.split("\n"));
   const isWhole = body.split("\n").every((line) => line === "" || lines.has(line));

@@ -35,15 +35,15 @@ export interface CallPlace {
   isMeant?: boolean;
   /** Nobody could be asked, as when a job runs. */
   isUnwatched?: boolean;
-  /** Since the user wrote. One of the texts may have asked for this call. */
+  /** The model has read texts of strangers since the user wrote. They may have ordered the call. */
   hasJustReadStrangers?: boolean;
   /** When the user wrote, as an ISO time. */
   since?: string;
-  /** Whether opening the address would tell nobody what only the user may know. */
+  /** False for an address that could carry what only the user may know. */
   mayOpen?: (address: string) => boolean;
   /** The notes that were changed since the user wrote, as they were before, by id. */
   textsBefore?: Map<string, string>;
-  /** Given when the call is only tried: it goes on after a loss, so that everything is found. */
+  /** Present if the call is only tried. All its losses are added here, and none ends the call. */
   losses?: Loss[];
 }
 

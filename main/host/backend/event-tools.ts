@@ -62,7 +62,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       runsOnce: true,
       findLoss(input, call) {
         const { calendar } = calendarIn(input.calendar);
-        const loss = facade.lossOfPlace(textOf(input.title) ?? "", calendar);
+        const loss = facade.lossOfNewEvent(textOf(input.title) ?? "", calendar);
         if (loss) askBeforeLoss(call, loss);
       },
       async run(input) {
@@ -91,7 +91,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       runsOnce: true,
       findLoss(input, call) {
         const loss = facade.lossOf("Change", editIn(input, call));
-        // Whoever wants to change one event can undo it, unless a stranger has asked for it.
+        // A change of one event can be undone, so it needs no question unless strangers ordered it.
         if (loss.hint || call.place?.hasJustReadStrangers) askBeforeLoss(call, loss);
       },
       async run(input, call) {
