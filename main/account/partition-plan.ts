@@ -96,8 +96,8 @@ export class PartitionPlans {
         sharedWorkspaceKeys: async (...of) => account.requireTransport().sharedWorkspaceKeys(...of),
         async ownerKey(...of) {
           if (owner === accountId) return sharingPublicKey(privateKey);
-          const named = await account.requireTransport().sharedWorkspaceOwnerKey(...of);
-          return guests()?.ownerKey(named) ?? named;
+          const answer = await account.requireTransport().sharedWorkspaceOwnerKey(...of);
+          return guests()?.firstOwnerKey(answer) ?? answer;
         },
         lastEarlierEpoch: () => guests()?.lastEarlierEpoch() ?? Infinity,
       },

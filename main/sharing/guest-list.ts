@@ -66,17 +66,18 @@ export class GuestList {
   }
 
   /**
-   * The public key of the owner of a workspace that this account has joined. The server could name
-   * another one later, so the first one counts until the next invite.
+   * The public key of the owner of a workspace that this account has joined. `answer` is what the
+   * server says now. It could name another key later, so its first answer counts until the next
+   * invite.
    */
-  ownerKey(named: Uint8Array): Uint8Array {
+  firstOwnerKey(answer: Uint8Array): Uint8Array {
     const { shared } = this.#registry.get(this.#workspaceId) ?? {};
-    if (!shared) return named;
+    if (!shared) return answer;
     const prefix = `owner ${shared.inviteId} `;
     const known = Object.keys(this.#notes).find((note) => note.startsWith(prefix));
     if (known) return fromHex(known.slice(prefix.length));
-    this.#note(prefix + toHex(named));
-    return named;
+    this.#note(prefix + toHex(answer));
+    return answer;
   }
 
   /**
@@ -84,26 +85,26 @@ export class GuestList {
    * address belong together. Otherwise the server could exchange two members when one is removed.
    */
   letIn(member: Member): void {
-    const name = `${nameOf(member)} ${normalizeEmail(member.email ?? "")}`;
-    this.#note(MEMBER + name, [FORMER + name]);
+    const entry = `${beginningFor(member)}${normalizeEmail(member.email ?? "")}`;
+    this.#note(MEMBER + entry, [FORMER + entry]);
   }
 
   isIn(member: Omit<Member, "email">): boolean {
-    return this.#members().some((name) => name.startsWith(`${nameOf(member)} `));
+    return this.#members().some((entry) => entry.startsWith(beginningFor(member)));
   }
 
   /** The address to which a member's invite went. */
   emailOf(account: string): string | undefined {
-    const name = this.#members().find((one) => one.startsWith(`${account} `));
-    return name?.split(" ")[2] || undefined;
+    const entry = this.#members().find((one) => one.startsWith(`${account} `));
+    return entry?.split(" ")[2] || undefined;
   }
 
   /** Call this when a workspace has a new key, with everybody who got it. */
   onlyIn(members: Omit<Member, "email">[]): void {
-    const staying = members.map((member) => `${nameOf(member)} `);
-    for (const name of this.#members()) {
-      if (staying.some((one) => name.startsWith(one))) continue;
-      this.#note(FORMER + name, [MEMBER + name]);
+    const staying = members.map(beginningFor);
+    for (const entry of this.#members()) {
+      if (staying.some((beginning) => entry.startsWith(beginning))) continue;
+      this.#note(FORMER + entry, [MEMBER + entry]);
     }
   }
 
@@ -158,13 +159,14 @@ export class GuestList {
     return Object.keys(this.#notes).filter((note) => note.startsWith(beginning));
   }
 
+  /** Each entry has the account, the public key and the address, with spaces between them. */
   #members(): string[] {
     return Object.keys(this.#notes)
       .filter((note) => note.startsWith(MEMBER))
       .map((note) => note.slice(MEMBER.length))
-      .filter((name) => {
-        const endedAt = Math.max(this.#timeOf(FORMER + name), this.#timeOf(EMPTIED));
-        return this.#timeOf(MEMBER + name) > endedAt;
+      .filter((entry) => {
+        const endedAt = Math.max(this.#timeOf(FORMER + entry), this.#timeOf(EMPTIED));
+        return this.#timeOf(MEMBER + entry) > endedAt;
       });
   }
 
@@ -197,8 +199,8 @@ const GIVEN_BACK = "given back ";
 const OTHER_KEY =
   "The account server names another key for this person than before, so they were not given access. Remove them, and invite them again.";
 
-function nameOf({ account, publicKey }: Omit<Member, "email">): string {
-  return `${account} ${publicKey && toHex(publicKey)}`;
+function beginningFor({ account, publicKey }: Omit<Member, "email">): string {
+  return `${account} ${publicKey && toHex(publicKey)} `;
 }
 
 function invitation(email: string, collectionId = ""): string {

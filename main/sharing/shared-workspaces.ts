@@ -54,7 +54,7 @@ export interface SharedWorkspacesDeps {
   underWay: Set<string>;
   /** The account has got another key, and the list may not contain what was shared before. */
   hasReplacedKey: boolean;
-  /** All that this account's list has ever said of how the account shares the workspace. */
+  /** Each state of this account's sharing of the workspace that its list has ever contained. */
   ownSharing: (workspaceId: string) => WorkspaceSharing[];
   engineFor: (workspaceId: string) => SyncEngine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
@@ -103,7 +103,8 @@ export class SharedWorkspaces {
     // Another device may have shared it, and let people in.
     await this.#deps.readList();
     if (registry.get(id)?.shared?.status === "active") return;
-    // Later, the members that the server names would be taken for those of an earlier version.
+    // An earlier version may have shared it before. Once it is shared again, `#beginNotes` would
+    // take everybody whom the server names for a member of that time.
     if (entry.shared) await this.#beginNotes(id);
     this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`unshare:${id}`);
@@ -910,8 +911,9 @@ export class SharedWorkspaces {
   }
 
   /**
-   * If the process ends, the next start completes the work. After a failure, the user decides. But
-   * with `mayBeDone`, only the answer may have been lost. Then the next `reconcile` finds out.
+   * If the process ends, the next start completes the work. After a failure, the user decides. With
+   * `mayBeDone`, the server may have done the work although its answer was lost. Then the memo
+   * stays, and the next `reconcile` finds out.
    */
   async #withMemo<T>(
     key: Memo,
@@ -939,7 +941,7 @@ export class SharedWorkspaces {
     return new GuestList(this.#deps.registry, id);
   }
 
-  /** Notes a later epoch if its key opens. With a made-up number, nothing more would be sent. */
+  /** Notes a later epoch if its key opens. With a made-up epoch, this device could send nothing. */
   async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
     const { registry, transport, sharingPrivateKey, sharingPublicKey } = this.#deps;
     const { shared } = registry.get(id) ?? {};
@@ -952,7 +954,9 @@ export class SharedWorkspaces {
       ownerPublicKey:
         role === "owner"
           ? sharingPublicKey
-          : this.#guests(id).ownerKey(await transport.sharedWorkspaceOwnerKey(owner, workspace)),
+          : this.#guests(id).firstOwnerKey(
+              await transport.sharedWorkspaceOwnerKey(owner, workspace),
+            ),
       lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
     });
     if (opened.has(epoch)) this.#noteEpoch(id, epoch);

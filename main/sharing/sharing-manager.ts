@@ -192,7 +192,7 @@ export class SharingManager {
         throw error;
       }
       // If this fails, the next `reconcileShares` does it.
-      await this.#endUnused(this.#latest(share)).catch(() => {});
+      await this.#endOrResume(this.#latest(share)).catch(() => {});
       return this.#latest(share);
     });
   }
@@ -271,7 +271,7 @@ export class SharingManager {
             if (await this.#letIn(docId, collectionId, person, invite)) grantsCreated++;
           });
         }
-        await attempt(() => this.#endUnused(share));
+        await attempt(() => this.#endOrResume(share));
       }
       await attempt(() => engine.resumePendingReencrypt());
       if (failures.length > 0) throw failures[0];
@@ -375,7 +375,7 @@ export class SharingManager {
     );
   }
 
-  /** The shares whose people could read the document if it were like this. */
+  /** The shares whose people could read the document if it were stored like this. */
   sharesOf(document: Document): ShareView[] {
     const ids = this.#options.engine.collectionsOf(document.id, document);
     if (ids.length === 0) return [];
@@ -638,8 +638,8 @@ export class SharingManager {
     if ((await this.#options.engine.readToEnd()) === "failed") throw new Error(CANNOT_SYNC);
   }
 
-  /** Ends a share that nobody has any more and nobody is invited to, or takes it into use again. */
-  async #endUnused({ docId, collectionId }: ShareView): Promise<void> {
+  /** Ends a share that nobody has any more or is invited to. After a new invite, it is resumed. */
+  async #endOrResume({ docId, collectionId }: ShareView): Promise<void> {
     const { engine, guests } = this.#options;
     const isUsed = () =>
       this.#read(docId)?.people.some(({ inviteId: id, email: targetEmail, status }) => {

@@ -52,7 +52,7 @@ export function ownerOf({ database }: EngineContext, collectionId: string): stri
   return database.getMeta(`colowner:${collectionId}`);
 }
 
-/** The owner's public key, which the server can't exchange. Undefined until a key has come from it. */
+/** The first public key that the server has named for the owner. Undefined without a grant. */
 export function ownerKeyOf(engine: EngineContext, collectionId: string): string | undefined {
   return grantsOf(engine, collectionId).ownerKey ?? undefined;
 }
@@ -353,8 +353,8 @@ export function emitKeys(engine: EngineContext): void {
     const rule = ruleOf(row);
     if (row.own === 1 && rule) emitCkRecord(engine, id, ck, rule, keyMadeAt(engine, id));
   }
-  // Replaced keys are sent first, because the last one that arrives is used. Documents that are in
-  // no collection now may come back into one.
+  // Replaced keys are sent first, because the last one that arrives is used. The keys of
+  // documents that are in no collection now are sent too, because they may come back into one.
   const keys = engine.database.all<{ doc_id: string; gen: number; dk: Uint8Array }>(
     `SELECT * FROM (SELECT doc_id, gen, dk FROM doc_key_spares UNION ALL SELECT doc_id, gen, dk FROM doc_keys)
      WHERE doc_id NOT IN (SELECT doc_id FROM doc_membership JOIN collections_registry USING (collection_id) WHERE own = 0)`,

@@ -35,7 +35,7 @@ export class EngineContext {
   readonly documents = new OpenDocuments();
   readonly thread = new EngineThread();
   readonly reading: LogReading;
-  /** Waits for its turn, so call it outside of a sync. */
+  /** Waits until a running sync has ended, so a sync that called it would wait forever. */
   readonly readPartition: () => Promise<void>;
 
   isClosed = false;

@@ -24,7 +24,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     });
     if (engine.isClosed) return;
     const isBehind = page.floor > cursor;
-    // What was skipped as deleted is there after all.
+    // The server has records that it called deleted when this device skipped them.
     const isBack = page.floor < database.getCursor("skippedTo");
     const isOther = isOtherLog(page, cursor) || isBack || (!isBehind && hasClosedEpochs(engine));
     // For a member, the log begins where the sharing has begun.

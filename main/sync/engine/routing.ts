@@ -113,7 +113,9 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   const there = ids.filter((id) => known.includes(id) || sources.includes(id));
   const isOnlyFrom = (id: string) => sources.length === 1 && sources[0] === id;
   if (!isChanged || (ids.length > 0 ? ids : [PERSONAL]).every(isOnlyFrom)) {
-    if (ids.length > 0 || isChanged || sources.includes(PERSONAL)) setRouted(engine, docId, there);
+    // A document that has left its shares is only forgotten there once the account's own log has
+    // it. Until then, `followFolders` still has to send it.
+    if (ids.length > 0 || sources.includes(PERSONAL)) setRouted(engine, docId, there);
     return;
   }
   // If a guest has moved the document out of the share, this also tells their device that nobody

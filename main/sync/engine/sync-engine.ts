@@ -309,7 +309,7 @@ export class SyncEngine implements RemoteWrites {
     return row?.own === 1 ? ruleOf(row) : undefined;
   }
 
-  /** With `document`, the collections in which it would be if it were stored like that. */
+  /** With `document`, the collections to which the document would belong if it were stored so. */
   collectionsOf(docId: string, document?: Document): string[] {
     return collectionsForDoc(this.#engine, docId, document).map((row) => row.collection_id);
   }
