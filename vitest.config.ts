@@ -3,8 +3,7 @@ import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 const shared = {
-  // Tests of several computers often wait for each other. With little more than one worker for each
-  // core, a third of the cores stood idle.
+  // Tests of several computers often wait for each other, so more of them run than there are cores.
   maxWorkers: Math.ceil(availableParallelism() * 1.5),
   // A busy machine is slow, and a test that passes waits for none of these.
   testTimeout: 240_000,
