@@ -172,8 +172,9 @@ export function sharedWorkspaceRoutes(server: ServerContext): Route[] {
       const staying = [row.owner, ...before.filter((account) => !remove.includes(account))];
       const named = new Set(wraps.map(({ member }) => member));
       const isForAll = named.size === staying.length && staying.every((one) => named.has(one));
-      // Epochs in between were used before this server was put back from a backup. A number that is
-      // far ahead was made up. If it counted, the owner could never exceed it.
+      // If this server was put back from a backup, the owner skips the epochs that it has
+      // forgotten. A number that is far ahead was made up, and the owner could never exceed the
+      // highest one.
       const ahead = epoch - row.key_epoch;
       const isNext = Number.isSafeInteger(epoch) && ahead > 0 && ahead <= 1000;
       if (!isNext || !isForAll) throw rotated(row);

@@ -21,7 +21,7 @@ export type AlarmData = RingAudience & {
   sound?: string;
 };
 
-/** Like "6:30". A script may have written anything. */
+/** Like "6:30". What isn't a number counts as 0, because a script may have written anything. */
 export function clockOf({ hour, minute }: { hour?: unknown; minute?: unknown }): string {
   const [hours, minutes] = [hour, minute].map((part) => Math.trunc(Number(part)) || 0);
   return `${hours}:${String(minutes).padStart(2, "0")}`;

@@ -31,8 +31,8 @@ const LONG_WORDS = /[\p{L}\p{N}](?:[._-]?[\p{L}\p{N}]){3,}/gu;
 const DATE = /^20\d\d(-?\d\d)*$/;
 
 /**
- * Whether the model may search the web for this unasked. Only the search service reads it, so it may
- * name the user's hotel, but no code or phone number from their notes.
+ * Whether the model may search the web for this unasked. Only the search service reads the query,
+ * so it may name the user's hotel, but no code or phone number from their notes.
  */
 export function maySearch(query: string, texts: KnownTexts): boolean {
   const told = texts.told.flatMap(withJoinedNumbers);
@@ -47,7 +47,7 @@ function withJoinedNumbers(text: string): string[] {
   return [text, text.replace(/(?<=\d)[ /-]+(?=\d)/g, "")];
 }
 
-/** Users leave out the beginning and the last slash, and nothing can be hidden in these. */
+/** Ignores the beginning and the last slash: users leave them out, and they can't hide anything. */
 function hasAddress(texts: readonly string[], address: string | undefined): boolean {
   const bare = address?.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
   return bare !== undefined && texts.some((text) => text.includes(bare));

@@ -115,7 +115,7 @@ interface Question {
   isSmall: boolean;
 }
 
-/** "meant" if the call may take this away unasked. Undefined leaves it to the tool to refuse. */
+/** "meant" if the call may take this away unasked. Undefined if the tool itself refuses it. */
 function judge(
   call: ToolCall,
   loss: Loss,
@@ -163,7 +163,7 @@ function hasInsisted(call: ToolCall, answered: readonly AnsweredCall[]): boolean
   return answered.some((before) => isSameCall(before.call, call) && before.result.includes(INSIST));
 }
 
-/** Asks the user, and returns why the calls must not be made, if so. */
+/** Asks the user. Returns the reason if the calls must not be made. */
 async function whyNot(
   alike: readonly Question[],
   { hasReadStrangers }: Chat,

@@ -1,8 +1,8 @@
 // Keeps scripts and the assistant from adding web pictures to notes. Everybody who opens such a
 // note sends a request, and the picture's address may contain any text. A script can only add
-// pictures from hosts that it may reach, and the assistant those with addresses that it may open
-// unasked. It can't add any once it has read text that may come from a stranger. The picture is
-// replaced by a plain link.
+// pictures from hosts that it may reach, and the assistant only those whose addresses it may open
+// unasked. Once the assistant has read text that may come from a stranger, it can't add any. The
+// picture is replaced by a plain link.
 //
 // The whole text is compared with the earlier one, because an address can be put together in
 // several writes. It isn't parsed, because the page and the editor each read notes in their own

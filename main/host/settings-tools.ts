@@ -14,7 +14,7 @@ import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 
-/** With fewer, the assistant couldn't even find this tool again and change them back. */
+/** With fewer steps, the assistant couldn't even find this tool again to change the number back. */
 const LEAST_STEPS = 5;
 
 const CHANGEABLE = [

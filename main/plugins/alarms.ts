@@ -142,10 +142,10 @@ function askBeforeSilence(
   const { id, title, data } = alarm;
   const repeats = daysOf(alarm).length > 0;
   const { since = "" } = call.place ?? {};
-  // Weak models first switch off what they want to delete.
+  // Weak models first switch off what they want to delete, so a new switch doesn't count.
   const isOff = data.status === "disabled" && !(verb === "Delete" && alarm.updatedAt > since);
   if (isOff || (data.status === "ringing" && !repeats)) return;
-  // The larger loss first: whoever agrees to one is asked about no other.
+  // The larger loss comes first, because whoever agrees to one isn't asked about any other.
   if (repeats && verb !== "Switch off" && !after?.days.length) {
     askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
   }
@@ -355,7 +355,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
             throw new PluginError(`alarm "${alarm.title}" is not ringing`);
           }
           const data = alarmAfterRing(before, now());
-          // It isn't ringing yet, and doesn't repeat.
+          // This alarm hasn't rung yet and doesn't repeat, so it would never ring.
           if (before.status === "enabled" && data.status === "disabled") {
             askBeforeSilence(call, store, alarm, "Switch off");
           }

@@ -443,7 +443,7 @@ export const todosPlugin = definePlugin(
           return { deleted, kept_completed: kept, series: true, ...was };
         }
         checkIsDue(todo, input, call);
-        // Weak models first tick what they want to delete.
+        // Weak models first tick what they want to delete, so what was just ticked counts as open.
         const { since = "" } = call.place ?? {};
         const wasOpen = isOpen(todo) || (since && String(todo.data.completedAt) > since);
         if (wasOpen) askBeforeLoss(call, lossOfDocument(store, todo));

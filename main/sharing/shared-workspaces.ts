@@ -549,7 +549,8 @@ export class SharedWorkspaces {
     const isLeaving = (member: RosterMember) =>
       remove.includes(member.account) || strangers.includes(member);
     const leaving = members.filter(isLeaving);
-    // The server could hide who is to be removed, and bring them back later.
+    // The server could leave out somebody who is to be removed, and name them again later. So the
+    // guest list tells the address.
     const known = remove.map((account) => this.#guests(id).emailOf(account));
     const emails = new Set([...known, ...leaving.map(({ email }) => email)]);
     // With another open invite, they could join again.

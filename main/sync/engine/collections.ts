@@ -22,7 +22,10 @@ import { emitCkRecord } from "./log-records.ts";
 import { followFolders, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
-/** If the server could not create it, the next call tries again. */
+/**
+ * Creates the collection, or gives it a new key if it ends or is resumed. If the server could not
+ * create it, the next call tries again.
+ */
 export async function ensureOwnedCollection(
   engine: EngineContext,
   collectionId: string,

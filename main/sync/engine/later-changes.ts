@@ -9,8 +9,8 @@ import { openRecord } from "../records/log-record.ts";
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared" | "isLostEpoch">;
 
 /**
- * "pruned" if the server has deleted some, or hides what this device has read up to `readUntil`.
- * Undefined if some can't be decrypted.
+ * "pruned" if the server has deleted some of the changes, or hides some that this device has read
+ * (up to `readUntil`). Undefined if some can't be decrypted.
  */
 export async function documentsChangedSince(
   { transport, vaultKey, workspaceId, shared, isLostEpoch }: Log,

@@ -48,7 +48,7 @@ export const MARKS = {
   sweepOwed: "account",
   /** After the log was deleted up to here, all histories were sent again (resend.ts). */
   refilledFloor: "account",
-  /** A folder was moved, so its documents may now belong to other shares (routing.ts). */
+  /** A folder was moved or shared, so documents may belong to other shares now (routing.ts). */
   membershipDue: "account",
 
   // For each collection, by its id

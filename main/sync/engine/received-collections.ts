@@ -243,7 +243,7 @@ function keepOwnDocument(engine: EngineContext, docId: string, name: string, pre
   store.create({ id, type, title, body: preface + body, data, tags, space });
 }
 
-/** Nobody else can calculate the id. They could share another document that has it. */
+/** Only this account can calculate the id. Others could share another document under it. */
 function idOfOwnDocument({ vaultKey }: EngineContext, name: string): string {
   return toHex(hkdf(vaultKey, utf8Encode(name)));
 }

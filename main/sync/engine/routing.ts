@@ -214,7 +214,8 @@ export function renewDocKey(engine: EngineContext, docId: string, after?: number
 export async function followFolders(engine: EngineContext): Promise<void> {
   const { database } = engine;
   if (database.getMeta("membershipDue") === undefined) return;
-  // If the process ends, the next start repeats this. A folder that moves meanwhile sets "1" again.
+  // The mark stays until the end, so that the next start repeats this after a crash. If a folder is
+  // moved meanwhile, the mark becomes "1" again.
   database.setMeta("membershipDue", "0");
   let isWhole = true;
   await inSlices(engine, database.stateIds(), (docId) => {

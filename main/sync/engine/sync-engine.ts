@@ -350,7 +350,7 @@ export class SyncEngine implements RemoteWrites {
     stopSharing(this.#engine, collectionId);
   }
 
-  /** Call this when the last guest has gone. `ensureOwnedCollection` takes it into use again. */
+  /** Call this when the last guest has gone. `ensureOwnedCollection` resumes the sharing. */
   endCollection(collectionId: string): Promise<void> {
     return endCollection(this.#engine, collectionId);
   }

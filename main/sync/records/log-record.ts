@@ -18,7 +18,7 @@ export type SharedItem =
 /** Which documents a shared collection contains. */
 export type ShareRule = { collectionId: string } & (
   | SharedItem
-  /** Its last guest has gone, so it contains nothing until it is used again. */
+  /** Its last guest has gone, so it contains nothing until somebody is invited again. */
   | { kind: "ended"; before: ShareRule }
 );
 
