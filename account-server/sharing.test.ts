@@ -213,7 +213,7 @@ describe("shared workspaces", () => {
   test("a push counts under the present key only", async () => {
     await ada.transport.shareWorkspace("home", bytes("key"));
     await join();
-    // No key could follow.
+    // After the highest number there is, no key could follow.
     const last = rotate(Number.MAX_SAFE_INTEGER, [], [ada, ben]);
     await expect(last).rejects.toEqual(refusal(409));
     await rotate(2, [], [ada, ben]);

@@ -234,8 +234,10 @@ export class CalendarFacade {
     else tryOut(store, () => changeOwnEvent(store, event, input));
 
     const from = fromDayOf(scope);
-    const isOfMany = repeats(event) && (from || filled(scope) === "series");
-    if (isOfMany && (isDeletion || start || end)) return lossOfSeries(verb, event, ONE_MEANT, from);
+    const meansManyTimes = repeats(event) && (from || filled(scope) === "series");
+    if (meansManyTimes && (isDeletion || start || end)) {
+      return lossOfSeries(verb, event, ONE_MEANT, from);
+    }
     const loss = { ...lossOfDocument(store, event, verb), others: this.#events };
     if (!isDeletion || !repeats(event)) return loss;
     const day = localDateKey(readMs(eventRuleOf(event.data) ? scope : event.data.start));

@@ -46,7 +46,7 @@ test("a note written after signing in is there after the host was killed", async
 test("a browser that outlives its killed application makes way for the next one", async () => {
   const profile = newProfile();
   const folder = join(profile, "browser");
-  // It has no host, and nothing tells it to end.
+  // This browser has no host, so nothing tells it to end.
   const flags = [...rootFlags(), "--headless=new", `--user-data-dir=${folder}`, "about:blank"];
   const left = spawn(findBrowser()!, flags, { stdio: "ignore" });
   onTestFinished(() => void left.kill("SIGKILL"));

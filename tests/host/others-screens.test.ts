@@ -126,7 +126,7 @@ test.each(conversations)("“$says” asks: $asks", async ({ says, calls, asks =
   else expect(results).not.toMatch(/"error"|"question"/);
 });
 
-test("a page can't have a note shared, and one that may be shared is no reason for the next", async () => {
+test("a web page can't have a note shared, and the user is asked about each note", async () => {
   await play(
     "What does blog.example say?",
     ["webfetch", { url: "https://blog.example" }],

@@ -594,7 +594,7 @@ test("a job takes away only what its prompt names, and says so", async () => {
   expect(shell.questions).toEqual([]);
 });
 
-test("a job that reads the web may still end itself, and come again with the same words", async () => {
+test("a job that reads the web may still end itself, and schedule the next one with its own prompt", async () => {
   const prompt = "Read the blog, and schedule the next time";
   const input = { prompt, title: "Monthly", every_minutes: 60 };
   const calls = [
@@ -633,7 +633,7 @@ test("the user is asked before a script runs by itself, and at each change of it
   expect(await page.docsList({ type: "script" })).toMatchObject([{ data: { source: "return 2" } }]);
 });
 
-test("so they are at each change of a plugin with timers, unless it keeps to its own", async () => {
+test("the user is asked at each change of a plugin with timers, unless it only reaches its own documents", async () => {
   const install = (source: string, more: string[], hooks?: object): Call[] => {
     const manifest = {
       id: "water",

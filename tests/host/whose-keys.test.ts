@@ -403,7 +403,7 @@ test.each(["gives them another account", "exchanges the addresses", "hides them 
     const { account } = shown.find(({ email }) => email === ben.email)!;
     isRemoving = true;
     await ada.page.sharedWorkspaceRemove(trip, account);
-    // The server could let them accept their invite once more.
+    // If their invite were still open, the server could let them accept it once more.
     const invited = await ada.page.sharedWorkspaceInvited(trip);
     const [, , , epoch, wraps] = rotate.mock.calls[0]!;
     for (const spy of [lie, rotate]) spy.mockRestore();
@@ -414,7 +414,7 @@ test.each(["gives them another account", "exchanges the addresses", "hides them 
   },
 );
 
-test("after an end that only the server has told, a workspace that is shared again has no earlier key", async () => {
+test("a workspace that is shared again has no earlier key, also if only the server has ended it", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { trip } = await shared(ada, [ben]);
   const { transport, session } = await server.signIn(ada.email);
@@ -444,7 +444,7 @@ test("after an end that only the server has told, a workspace that is shared aga
   expect(epochs).not.toContain(1);
 });
 
-test("whom the server names when an earlier version's workspace is shared again is no member", async () => {
+test("if an earlier version's workspace is shared again, the server can't name members for it", async () => {
   const [ada, eve] = [await person("ada"), await person("eve")];
   const { trip } = await asEarlier(async () => {
     const made = await shared(ada, []);

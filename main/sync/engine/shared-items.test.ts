@@ -734,7 +734,7 @@ test("a share cannot reach a note that it did not bring", async () => {
   expect(ada.store.get("private")?.title).toBe("Diary");
 });
 
-/** Says that Ada has shared everything, and has written everything in it. */
+/** Makes the server name Ada as the owner and writer of all that it hands to this member. */
 function nameAsOwner(ada: Member, { transport }: Member): void {
   const { listSharedWithMe, pullCollectionChanges } = transport;
   transport.listSharedWithMe = async () => {
