@@ -21,13 +21,16 @@ export interface ToolContext {
   /**
    * Where a model's call stands in its conversation; the same when an interrupted call runs again.
    * Such calls get lenient rules: a similar title is enough, empty arguments are ignored, the model
-   * is told of unknown ones and asked before a loss, and answers are short. Scripts, hooks, plugins
-   * and jobs have no place: they mean what they say, and nobody could answer a question.
+   * is told of unknown ones and asked before a loss, and answers are short. What scripts, hooks and
+   * plugins call has no place: they mean what they say, and nobody could answer a question.
    */
   place?: CallPlace;
 }
 
-/** The call's position in the transcript: models use the same call id again in later replies. */
+/**
+ * Where in the transcript a model has made the call, and what is known about it there. Its id isn't
+ * enough, because models use the same one again in later replies.
+ */
 export interface CallPlace {
   reply: number;
   index: number;

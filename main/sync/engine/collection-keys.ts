@@ -1,6 +1,7 @@
-// The keys and records of shared items. Each collection has a key, and each of its documents too.
-// When a document leaves a collection, it gets a new key (the next generation), so the people in
-// that collection can't read later changes. All keys are stored encrypted with the vault key.
+// The keys and records of shared items. Each collection has a key (`ck`), and each of its documents
+// too (`dk`). When a document leaves a collection, it gets a new key (the next generation), so the
+// people in that collection can't read later changes. All keys are stored encrypted with the vault
+// key.
 
 import { createHash, randomBytes } from "node:crypto";
 import { fromBase64, fromHex, toBase64, utf8Decode, utf8Encode } from "../../crypto/encodings.ts";
