@@ -76,7 +76,8 @@ async function readStored(id: string): Promise<Document> {
   return stored;
 }
 
-function inTurn<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
+/** Runs work with the same id one after another. The id may also name a whole list. */
+export function inTurn<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
   const earlier = underWay.get(id);
   // When the window is closing, only requests that are sent immediately get through.
   const result = earlier || !isLeaving() ? Promise.resolve(earlier).then(work) : work();

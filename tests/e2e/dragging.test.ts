@@ -52,15 +52,40 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   /** Waits until the rows have stopped. They move after each drag and while a screen opens. */
   const atRest = async (rows: Locator) => {
     const places = () =>
-      rows.evaluateAll((all) => all.map((row) => row.getBoundingClientRect().y).join());
+      rows.evaluateAll(async (all) => {
+        // A busy browser may draw so late that sliding rows seem to stand still.
+        const slides = all.flatMap((row) => row.getAnimations());
+        await Promise.allSettled(slides.map(({ finished }) => finished));
+        return all.map((row) => row.getBoundingClientRect().y).join();
+      });
     for (let before; before !== (before = await places());) await page.waitForTimeout(250);
+  };
+
+  const textsOf = async (rows: Locator) =>
+    (await rows.allTextContents()).map((text) => /\w+ ?\d+/.exec(text)![0]);
+
+  type Place = Awaited<ReturnType<typeof placeOf>>;
+  const pickUp = async (start: Place, target: Place) => {
+    await pointer.move(start.x, start.y, 5);
+    const drag = await page.evaluateHandle(() => {
+      const seen = { isBegun: false };
+      addEventListener("dragover", () => (seen.isBegun = true), { once: true, capture: true });
+      return seen;
+    });
+    pointer.down();
+    // Users continue only when they see that the row moves, and a busy browser begins the drag
+    // late.
+    const sway = Math.sign(target.y - start.y);
+    await waitFor(async () => {
+      for (const by of [8, 6]) await pointer.move(start.x, start.y + by * sway, 2);
+      return drag.evaluate(({ isBegun }) => isBegun || undefined);
+    });
   };
 
   /** Drags `rows` at random and checks the whole order after each drag. */
   const dragAround = async (name: string, rows: Locator, grip: (row: Locator) => Locator) => {
     await rows.first().waitFor();
-    const texts = async () =>
-      (await rows.allTextContents()).map((text) => /\w+ ?\d+/.exec(text)![0]);
+    const texts = () => textsOf(rows);
     for (let round = 0; round < ROUNDS; round++) {
       const before = await texts();
       const from = upTo(before.length);
@@ -68,20 +93,7 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
       await atRest(rows);
       const start = await placeOf(grip(rows.nth(from)));
       const target = await placeOf(rows.nth(to));
-      await pointer.move(start.x, start.y, 5);
-      const drag = await page.evaluateHandle(() => {
-        const seen = { isBegun: false };
-        addEventListener("dragover", () => (seen.isBegun = true), { once: true, capture: true });
-        return seen;
-      });
-      pointer.down();
-      // Users continue only when they see that the row moves, and a busy browser begins the drag
-      // late.
-      const sway = Math.sign(target.y - start.y);
-      await waitFor(async () => {
-        for (const by of [8, 6]) await pointer.move(start.x, start.y + by * sway, 2);
-        return drag.evaluate(({ isBegun }) => isBegun || undefined);
-      });
+      await pickUp(start, target);
       await pointer.move(start.x, target.y, 30);
       // The pointer stays still or trembles a little.
       for (let rest = upTo(8); rest > 0; rest--) {
@@ -97,13 +109,36 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   await button("To-dos").first().click();
   const cards = page.locator(".todo-line", { hasText: "Card" });
-  await dragAround("list", cards, (row) => row.locator(".grip"));
+  await cards.first().waitFor();
+  // On a slow computer, a drag may begin before the last one is stored.
+  app.process.kill("SIGSTOP");
+  try {
+    await dragAround("list", cards, (row) => row.locator(".grip"));
+  } finally {
+    app.process.kill("SIGCONT");
+  }
+  const stored = () =>
+    page.evaluate(async () => {
+      const todos = await assistant.docsList({ type: "todo" });
+      const placed = todos.filter(({ title }) => title.startsWith("Card"));
+      placed.sort((a, b) => Number(a.data.order) - Number(b.data.order));
+      return placed.map(({ title }) => title);
+    });
+  await expect.poll(stored).toEqual(await textsOf(cards));
   await dragAround("tags", page.locator(".side-tag"), (row) => row.locator(".grip"));
   await page.getByRole("radio", { name: "Board", exact: true }).click();
   // Makes room for all columns side by side, each as high as the window.
   await button("Collapse assistant").click();
   const boardCards = page.locator(".todo-card", { hasText: "Card" });
   await dragAround("board", boardCards, (row) => row.locator(".grip"));
+  // A fast hand lets go as soon as the card is over another column.
+  await atRest(boardCards);
+  const high = page.getByRole("region", { name: "High" });
+  const [start, target] = [await placeOf(boardCards.first().locator(".grip")), await placeOf(high)];
+  await pickUp(start, target);
+  await pointer.move(target.x, target.y);
+  pointer.up();
+  await high.getByText("Card").waitFor();
   await button("Lists").first().click();
   await dragAround("lists", page.locator(".list-row", { hasText: "List 1" }), (row) => row);
   await page.locator(".list-row", { hasText: "A list" }).click();

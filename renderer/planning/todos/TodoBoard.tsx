@@ -11,7 +11,6 @@ import {
   byManualThenCreated,
   byPriorityThenDue,
   displayOrderFor,
-  droppedPlace,
   dueKey,
   dueMs,
   groupByPriority,
@@ -117,7 +116,7 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
       },
       store(layout, id) {
         const column = PRIO_KEYS.find((name) => layout[name].some((todo) => todo.id === id));
-        return column && onReorder(id, column, droppedPlace(layout[column], base[column], id));
+        return column && onReorder(id, column, layout[column]);
       },
     });
   const dragOf = (todo: Todo): DragActions => ({
@@ -125,11 +124,11 @@ function PriorityBoard(props: BoardProps & { canDrag: boolean; onReorder: Reorde
     onStart: () => draft.start(todo.id),
     onEnd: draft.end,
     onStep(by) {
-      const column = base[prioKeyOf(todo)];
-      const to = column.indexOf(todo) + by;
-      const other = column[to];
+      const key = prioKeyOf(todo);
+      const from = base[key].indexOf(todo);
+      const other = base[key][from + by];
       if (other && tiedInPriority(todo, other, tagOrder))
-        void onReorder(todo.id, prioKeyOf(todo), to);
+        void onReorder(todo.id, key, movedTowards(base[key], from, from + by));
     },
   });
 

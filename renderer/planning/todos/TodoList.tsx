@@ -9,7 +9,6 @@ import {
   byCompleted,
   byPriorityThenDue,
   displayOrderFor,
-  droppedPlace,
   idsKey,
   prioKeyOf,
   tagRank,
@@ -21,7 +20,8 @@ import { TodoRow, type DragActions, type TodoActions } from "./TodoRow.tsx";
 import { movedTowards, useDragDraft } from "./use-drag-draft.ts";
 
 export type StatusFilter = "all" | "open" | "done";
-export type Reorder = (id: string, key: PrioKey, index: number) => Promise<void>;
+/** `shown` is the new order on the screen. */
+export type Reorder = (id: string, key: PrioKey, shown: readonly Todo[]) => Promise<void>;
 
 interface TodoListProps extends TodoActions {
   todos: readonly Todo[];
@@ -56,10 +56,7 @@ export function TodoList(props: TodoListProps) {
   const placeIn = (list: readonly Todo[], id: string) => list.findIndex((todo) => todo.id === id);
   const store = async (list: readonly Todo[], id: string) => {
     const moved = list[placeIn(list, id)];
-    if (!moved) return;
-    const key = prioKeyOf(moved);
-    const stored = base.filter((todo) => isOpen(todo) && prioKeyOf(todo) === key);
-    await onReorder(id, key, droppedPlace(list, stored, id));
+    if (moved) await onReorder(id, prioKeyOf(moved), list);
   };
 
   const area = draft.area({

@@ -24,7 +24,7 @@ import { deleteOne, isRecurring, reorderTodo, todosUndo, toggleDone } from "./to
 import { TodoBoard, type GroupBy } from "./TodoBoard.tsx";
 import { TodoDashboard, type TagCount } from "./TodoDashboard.tsx";
 import { NEW_TODO, TodoFormPanel } from "./TodoFormPanel.tsx";
-import { TodoList, type StatusFilter } from "./TodoList.tsx";
+import { TodoList, type Reorder, type StatusFilter } from "./TodoList.tsx";
 import { UndoMessage } from "../../parts/UndoMessage.tsx";
 import "./todos.css";
 
@@ -122,8 +122,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
       else deleteOne(todo).catch(fail);
     },
   };
-  const onReorder = (id: string, key: PrioKey, index: number) =>
-    reorderTodo(open, tagOrder, id, key, index).catch(fail);
+  const onReorder: Reorder = (id, key, shown) => reorderTodo(tagOrder, id, key, shown).catch(fail);
   const knownTags = [...new Set([...tags, ...sharedTags.shared].map((known) => known.tag))];
   const saveTagOrder = async (next: string[]) => {
     setDropped({ order: next, over: storedOrder });

@@ -35,19 +35,20 @@ test("tags come first, then priority, due time, the hand's place, and age", () =
 });
 
 const order = displayOrderFor([]);
+const listed = (ids: string) => [...ids].map((id) => ({ id }) as Todo);
 const column = ["a", "b", "c"].map((id, place) => todo(id, { order: place }));
 
 test("a drop counts the places of its group anew and leaves fitting ones alone", () => {
-  expect(planReorder(column, order, "c", "none", 1)).toEqual([
+  expect(planReorder(column, order, "c", "none", listed("acb"))).toEqual([
     { id: "c", order: 1 },
     { id: "b", order: 2 },
   ]);
-  expect(planReorder(column, order, "b", "none", 1)).toEqual([]);
-  expect(planReorder(column, order, "gone", "none", 1)).toEqual([]);
+  expect(planReorder(column, order, "b", "none", listed("abc"))).toEqual([]);
+  expect(planReorder(column, order, "gone", "none", listed("abc"))).toEqual([]);
 });
 
 test("a drop in another column takes its priority, and closes the gap it leaves", () => {
-  const places = planReorder(column, order, "a", "high", 5);
+  const places = planReorder(column, order, "a", "high", listed("a"));
   expect(places).toEqual([
     { id: "a", order: 0 },
     { id: "b", order: 0 },
@@ -63,6 +64,5 @@ test.each([
   { name: "when its neighbour was", shown: "ABDC", stored: "ACD", place: 1 },
   { name: "when one has come above it", shown: "ABDC", stored: "NABCD", place: 3 },
 ])("a to-do lands where it was dropped, $name", ({ shown, stored, place }) => {
-  const todos = (ids: string) => [...ids].map((id) => ({ id }) as Todo);
-  expect(droppedPlace(todos(shown), todos(stored), "D")).toBe(place);
+  expect(droppedPlace(listed(shown), listed(stored), "D")).toBe(place);
 });

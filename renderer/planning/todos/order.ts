@@ -143,10 +143,10 @@ export function planReorder(
   order: Compare,
   movedId: string,
   key: PrioKey,
-  index: number,
+  shown: readonly Todo[],
 ): NewPlace[] {
   const groups = groupByPriority(todos.filter(isOpen), order);
-  const next = moveInGroups(groups, movedId, key, index);
+  const next = moveInGroups(groups, movedId, key, droppedPlace(shown, groups[key], movedId));
   if (next === groups) return [];
   const touched = PRIO_KEYS.filter((name) => idsKey(next[name]) !== idsKey(groups[name]));
   return touched.flatMap((name) =>

@@ -15,6 +15,7 @@ let bridge: FakeBridge;
 const todo = (id: string, data: Partial<TodoData> = {}) =>
   aDocument({ type: "todo", id, data: { status: "open", ...data } });
 const shown = () => [...bridge.docs.values()] as unknown as Todo[];
+const inOrder = (ids: string) => [...ids].map((id) => ({ id }) as Todo);
 const dataOf = (id: string) => bridge.docs.get(id)?.data;
 
 beforeEach(() => {
@@ -62,11 +63,18 @@ test("what others have too is deleted for them, which the message says", async (
 });
 
 test("a drop moves one to-do, and leaves what others changed in the rest", async () => {
-  const before = shown();
   await assistant.docsUpdate("b", { data: { ...dataOf("b"), priority: "high" } });
-  await reorderTodo(before, [], "a", "low", 0);
+  await reorderTodo([], "a", "low", inOrder("a"));
   expect(dataOf("a")).toMatchObject({ priority: "low", order: 0 });
-  expect(dataOf("b")).toMatchObject({ priority: "high", order: 0 });
+  expect(dataOf("b")).toMatchObject({ priority: "high", order: 1 });
+});
+
+test("a drop that follows before the last one is stored leaves both where they were let go", async () => {
+  await Promise.all([
+    reorderTodo([], "a", "none", inOrder("bca")),
+    reorderTodo([], "b", "none", inOrder("cba")),
+  ]);
+  expect(["c", "b", "a"].map((id) => dataOf(id)?.order)).toEqual([0, 1, 2]);
 });
 
 test("of a drop that fails in part, the rest can be taken back", async () => {
@@ -78,7 +86,7 @@ test("of a drop that fails in part, the rest can be taken back", async () => {
       return doc;
     },
   });
-  await expect(reorderTodo(shown(), [], "c", "none", 0)).rejects.toThrow("busy");
+  await expect(reorderTodo([], "c", "none", inOrder("cab"))).rejects.toThrow("busy");
   expect(dataOf("c")).toMatchObject({ order: 0 });
   await undo(["todo"]);
   expect(dataOf("c")?.order).toBe(2);

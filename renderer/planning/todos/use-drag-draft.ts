@@ -20,6 +20,7 @@ interface DropPlace<Layout> {
 
 export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => string) {
   const [drag, setDrag] = useState<Drag<Layout> | null>(null);
+  const layout = drag?.layout ?? base;
   const writing = useRef<Promise<unknown>>(Promise.resolve());
   const settling = drag !== null && drag.id === null;
   if (settling && keyOf(drag.layout) === keyOf(base)) setDrag(null);
@@ -55,10 +56,11 @@ export function useDragDraft<Layout>(base: Layout, keyOf: (layout: Layout) => st
   };
 
   return {
-    layout: drag?.layout ?? base,
+    layout,
     draggedId: drag?.id ?? null,
     isShown: drag !== null,
-    start: (id: string) => setDrag({ layout: base, id }),
+    /** Starts from the order on the screen, because the last drop may not be stored yet. */
+    start: (id: string) => setDrag({ layout, id }),
     /** This is also called after a drop and then does nothing. */
     end: () => setDrag((known) => (known?.id ? null : known)),
     area({ layoutAt, store }: DropPlace<Layout>) {
@@ -85,6 +87,8 @@ export function dropArea(
   };
   return {
     "data-drop-area": draggedId ? true : undefined,
+    // At first the browser only reports that the pointer has entered, and the user may let go then.
+    onDragEnter: (event: DragEvent<HTMLElement>) => take(event, false),
     onDragOver: (event: DragEvent<HTMLElement>) => take(event, false),
     onDrop: (event: DragEvent<HTMLElement>) => take(event, true),
   };
