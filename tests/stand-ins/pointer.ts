@@ -1,6 +1,7 @@
 // The mouse of a virtual screen. Its events go through the display like those of a real mouse.
 // Drags made with the browser's own tools would skip what the display does.
 
+import { once } from "node:events";
 import { createConnection } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 
@@ -19,16 +20,21 @@ export interface Pointer extends Disposable {
 /** `display` is a name such as ":1". */
 export async function openPointer(display: string): Promise<Pointer> {
   const socket = createConnection(`/tmp/.X11-unix/X${display.replace(/^:|\..*$/g, "")}`);
-  const answer = () =>
-    new Promise<Buffer>((resolve, reject) => {
-      socket.once("data", resolve);
-      socket.once("error", reject);
-    });
+  // A busy display sends one answer in several pieces.
+  const read = async (length: number): Promise<Buffer> => {
+    for (;;) {
+      const bytes: Buffer | null = socket.read(length);
+      if (bytes) return bytes;
+      await once(socket, "readable");
+    }
+  };
   // Little-endian, version 11.0, no name and no password.
   socket.write(Buffer.from([0x6c, 0, 11, 0, 0, 0, 0, 0, 0, 0, 0, 0]));
-  if ((await answer())[0] !== 1) throw new Error("The display refuses a connection.");
+  const greeting = await read(8);
+  if (greeting[0] !== 1) throw new Error("The display refuses a connection.");
+  await read(greeting.readUInt16LE(6) * 4);
   socket.write(Buffer.from([98, 0, 4, 0, 5, 0, 0, 0, ...Buffer.from("XTEST\0\0\0")]));
-  const extension = (await answer())[9]!;
+  const extension = (await read(32))[9]!;
   socket.resume();
 
   const send = (type: number, detail: number, x = 0, y = 0) => {
