@@ -320,6 +320,8 @@ export function NotebookTree(props: NotebookTreeProps) {
         role="tree"
         aria-label="Notebook folders and notes"
         onKeyDown={(event) => moveFocus(event, lines)}
+        // For a moment, the browser only reports that the pointer has entered a row.
+        onDragEnter={(event) => event.preventDefault()}
         onDragOver={(event) => dragOver(event, { at: "root" })}
         onDragLeave={dragLeave}
         onDragEnd={() => setDropTarget(null)}

@@ -36,6 +36,8 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
         await assistant.docsCreate({ type: "list", title: `List ${title}`, data: { items: [] } });
       }
     }
+    await assistant.notesCreate({ type: "folder", title: "Travel" }, null);
+    await assistant.notesCreate({ type: "note", title: "Plan" }, null);
     const items = numbers.map((text) => ({ text }));
     await assistant.docsCreate({ type: "list", title: "A list", data: { items } });
   });
@@ -106,6 +108,15 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
     }
   };
 
+  /** A fast hand lets go as soon as the pointer is over the target. */
+  const throwInto = async (thing: Locator, target: Locator) => {
+    await atRest(thing);
+    const [start, end] = [await placeOf(thing), await placeOf(target)];
+    await pickUp(start, end);
+    await pointer.move(end.x, end.y);
+    pointer.up();
+  };
+
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   await button("To-dos").first().click();
   const cards = page.locator(".todo-line", { hasText: "Card" });
@@ -131,16 +142,25 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   await button("Collapse assistant").click();
   const boardCards = page.locator(".todo-card", { hasText: "Card" });
   await dragAround("board", boardCards, (row) => row.locator(".grip"));
-  // A fast hand lets go as soon as the card is over another column.
-  await atRest(boardCards);
   const high = page.getByRole("region", { name: "High" });
-  const [start, target] = [await placeOf(boardCards.first().locator(".grip")), await placeOf(high)];
-  await pickUp(start, target);
-  await pointer.move(target.x, target.y);
-  pointer.up();
+  await throwInto(boardCards.first().locator(".grip"), high);
   await high.getByText("Card").waitFor();
   await button("Lists").first().click();
   await dragAround("lists", page.locator(".list-row", { hasText: "List 1" }), (row) => row);
   await page.locator(".list-row", { hasText: "A list" }).click();
   await dragAround("items", page.locator(".list-item"), (row) => row.locator(".grip"));
+  await button("Notes").first().click();
+  const inTree = (name: string) => page.getByRole("treeitem", { name });
+  await throwInto(inTree("Plan"), inTree("Travel"));
+  await expect
+    .poll(() =>
+      page.evaluate(async () => {
+        const [[folder], [note]] = await Promise.all([
+          assistant.docsList({ type: "folder" }),
+          assistant.docsList({ type: "note" }),
+        ]);
+        return note!.data.parentId === folder!.id;
+      }),
+    )
+    .toBe(true);
 });

@@ -87,7 +87,7 @@ export function dropArea(
   };
   return {
     "data-drop-area": draggedId ? true : undefined,
-    // At first the browser only reports that the pointer has entered, and the user may let go then.
+    // For a moment, the browser only reports that the pointer has entered, and a fast hand lets go.
     onDragEnter: (event: DragEvent<HTMLElement>) => take(event, false),
     onDragOver: (event: DragEvent<HTMLElement>) => take(event, false),
     onDrop: (event: DragEvent<HTMLElement>) => take(event, true),
