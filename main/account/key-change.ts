@@ -55,6 +55,41 @@ async function whoIsThere(account: AccountContext): Promise<string> {
   return `This account is in use on “${latest.name}”, ${active}. Not yours? Press “Cancel”, then “Sign out”.\n\n`;
 }
 
+/** Both devices ask this question, so that the user compares them. */
+export async function isOwnDevice(
+  { options }: AccountContext,
+  code: string,
+  name = "the other computer",
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const question = {
+    title: `Is “${name}” yours?`,
+    text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",
+    code,
+    action: "Yes, it is mine",
+  };
+  return (await options.confirm?.(question, signal)) ?? true;
+}
+
+/** Waits for another device's key. Throws unless the user confirms that the device is theirs. */
+export async function whileComparing<T>(
+  account: AccountContext,
+  code: string,
+  coming: Promise<T>,
+  name?: string,
+): Promise<T> {
+  const answered = new AbortController();
+  const confirmed = isOwnDevice(account, code, name, answered.signal).then((isOwn) => {
+    if (!isOwn) throw new Error(KEY_CHANGE_CANCELLED);
+  });
+  try {
+    const [received] = await Promise.all([coming, confirmed]);
+    return received;
+  } finally {
+    answered.abort();
+  }
+}
+
 export async function askBeforeRestoring(account: AccountContext, key: string): Promise<void> {
   if (await endsSharing(account, key)) await ask(account, RESTORE);
 }

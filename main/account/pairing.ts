@@ -28,7 +28,7 @@ import { AccountClient } from "../sync/client/account-client.ts";
 import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
 import type { Account } from "./account.ts";
 import { refreshAccount } from "./devices.ts";
-import { askBeforeUsingKey } from "./key-change.ts";
+import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
 import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts } from "./vault.ts";
@@ -175,7 +175,14 @@ export class DevicePairing {
     if (!join) throw new Error("redeem the invite on this device first");
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
-      const { sealedPayload, enrollmentGrant } = await this.#approvalOf(pairingId, join, wait);
+      // The link may have come from somebody else.
+      const code = confirmationCode(join.secret, pairingId, join.keyPair.publicKeyB64);
+      const approval = this.#approvalOf(pairingId, join, wait);
+      const { sealedPayload, enrollmentGrant } = await whileComparing(
+        this.#account,
+        code,
+        approval,
+      );
       const { vaultKeyHex, usedLast } = unsealPairingPayload(
         sealedPayload,
         join.keyPair,

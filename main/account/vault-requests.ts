@@ -23,7 +23,7 @@ import { pollUntil } from "../lib/poll-until.ts";
 import { throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
-import { askBeforeUsingKey } from "./key-change.ts";
+import { askBeforeUsingKey, isOwnDevice, whileComparing } from "./key-change.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { sharedWorkspacesOf } from "./sharing.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
@@ -123,18 +123,10 @@ export class VaultKeyRequests {
     account.keyRequestId = requestId;
 
     await account.devices.refresh();
-    const name = account.devices.nameOf(sender) ?? "the other computer";
+    const name = account.devices.nameOf(sender);
     const code = confirmationCode(secret, theirKey, keyPair.publicKeyB64);
-    const answered = new AbortController();
-    const confirmed = this.#isTheirs(name, code, answered.signal).then((isTheirs) => {
-      if (!isTheirs) throw new Error(KEY_CHANGE_CANCELLED);
-    });
-    try {
-      const [{ sealedPayload }] = await Promise.all([this.#answer(), confirmed]);
-      return { ...unsealPairingPayload(sealedPayload, keyPair, secret), sender };
-    } finally {
-      answered.abort();
-    }
+    const { sealedPayload } = await whileComparing(account, code, this.#answer(), name);
+    return { ...unsealPairingPayload(sealedPayload, keyPair, secret), sender };
   }
 
   async #answer(): Promise<{ sealedPayload: string; approvedByDevice?: string }> {
@@ -159,18 +151,6 @@ export class VaultKeyRequests {
     if (!isOurs()) throw new Error("This request was replaced by a newer one");
     if (!answer) throw new Error("No answer yet from your other devices");
     return answer;
-  }
-
-  /** Both devices ask this question, so that the user compares them. */
-  async #isTheirs(name: string, code: string, signal?: AbortSignal): Promise<boolean> {
-    const { confirm } = this.#account.options;
-    const question = {
-      title: `Is “${name}” yours?`,
-      text: "Whoever uses that computer can then read everything you write. Say yes on both, and only if both show this same code:",
-      code,
-      action: "Yes, it is mine",
-    };
-    return (await confirm?.(question, signal)) ?? true;
   }
 
   /**
@@ -235,7 +215,7 @@ export class VaultKeyRequests {
     const isGone = async () => ((await findKey()) ? undefined : true);
     const isStopped = () => account.isClosed || asking.signal.aborted;
     void pollUntil(isGone, { ...wait, timeoutMs: REQUEST_TIMEOUT_MS, isStopped }).then(end, end);
-    const isTheirs = await this.#isTheirs(deviceName, code, asking.signal);
+    const isTheirs = await isOwnDevice(account, code, deviceName, asking.signal);
     if (asking.signal.aborted) return gone;
     end();
     if (account.session !== session) throw new Error(KEY_CHANGE_CANCELLED);

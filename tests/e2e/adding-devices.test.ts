@@ -34,6 +34,7 @@ test("a second computer joins by six digits, with nothing but two keyboards", as
   expect(await first.page.getByLabel("Confirmation code").textContent()).toBe(code);
   await expectNoBarriers(first.page);
 
+  await press(second.page, "Yes, it is mine");
   await press(first.page, "Approve");
   await first.page.getByText("can now decrypt and sync your data").waitFor();
   await second.page.getByText("Packing list").first().waitFor();
@@ -86,6 +87,7 @@ test("an invite that was closed, denied or has expired lets nobody in, and a new
 
   second = await computers.reopenSecond();
   await takeUp(second, await inviteDevice(first));
+  await press(second.page, "Yes, it is mine");
   await press(first.page, "Approve");
   await second.page.getByText("Packing list").first().waitFor();
 });

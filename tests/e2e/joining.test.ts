@@ -33,6 +33,7 @@ test("a computer that nobody signed in on joins by a link", async () => {
     inviteUrl,
   );
   const joined = second.page.evaluate((id) => assistant.pairingAwait(id), pairingId);
+  await second.page.getByRole("button", { name: "Yes, it is mine" }).click();
   const shown = await first.page.evaluate((id) => assistant.pairingPoll(id), pairingId);
   expect(shown.confirmationCode).toBe(confirmationCode);
   const approved = await first.page.evaluate((id) => assistant.pairingApprove(id), pairingId);

@@ -127,6 +127,23 @@ test("by a link, no key is taken but from the computer that showed it", async ()
   expect(await desk.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
 });
 
+test("a link from somebody else shows them nothing unless the user says that their computer is hers", async () => {
+  const laptop = await home.device("laptop");
+  await laptop.page.docsCreate({ type: "note", title: "Diary" });
+  await laptop.page.syncNow();
+  await laptop.page.accountSignOut({});
+  const stranger = await home.device("stranger", { withKey: false });
+  await stranger.page.accountSetupVault();
+
+  laptop.shell.answers.button = 1;
+  const { pairingId, inviteUrl } = await stranger.page.pairingStart();
+  await laptop.page.pairingRedeem({ invite: inviteUrl, deviceName: "laptop" });
+  const joined = laptop.page.pairingAwait(pairingId);
+  await expect(joined).rejects.toThrow("Nothing was changed.");
+  expect(lastQuestion(laptop)!.message).toBe("Is “the other computer” yours?");
+  expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false, vaultReady: false });
+});
+
 test("a copy counts only when a computer of the account made it, for the workspace that it is for", async () => {
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
   await laptop.page.docsCreate({ type: "note", title: "Diary" });

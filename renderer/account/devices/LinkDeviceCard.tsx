@@ -4,7 +4,6 @@ import { useStore } from "../../lib/store.ts";
 import { Field, TextField } from "../../parts/Field.tsx";
 import { Notice } from "../../parts/Notice.tsx";
 import { AuthButton } from "../sign-in/auth-kit.tsx";
-import { ConfirmationCode } from "./ConfirmationCode.tsx";
 import { isJoining, type DeviceLink } from "./device-link.ts";
 import { HandoverSteps } from "./HandoverSteps.tsx";
 import { looksLikePairInvite, phaseLabel } from "./pairing-texts.ts";
@@ -21,7 +20,7 @@ export function LinkDeviceCard({ link, progress }: LinkDeviceCardProps) {
     <section className="card link-device">
       <h2>Link from another device</h2>
       {isJoining(state) || state.stage === "done" ? (
-        <Joining code={state.confirmationCode} progress={progress} />
+        <Joining progress={progress} />
       ) : (
         <LinkForm link={link} />
       )}
@@ -75,17 +74,11 @@ function LinkForm({ link }: { link: DeviceLink }) {
   );
 }
 
-function Joining({ code, progress }: { code: string | null; progress?: PairingProgress }) {
+function Joining({ progress }: { progress?: PairingProgress }) {
   const phase = progress?.side === "new" ? progress.phase : undefined;
   return (
     <>
       <div className="pairing-news" aria-live="polite">
-        {code && (
-          <>
-            <p>Confirm this code on your other device:</p>
-            <ConfirmationCode code={code} />
-          </>
-        )}
         <p className="dim">{phase ? phaseLabel(phase) : "Claiming the invite…"}</p>
       </div>
       <HandoverSteps

@@ -10,7 +10,6 @@ export interface DeviceLinkState {
   /** The link in the form. After a failure it stays, so that it can be corrected. */
   invite: string;
   deviceName: string;
-  confirmationCode: string | null;
   error: string | null;
   /** How many documents came with the first copy. */
   docs: number;
@@ -20,7 +19,6 @@ const START: DeviceLinkState = {
   stage: "input",
   invite: "",
   deviceName: "",
-  confirmationCode: null,
   error: null,
   docs: 0,
 };
@@ -41,13 +39,13 @@ export function createDeviceLink(onJoined: () => void) {
     const { invite, deviceName: typed } = store.getSnapshot();
     if (isJoining(store.getSnapshot())) return;
     const isLatest = joins.begin();
-    set({ stage: "redeeming", confirmationCode: null, error: null });
+    set({ stage: "redeeming", error: null });
     try {
       const deviceName = typed.trim() || (await assistant.accountDeviceName());
-      const redeemed = await assistant.pairingRedeem({ invite: invite.trim(), deviceName });
+      const { pairingId } = await assistant.pairingRedeem({ invite: invite.trim(), deviceName });
       if (!isLatest()) return;
-      set({ stage: "waiting", confirmationCode: redeemed.confirmationCode });
-      const { docs } = await assistant.pairingAwait(redeemed.pairingId);
+      set({ stage: "waiting" });
+      const { docs } = await assistant.pairingAwait(pairingId);
       if (!isLatest()) return;
       set({ stage: "done", docs });
       onJoined();
