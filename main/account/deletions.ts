@@ -19,7 +19,9 @@ export async function seenOf(account: Account, workspaceId: string): Promise<See
   // A workspace that was never opened here is only read together with all others.
   await settledWithin(running ? running.round() : rounds.syncAll(), LAST_LOOK_MS);
   const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
-  return { upTo, by: account.requireSession().deviceId, at: account.clock.now() };
+  // The server could name any time, so the earlier one counts here, and the later one below.
+  const at = Math.min(account.now(), account.clock.now());
+  return { upTo, by: account.requireSession().deviceId, at };
 }
 
 /**
@@ -44,7 +46,7 @@ export async function hasNewWords(
   const seen = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);
   // The device that deleted the workspace could not tell what it had seen.
   if (!seen) return false;
-  if (lastTalkMs - account.clock.aheadMs > seen.at) return true;
+  if (lastTalkMs - Math.min(0, account.clock.aheadMs) > seen.at) return true;
   const readUntil =
     running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
   const { workspace, shared, isLostEpoch } = plans.of(workspaceId);

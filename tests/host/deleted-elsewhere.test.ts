@@ -2,6 +2,7 @@
 // longer has the changes made in it.
 
 import { afterAll, expect, test, vi } from "vitest";
+import { AccountClock } from "../../main/account/account-clock.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../stand-ins/device.ts";
@@ -13,7 +14,12 @@ const { startHost } = await import("../../main/host/start.ts");
 afterAll(() => server.close());
 
 const TEXT = "Who is the murderer?";
-const cases: { name: string; write?: (desk: Device) => Promise<unknown> }[] = [
+const cases: {
+  name: string;
+  write?: (desk: Device) => Promise<unknown>;
+  /** The server tells the computer that was off a false time. */
+  falseDate?: string;
+}[] = [
   {
     name: "a new note brings it back, and both computers say so",
     write: ({ page }) => page.docsCreate({ type: "note", title: TEXT }),
@@ -27,12 +33,17 @@ const cases: { name: string; write?: (desk: Device) => Promise<unknown> }[] = [
     write: ({ page }) => page.chatSend({ text: TEXT }),
   },
   {
+    name: "a new chat brings it back also if the server names a false date",
+    write: ({ page }) => page.chatSend({ text: TEXT }),
+    falseDate: new Date(0).toUTCString(),
+  },
+  {
     name: "a message that is half written brings it back",
     write: ({ page }) => page.formDraftsKeep({ "chat rail": TEXT }),
   },
   { name: "it goes without anything new, and its window moves on" },
 ];
-for (const { name, write } of cases) {
+for (const { name, write, falseDate } of cases) {
   test(`a workspace deleted during a long absence: ${name}`, async () => {
     const home = household(server, startHost);
     const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
@@ -52,6 +63,14 @@ for (const { name, write } of cases) {
     const { accountId } = await laptop.page.syncNow();
     server.pruneLog(accountId!, id, 1e9);
     mend();
+    const { compare } = AccountClock.prototype;
+    const clock = vi.spyOn(AccountClock.prototype, "compare").mockImplementation(function (
+      this: AccountClock,
+      date,
+      sentMs,
+    ) {
+      compare.call(this, falseDate ?? date, sentMs);
+    });
     await desk.start();
 
     const names = write ? ["Family", "Novel"] : ["Family"];
@@ -70,6 +89,7 @@ for (const { name, write } of cases) {
     expect([...found, ...drafts].includes(TEXT)).toBe(write !== undefined);
     const told = (await laptop.page.workspaceState()).news?.join();
     expect(told?.includes("is back") ?? false).toBe(write !== undefined);
+    clock.mockRestore();
     await home.close();
   });
 }
