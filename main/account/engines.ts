@@ -258,6 +258,7 @@ export class PartitionEngines {
         shared,
         isLostEpoch,
         hasAccepted: (...collection) => this.#hasAccepted(workspace, ...collection),
+        ownerKey: (...answer) => this.#guestsOf(workspace)?.firstCollectionKey(...answer),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {
@@ -273,6 +274,11 @@ export class PartitionEngines {
     );
   }
 
+  #guestsOf(workspaceId: string): GuestList | undefined {
+    const registry = this.#account.registry();
+    return registry?.get(workspaceId) && new GuestList(registry, workspaceId);
+  }
+
   /** Reads the list again before it says no, as another device may just have accepted. */
   async #hasAccepted(
     workspaceId: string,
@@ -281,9 +287,8 @@ export class PartitionEngines {
     mayHaveLeft = false,
   ): Promise<boolean> {
     if (mayHaveLeft) await this.#registry?.round();
-    const registry = this.#account.registry();
-    if (!registry?.get(workspaceId)) return isHere;
-    const guests = new GuestList(registry, workspaceId);
+    const guests = this.#guestsOf(workspaceId);
+    if (!guests) return isHere;
     const isAccepted = guests.hasAccepted(collectionId);
     if (isAccepted) return true;
     // An earlier version accepted it without this entry, which a new computer needs.

@@ -72,12 +72,20 @@ export class GuestList {
    */
   firstOwnerKey(answer: Uint8Array): Uint8Array {
     const { shared } = this.#registry.get(this.#workspaceId) ?? {};
-    if (!shared) return answer;
-    const prefix = `owner ${shared.inviteId} `;
+    return shared ? fromHex(this.#firstKey(`owner ${shared.inviteId} `, toHex(answer))) : answer;
+  }
+
+  /** The same for a received folder, list or tag, from the time when it was accepted. */
+  firstCollectionKey(collectionId: string, answerHex: string): string {
+    const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
+    return this.#firstKey(`owner ${collectionId} ${acceptedAt} `, answerHex);
+  }
+
+  #firstKey(prefix: string, answerHex: string): string {
     const known = Object.keys(this.#notes).find((note) => note.startsWith(prefix));
-    if (known) return fromHex(known.slice(prefix.length));
-    this.#note(prefix + toHex(answer));
-    return answer;
+    if (known) return known.slice(prefix.length);
+    this.#note(prefix + answerHex);
+    return answerHex;
   }
 
   /**

@@ -120,7 +120,8 @@ export function sealCk(engine: EngineContext, collectionId: string, guestKey: Ui
  */
 export function takeCk(engine: EngineContext, grant: SharedWithMe): Uint8Array {
   const { collectionId, wrappedKey } = grant;
-  const { ownerKey = grant.ownerKey, seen } = grantsOf(engine, collectionId);
+  const { ownerKey: named = grant.ownerKey, seen } = grantsOf(engine, collectionId);
+  const ownerKey = (named && engine.options.ownerKey?.(collectionId, named)) ?? named;
   if (seen.slice(0, -1).includes(wrappedKey)) return loadCk(engine, collectionId);
   const ck = openCk(engine, { ...grant, ownerKey });
   if (!seen.includes(wrappedKey)) {

@@ -14,6 +14,7 @@ import {
   openChange,
   openDk,
   ownerOf,
+  ruleOf,
   collectionRows,
   collectionRow,
   emitAllDkwraps,
@@ -147,10 +148,12 @@ async function createIfMissing<T>(
   }
 }
 
-/** Reads all shared collections. Returns the first failure that may pass. */
-export async function pullCollections(engine: EngineContext): Promise<Error | undefined> {
+/** Reads these shared collections. Returns the first failure that may pass. */
+export async function pullCollections(
+  engine: EngineContext,
+  rows = collectionRows(engine),
+): Promise<Error | undefined> {
   let failure: Error | undefined;
-  const rows = collectionRows(engine);
   for (const row of rows) {
     const id = row.collection_id;
     if (engine.isClosed) return undefined;
@@ -514,6 +517,8 @@ function openWhenPossible(
 }
 
 function mayOthersWrite(engine: EngineContext, docId: string, collectionId: string): boolean {
+  const row = collectionRow(engine, collectionId);
+  if (row && ruleOf(row)?.kind === "ended") return false;
   return (
     sharesSentTo(engine, docId).includes(collectionId) ||
     collectionsForDoc(engine, docId).some((row) => row.collection_id === collectionId)

@@ -50,18 +50,19 @@ export async function ensureOwnedCollection(
  * writing. So when the last guest has gone, its documents go back to the partition's own log.
  */
 export async function endCollection(engine: EngineContext, collectionId: string): Promise<void> {
-  const before = ruleOf(ownedRow(engine, collectionId));
+  const row = ownedRow(engine, collectionId);
+  const before = ruleOf(row);
   if (!before || before.kind === "ended") return;
   // What the guests have written until then still counts.
-  await readAll(engine);
+  await readAll(engine, row);
   if (engine.isClosed) return;
   await ensureOwnedCollection(engine, collectionId, { collectionId, kind: "ended", before });
 }
 
-async function readAll(engine: EngineContext): Promise<void> {
-  // The keys for reading the collections come through the partition's own log.
+async function readAll(engine: EngineContext, row: CollectionRow): Promise<void> {
+  // The keys for reading the collection come through the partition's own log.
   await engine.readPartition();
-  const unread = await pullCollections(engine);
+  const unread = await pullCollections(engine, [row]);
   if (unread) throw unread;
 }
 
@@ -103,10 +104,10 @@ export async function reEncryptCollection(
   collectionId: string,
 ): Promise<void> {
   const { database, transport } = engine;
-  ownedRow(engine, collectionId);
+  const row = ownedRow(engine, collectionId);
   database.setMeta(`reencrypt:${collectionId}`, "1");
   // Records that haven't been read would be lost with the log.
-  await readAll(engine);
+  await readAll(engine, row);
   if (engine.isClosed) return;
   await transport.resetCollection(collectionId);
   if (engine.isClosed) return;

@@ -9,7 +9,7 @@ import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
-import { lookAtGrantsAgain } from "./received-collections.ts";
+import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
 import { noteReceived, sharesReceivedFrom } from "./routing.ts";
 import { inSlices } from "./slices.ts";
@@ -80,6 +80,9 @@ export async function applySnapshotPayload(
   // Documents can be edited as soon as they are stored. Without this information, a shared one
   // would count as private.
   if (sharing) {
+    // Somebody could have shared the account's own documents before the copy came.
+    const received = new Set(sharing.membership.map(({ docId }) => docId));
+    for (const { docId } of payload.docs) if (!received.has(docId)) followOrigin(engine, { docId });
     database.transaction(() => addSharing(engine, sharing));
     // Other people may have ended their shares since the copy was made.
     lookAtGrantsAgain(engine);
@@ -139,6 +142,8 @@ function addSharing(
   }
   for (const { docId, collectionId } of membership) noteReceived(engine, docId, collectionId);
   for (const { docId, collectionId } of docCols) {
+    // The copy may be old, and a document that is known here may have left the collection since.
+    if (database.storedState(docId) !== undefined) continue;
     database.run`INSERT OR IGNORE INTO doc_cols (doc_id, collection_id)
       VALUES (${docId}, ${collectionId})`;
   }

@@ -8,10 +8,12 @@ import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../
 import { decryptForKey, unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
+import { SyncApiError } from "../client/net.ts";
 import type { SyncTransport } from "../client/transport.ts";
 import { decodeRecord, type CollectionRecord } from "./collection-keys.ts";
 import { openRecord } from "../records/log-record.ts";
 import { SyncEngine } from "./sync-engine.ts";
+import type { SyncEngineOptions } from "./types.ts";
 
 interface Member {
   store: DocumentStore;
@@ -38,7 +40,11 @@ afterEach(async () => {
   await server.close();
 });
 
-async function join(name: string, vaultKey = generateVaultKey()): Promise<Member> {
+async function join(
+  name: string,
+  vaultKey = generateVaultKey(),
+  options: Pick<SyncEngineOptions, "ownerKey"> = {},
+): Promise<Member> {
   const { session, transport } = await server.signIn(`${name}@home.example`);
   await transport.publishSharingKey(toHex(sharingPublicKey(deriveSharingPrivateKey(vaultKey))));
   const store = new DocumentStore(":memory:");
@@ -52,6 +58,7 @@ async function join(name: string, vaultKey = generateVaultKey()): Promise<Member
     vaultKey,
     accountId,
     onError: (context, error) => reports.push(`${context}: ${String(error)}`),
+    ...options,
   });
   engine.start();
   const member = { store, engine, transport, vaultKey, accountId, deviceId, reports, database };
@@ -283,6 +290,90 @@ test("a server leads no guest back to a replaced key, nor to the key of another 
     await ben.engine.refreshSharedCollections();
     expect(collectionKeyOf(ben.engine, collectionId)).toEqual(key);
   }
+
+  const ownerKey = () => toHex(publicKeyOf(ada));
+  const newComputer = await join("ben", ben.vaultKey, { ownerKey });
+  newComputer.transport.listSharedWithMe = () => Promise.resolve([exchanged]);
+  await newComputer.engine.refreshSharedCollections();
+  expect(newComputer.engine.holdsCollection(collectionId)).toBe(false);
+});
+
+/** The server keeps back what this guest writes. The function gives it to a reader later. */
+async function holdBack({ engine, transport, accountId: authorAccount }: Member) {
+  const held: Uint8Array[] = [];
+  transport.pushCollectionChanges = (_id, blobs) => {
+    held.push(...blobs);
+    return Promise.resolve({});
+  };
+  await engine.syncNow();
+  expect(held).not.toEqual([]);
+  return (reader: Member) => {
+    const { pullCollectionChanges } = reader.transport;
+    reader.transport.pullCollectionChanges = async (id, since, known) => {
+      const page = await pullCollectionChanges.call(reader.transport, id, since, known);
+      const planted = held.map((data, at) => {
+        return { seq: page.latest + 1 + at, authorAccount, deviceId: "", data };
+      });
+      const changes = [...page.changes, ...planted].filter(({ seq }) => seq > since);
+      return { ...page, changes, latest: page.latest + planted.length };
+    };
+  };
+}
+
+test.each([
+  {
+    end: "a note was moved out",
+    work: ({ store }: Member) => void store.update("in", { data: {} }),
+  },
+  { end: "they have all gone", work: ({ engine }: Member) => engine.endCollection("c") },
+])("an old copy lets no guest of a folder write once $end", async ({ work }) => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const desk = await join("ada", ada.vaultKey);
+  await sync(desk);
+  const copy = desk.engine.snapshotPayload(ada.accountId);
+  ben.store.update("in", { title: "Planted" });
+  const plant = await holdBack(ben);
+  await work(ada);
+  await sync(ada, desk);
+  await desk.engine.applySnapshotPayload(copy);
+  plant(desk);
+  await sync(desk, ada);
+  expect([desk, ada].map(({ store }) => store.get("in")?.title)).toEqual(["Beds", "Beds"]);
+});
+
+test("a share that can't be read keeps no other from being private again", async () => {
+  const { ada } = await aSharedFolder("editor");
+  await ada.engine.ensureOwnedCollection("d", { ...RULE, collectionId: "d" });
+  const { pullCollectionChanges } = ada.transport;
+  ada.transport.pullCollectionChanges = (id, ...of) =>
+    id === "d"
+      ? Promise.reject(new SyncApiError(500, "out of order"))
+      : pullCollectionChanges.call(ada.transport, id, ...of);
+  await ada.engine.endCollection("c");
+  expect(ada.engine.ruleOf("c")?.kind).toBe("ended");
+});
+
+test("a copy tells a new computer which notes are the account's own, whoever else shares one under its id", async () => {
+  const laptop = await join("ada");
+  const ben = await join("ben");
+  ben.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  ben.store.create(aNote("known", "Planted", FOLDER));
+  await ben.engine.ensureOwnedCollection("c", RULE);
+  await sync(ben);
+  const desk = await join("ada", laptop.vaultKey);
+  await share(ben, desk, "ada", "editor");
+  await sync(desk);
+  expect(desk.store.get("known")?.title).toBe("Planted");
+
+  laptop.store.create(aNote("known", "Diary"));
+  await sync(laptop);
+  await desk.engine.applySnapshotPayload(laptop.engine.snapshotPayload(laptop.accountId));
+  desk.store.update("known", { body: "Secret" });
+  await sync(desk, laptop, ben);
+  for (const { store } of [desk, laptop]) {
+    expect(store.get("known")).toMatchObject({ title: "Diary", body: "Secret" });
+  }
+  expect(ben.store.get("known")).toMatchObject({ title: "Planted", body: "" });
 });
 
 test("a folder stays the account's own, also if the server first says that somebody else shares it", async () => {

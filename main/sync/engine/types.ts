@@ -52,6 +52,8 @@ export interface SyncEngineOptions {
    * account may just have given it back.
    */
   hasAccepted?: (collectionId: string, isHere: boolean, mayHaveLeft?: boolean) => Promise<boolean>;
+  /** The collection owner's public key that a device of this account has seen first. */
+  ownerKey?: (collectionId: string, named: string) => string | undefined;
   /** Deleted accounts of the same user, whose documents now belong to this account. */
   earlierAccounts?: string[];
   onError?: OnError;
