@@ -95,10 +95,10 @@ export type WorkspaceOpenResult =
 
 export interface WorkspaceInvite {
   id: string;
-  /** The user's copy from an earlier time, if they have changed it since. */
+  /** The user's copy from an earlier time. */
   copyId?: string;
   /** When that time ended. */
-  copyWrittenSince?: number;
+  copyPrivateSince?: number;
   fromEmail?: string | null;
   name: string;
   icon: string;

@@ -270,8 +270,8 @@ export class Snapshots {
   }
 
   /**
-   * Installs a copy of everything. From its list, only workspaces that are unknown here are added,
-   * because an old copy must not undo a later name or deletion.
+   * Installs a copy of everything but its list of workspaces. That comes from its own log: the server
+   * could send an old copy, in which a private workspace is still shared.
    */
   async installFullCopy(bytes: Uint8Array): Promise<InstalledCopy> {
     const content = this.#open(bytes);
@@ -281,8 +281,8 @@ export class Snapshots {
         "The other device sent one workspace, not all of them. Update it and try again.",
       );
     }
-    const applyEntry = await this.additionsToList();
-    return this.installSnapshot(content, { applyEntry, ...FROM_A_DEVICE });
+    await this.#account.engines.registry?.round();
+    return this.installSnapshot(content, FROM_A_DEVICE);
   }
 
   /** The function adds a workspace to the list, unless the list has ever contained it. */

@@ -136,6 +136,18 @@ export class GuestList {
   }
 
   /**
+   * Call this before anybody gets the key of this epoch. The server could say that it has failed, and
+   * hide the key until the workspace is private again.
+   */
+  givesKey(epoch: number): void {
+    if (epoch > this.lastKeyGiven()) this.#registry.noteGuest(this.#workspaceId, GIVEN, epoch);
+  }
+
+  lastKeyGiven(): number {
+    return this.#timeOf(GIVEN);
+  }
+
+  /**
    * Call this when everything that was written up to this epoch has been sent again under the
    * account's own key.
    */
@@ -201,6 +213,7 @@ const MEMBER = "member ";
 const FORMER = "former ";
 const EMPTIED = "emptied";
 const CLOSED = "closed";
+const GIVEN = "given";
 const ACCEPTED = "accepted ";
 const GIVEN_BACK = "given back ";
 

@@ -103,9 +103,10 @@ export class SharedWorkspaces {
     // Another device may have shared it, and let people in.
     await this.#deps.readList();
     if (registry.get(id)?.shared?.status === "active") return;
-    // An earlier version may have shared it before. Once it is shared again, `#beginNotes` would
-    // take everybody whom the server names for a member of that time.
+    // If the guest list began later, it would take the members and keys that the server names then
+    // for those of an earlier version, even if sharing fails now.
     if (entry.shared) await this.#beginNotes(id);
+    else this.#guests(id).begin();
     this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`unshare:${id}`);
     const share = async () => {
@@ -265,8 +266,6 @@ export class SharedWorkspaces {
         workspace: to.workspace,
         name: to.name,
       }).catch(() => undefined);
-      const copyWrittenSince =
-        copyId === undefined ? undefined : this.#writtenSince(copyId, to.workspace);
       invites.push({
         id,
         fromEmail,
@@ -274,7 +273,7 @@ export class SharedWorkspaces {
         name: to.name,
         icon: to.icon,
         expiresAt,
-        ...(copyWrittenSince !== undefined && { copyId, copyWrittenSince }),
+        ...(copyId && { copyId, copyPrivateSince: this.#privateSince(copyId, to.workspace) }),
       });
     }
     return invites;
@@ -573,6 +572,7 @@ export class SharedWorkspaces {
       return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
     const accounts = new Set([...remove, ...leaving.map(({ account }) => account)]);
+    this.#guests(id).givesKey(epoch);
     await transport.rotateWorkspaceKey(accountId, id, [...accounts], epoch, wraps);
     for (const email of emails) if (email) this.#guests(id).removed(email);
     this.#guests(id).onlyIn(staying);
@@ -639,9 +639,11 @@ export class SharedWorkspaces {
     if (!account || !publicKeyHex) return;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
-    const wraps = Array.from(this.#open(id, keys), ([epoch, key]) => {
+    const opened = this.#open(id, keys);
+    const wraps = Array.from(opened, ([epoch, key]) => {
       return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
+    this.#guests(id).givesKey(Math.max(...opened.keys()));
     this.#guests(id).tie(inviteId, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
     // Otherwise the account's other devices would remove this person again.
@@ -671,10 +673,7 @@ export class SharedWorkspaces {
 
   /** Members can't read older records, so the whole history is sent again first. */
   #adoptShare(id: string, row: SharedWorkspaceRow): void {
-    const { engineFor, accountId, memos, registry } = this.#deps;
-    // The members of an earlier version still have to be added to the guest list.
-    const earlier = registry.get(id)?.shared;
-    if (!earlier) this.#guests(id).begin();
+    const { engineFor, accountId, memos } = this.#deps;
     // The workspace may have been shared on another device, so this is done here too.
     this.#clearCalendars(id, removeDescriptions);
     engineFor(id)?.requestReemit(row.sharedFromSeq);
@@ -747,7 +746,7 @@ export class SharedWorkspaces {
     if (!engine || engine.status().bootstrapRequired) return;
     // This goes on in the background, and `#closeEpochs` notices when it is done.
     engine.requestReemit(0);
-    engine.keepMemo("closing", String(shared.epoch ?? 0));
+    engine.keepMemo("closing", String(Math.max(epoch, this.#guests(id).lastKeyGiven())));
     void engine.syncNow();
   }
 
@@ -789,9 +788,6 @@ export class SharedWorkspaces {
       const copy = await this.#keptWorkspace(join).catch(() => undefined);
       // The workspace is shared again, so the notice that its sharing has ended disappears.
       if (copy) this.dismissEnded(copy);
-      // The server may have shown the user another invite than this.
-      const mayShare =
-        copy && (copy === sharedCopy || this.#writtenSince(copy, workspace) === undefined);
       const shared: WorkspaceSharing = {
         owner,
         workspace,
@@ -799,7 +795,8 @@ export class SharedWorkspaces {
         status: "pending",
         inviteId,
         ...(ownerEmail && { ownerEmail }),
-        ...(mayShare && { into: copy }),
+        // The server may have shown the user another invite than this.
+        ...(copy && copy === sharedCopy && { into: copy }),
       };
       registry.addWorkspace({ id, name, icon, encrypted: false, createdAt: Date.now(), shared });
       this.#guests(id).begin();
@@ -845,16 +842,11 @@ export class SharedWorkspaces {
     })?.id;
   }
 
-  /** When the copy became private, if it was changed since. An unreadable one counts as changed. */
-  #writtenSince(copyId: string, workspace: string): number | undefined {
-    const { registry, storeFor } = this.#deps;
-    const { ended } = registry.get(copyId) ?? {};
-    // The owner has created the workspace again, so its other members have nothing of this copy.
-    if (ended && ended.workspace !== workspace) return 0;
-    const endedAt = ended?.endedAt ?? 0;
-    const documents = storeFor(copyId)?.list({});
-    const isOlder = ({ updatedAt }: { updatedAt: string }) => Date.parse(updatedAt) <= endedAt;
-    return documents?.every(isOlder) ? undefined : endedAt;
+  /** When the copy became private. Other devices may have changed it since, without a sign here. */
+  #privateSince(copyId: string, workspace: string): number {
+    const { ended } = this.#deps.registry.get(copyId) ?? {};
+    // If the owner has created the workspace again, its other members have nothing of this copy.
+    return ended?.workspace === workspace ? ended.endedAt : 0;
   }
 
   /** Uses the private copy for the membership again, with later changes. False without a copy. */

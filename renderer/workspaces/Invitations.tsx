@@ -81,11 +81,11 @@ interface JoinButtonProps {
   onJoin: (sharedCopy?: string) => void;
 }
 
-/** Former members may have changed their copy since, so this asks whether that may be shared. */
+/** Former members may have written in their copy since, so this asks whether that may be shared. */
 function JoinButton({ invite, onJoin }: JoinButtonProps) {
   const [isAsking, setAsking] = useState(false);
-  const { name, copyId, copyWrittenSince } = invite;
-  const press = () => (copyWrittenSince === undefined ? onJoin() : setAsking(true));
+  const { name, copyId, copyPrivateSince } = invite;
+  const press = () => (copyId === undefined ? onJoin() : setAsking(true));
   const answer = (sharedCopy?: string) => {
     setAsking(false);
     onJoin(sharedCopy);
@@ -108,7 +108,7 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
             </>
           }
         >
-          <p>{copyText(name, copyWrittenSince)}</p>
+          <p>{copyText(name, copyPrivateSince)}</p>
           <p>If you press “Join without it”, your copy stays private, as a workspace of its own.</p>
         </Dialog>
       )}

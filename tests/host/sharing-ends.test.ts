@@ -252,14 +252,14 @@ test("a workspace that its owner lost comes back from a member's copy into one o
   await ben.laptop.page.docsCreate({ type: "note", title: "Route" });
   // The first workspace is still shared, so another one with the same name is a different one.
   const other = await invite(ada.laptop, "Trip");
-  expect(other.copyWrittenSince).toBeUndefined();
+  expect(other.copyId).toBeUndefined();
   await ben.laptop.page.sharedWorkspaceDecline(other.id);
 
   asleep(ada.laptop);
   const anew = await ada.home.device("new", { withKey: false });
   await anew.page.accountSetupVault();
   const again = await invite(anew, "Trip");
-  expect(again.copyWrittenSince).toBe(0);
+  expect(again.copyPrivateSince).toBe(0);
   await ben.laptop.page.sharedWorkspaceAccept(again.id, again.copyId);
   await eventually(async () => {
     await ben.laptop.page.sharedWorkspaceReconcile();

@@ -12,6 +12,7 @@ import {
 } from "../../main/crypto/keys.ts";
 import { wrapKeyForRecipient } from "../../main/crypto/sealed-box.ts";
 import { GuestList } from "../../main/sharing/guest-list.ts";
+import { SyncApiError } from "../../main/sync/client/net.ts";
 import type { RosterMember, WorkspaceKeys } from "../../main/sync/client/sharing-calls.ts";
 import { SyncTransport } from "../../main/sync/client/transport.ts";
 import {
@@ -1002,4 +1003,218 @@ test("what an owner's computer wrote before it heard that a workspace is private
       expect(await allTitles(device)).toEqual(["Beds", "Late", "Route"]);
     });
   }
+});
+
+test("after an attempt to share that failed, the server has no key of the workspace", async () => {
+  const ada = await person("ada");
+  await ada.page.docsCreate({ type: "note", title: "Diary" });
+  await ada.page.syncNow();
+  const { accountId } = await ada.page.accountStatus();
+  const publicKey = sharingPublicKey(deriveSharingPrivateKey(fromHex(ada.home.vaultKeyHex)));
+  const label = utf8Encode("assistant/shared-workspace/key/v1");
+  const wrappedKey = wrapKeyForRecipient(generateWorkspaceKey(), publicKey, label);
+  const row = {
+    owner: accountId!,
+    workspace: "default",
+    role: "owner",
+    status: "unshared",
+  } as const;
+  const rows = [{ ...row, memberStatus: "active", inviteId: null, keyEpoch: 3, sharedFromSeq: 0 }];
+  const prototype = SyncTransport.prototype;
+  const failure = new SyncApiError(500, "out of order");
+  const owner: RosterMember = { account: accountId!, email: null, role: "owner", publicKey };
+  const roster = { members: [owner], departed: [], spentInvites: [] };
+  const lies = [
+    vi.spyOn(prototype, "shareWorkspace").mockRejectedValue(failure),
+    vi.spyOn(prototype, "rotateWorkspaceKey").mockRejectedValue(failure),
+    vi.spyOn(prototype, "sharedWorkspaceRoster").mockResolvedValue(roster),
+    vi
+      .spyOn(prototype, "sharedWorkspaceKeys")
+      .mockResolvedValue({ keyEpoch: 3, keys: [{ epoch: 3, wrappedKey }] }),
+  ];
+  const push = vi.spyOn(prototype, "pushChanges");
+  await expect(ada.page.sharedWorkspaceShare("default")).rejects.toThrow("out of order");
+  for (const status of ["unshared", "active"]) {
+    const told = rows.map((one) => ({ ...one, status }));
+    lies.push(vi.spyOn(prototype, "listSharedWorkspaces").mockResolvedValue(told));
+    await settle(ada);
+  }
+  await ada.page.docsCreate({ type: "note", title: "More" });
+  await ada.page.syncNow();
+  const epochs = push.mock.calls.map(([, , address]) => address?.keyEpoch);
+  for (const spy of [...lies, push]) spy.mockRestore();
+  expect(epochs).not.toContain(3);
+});
+
+/** Cleo writes with the newest key that she has. The server keeps that, and gives it to Ada later. */
+async function heldBackFrom(cleo: Person) {
+  const held: { data: Uint8Array; keyEpoch?: number }[] = [];
+  const prototype = SyncTransport.prototype;
+  const holding = vi.spyOn(prototype, "pushChanges").mockImplementation((blobs, _id, address) => {
+    held.push(...blobs.map((data) => ({ data, keyEpoch: address?.keyEpoch })));
+    return Promise.resolve({});
+  });
+  await writeInJoined(cleo, "Planted");
+  await cleo.page.syncNow();
+  await cleo.quit();
+  holding.mockRestore();
+  return (workspace: string) => {
+    const { listChanges } = prototype;
+    return vi.spyOn(prototype, "listChanges").mockImplementation(async function (
+      this: SyncTransport,
+      since,
+      ...of
+    ) {
+      const page = await listChanges.call(this, since, ...of);
+      if (of[2] !== workspace) return page;
+      const planted = held.map((one, at) => ({ ...one, deviceId: "", seq: page.latest + 1 + at }));
+      const changes = [...page.changes, ...planted].filter(({ seq }) => seq > since);
+      return { ...page, changes, latest: page.latest + planted.length };
+    });
+  };
+}
+
+test("who was in a workspace writes no more there once it is private, also if the server refuses what is sent again", async () => {
+  const [ada, cleo] = [await person("ada"), await person("cleo")];
+  const { trip } = await shared(ada, [cleo]);
+  const plant = await heldBackFrom(cleo);
+  await ada.page.workspaceSwitch(trip);
+  await ada.page.sharedWorkspaceUnshare(trip);
+  const tooLarge = new SyncApiError(413, "too large");
+  const refusing = vi.spyOn(SyncTransport.prototype, "pushChanges").mockRejectedValue(tooLarge);
+  const lies = [refusing, plant(trip)];
+  await settle(ada);
+  for (const spy of lies) spy.mockRestore();
+  expect(await ada.titles()).toEqual(["Route"]);
+});
+
+test("who was in a workspace writes no more there once it is private, also under a key of which the server said that it had failed", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  const { trip } = await shared(ada, [ben, cleo]);
+  const prototype = SyncTransport.prototype;
+  const { rotateWorkspaceKey, sharedWorkspaceKeys } = prototype;
+  const failing = vi.spyOn(prototype, "rotateWorkspaceKey").mockImplementation(async function (
+    this: SyncTransport,
+    ...of
+  ) {
+    await rotateWorkspaceKey.apply(this, of);
+    throw new SyncApiError(500, "out of order");
+  });
+  const members = await ada.page.sharedWorkspaceMembers(trip);
+  const { account } = members.find(({ email }) => email === ben.email)!;
+  const removing = ada.page.sharedWorkspaceRemove(trip, account);
+  await expect(removing).rejects.toThrow("out of order");
+  failing.mockRestore();
+  const plant = await heldBackFrom(cleo);
+
+  // The server hides the new key, and that anybody has it.
+  const nobody = { members: [], departed: [], spentInvites: [] };
+  const hiding = [
+    vi.spyOn(prototype, "sharedWorkspaceRoster").mockResolvedValue(nobody),
+    vi.spyOn(prototype, "sharedWorkspaceKeys").mockImplementation(async function (
+      this: SyncTransport,
+      ...of
+    ) {
+      const { keyEpoch, keys } = await sharedWorkspaceKeys.apply(this, of);
+      return { keyEpoch: keyEpoch && 1, keys: keys.filter(({ epoch }) => epoch === 1) };
+    }),
+  ];
+  await ada.page.workspaceSwitch(trip);
+  await ada.page.sharedWorkspaceUnshare(trip);
+  for (const spy of hiding) spy.mockRestore();
+  await settle(ada);
+  const lie = plant(trip);
+  await settle(ada);
+  lie.mockRestore();
+  expect(await ada.titles()).toEqual(["Route"]);
+});
+
+test("what another computer has written in a kept copy is shared only if the user agrees", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const desk = await ben.home.device("desk");
+  const { trip } = await shared(ada, [ben]);
+  await eventually(async () => {
+    await settle(desk);
+    expect(await allTitles(desk)).toContain("Route");
+  });
+  const { account } = (await ada.page.sharedWorkspaceMembers(trip)).at(-1)!;
+  await ada.page.sharedWorkspaceRemove(trip, account);
+  await settle(ben, desk);
+  const copy = (await ben.page.workspacesList()).find(({ ended }) => ended)!;
+  for (const { page } of [ben, desk]) await page.workspaceSwitch(copy.id);
+  await settle(ben, desk);
+  await ben.quit();
+  await desk.page.docsCreate({ type: "note", title: "Diary" });
+  await desk.page.syncNow();
+  await desk.quit();
+
+  const { listChanges } = SyncTransport.prototype;
+  const lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
+    this: SyncTransport,
+    since,
+    ...of
+  ) {
+    const page = await listChanges.call(this, since, ...of);
+    return of[2] === copy.id ? { ...page, changes: [], latest: since } : page;
+  });
+  await ben.start();
+  await ada.page.sharedWorkspaceInvite(trip, ben.email);
+  const [invite] = await eventually(async () => {
+    const invites = await ben.page.sharedWorkspaceInvites();
+    expect(invites).toMatchObject([{ copyId: copy.id }]);
+    return invites;
+  });
+  await ben.page.sharedWorkspaceAccept(invite!.id);
+  await settle(ada, ben, ada, ben);
+  lie.mockRestore();
+  await desk.start();
+  await settle(desk, ben, ada, desk, ben, ada);
+  expect(await allTitles(ada)).toEqual(["Beds", "Route"]);
+});
+
+test("an old copy on a new computer makes no private workspace shared again", async () => {
+  const ada = await person("ada");
+  const desk = await ada.home.device("desk");
+  const { trip } = await shared(ada, []);
+  await eventually(async () => {
+    await settle(desk);
+    expect(await allTitles(desk)).toEqual(["Beds", "Route"]);
+  });
+  const prototype = SyncTransport.prototype;
+  const upload = vi.spyOn(prototype, "uploadTransferChunk");
+  const asked = await desk.page.syncRelayRequest(true);
+  await ada.page.syncRelayServe(asked.id);
+  const [, , old] = upload.mock.lastCall!;
+  upload.mockRestore();
+  await ada.page.sharedWorkspaceUnshare(trip);
+  await settle(ada, desk);
+  for (const { quit } of [ada, desk]) await quit();
+
+  const { listTransfers, listChanges } = prototype;
+  const lies = [
+    vi.spyOn(prototype, "listTransfers").mockImplementation(async function (
+      this: SyncTransport,
+      id,
+    ) {
+      const transfers = await listTransfers.call(this, id);
+      return transfers.map((one) => ({ ...one, status: "complete", chunkCount: 1 }));
+    }),
+    vi.spyOn(prototype, "downloadTransferChunk").mockResolvedValue(old),
+    vi.spyOn(prototype, "listChanges").mockImplementation(async function (
+      this: SyncTransport,
+      since,
+      ...of
+    ) {
+      const isList = of[2] === "_registry";
+      return isList
+        ? { changes: [], latest: since, floor: 0 }
+        : listChanges.call(this, since, ...of);
+    }),
+  ];
+  const tablet = await ada.home.device("tablet");
+  const { id } = await tablet.page.syncRelayRequest(true);
+  await tablet.page.syncRelayAwait(id);
+  const listed = await tablet.page.workspacesList();
+  for (const spy of lies) spy.mockRestore();
+  expect(listed.map(({ id: workspace }) => workspace)).not.toContain(trip);
 });

@@ -31,10 +31,9 @@ export type EpochKeys = Map<number, Uint8Array>;
 
 /** Leaves out the records that former members could have written with the help of the server. */
 export function countingOf(
-  { shared }: Pick<EngineContext, "shared">,
+  { closedEpoch }: Pick<EngineContext, "closedEpoch">,
   changes: RemoteChange[],
 ): RemoteChange[] {
-  const closedEpoch = shared?.closedEpoch?.() ?? 0;
   return changes.filter(({ keyEpoch }) => keyEpoch === undefined || keyEpoch > closedEpoch);
 }
 

@@ -24,7 +24,8 @@ export async function documentsChangedSince(
     });
     if (page.floor > since || page.latest < Math.max(since, readUntil)) return "pruned";
     checkWhole(page, since, { isPart: !!shared?.owner });
-    const counting = countingOf({ shared }, page.changes);
+    const closedEpoch = shared?.closedEpoch?.() ?? 0;
+    const counting = countingOf({ closedEpoch }, page.changes);
     const theirs = counting.filter(({ deviceId }) => deviceId !== by);
     const keys = await epochKeys({ shared, isLostEpoch }, theirs);
     for (const { data, keyEpoch } of theirs) {

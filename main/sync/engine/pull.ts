@@ -97,8 +97,7 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
  * Whether records have stopped to count since this device has read the log. Some may be its own
  * that nobody else has read, because the server was restored from a backup in the meantime.
  */
-function hasClosedEpochs({ database, shared }: EngineContext): boolean {
-  const closedEpoch = shared?.closedEpoch?.() ?? 0;
+function hasClosedEpochs({ database, closedEpoch }: EngineContext): boolean {
   if (closedEpoch <= database.getCursor("closedEpoch")) return false;
   const hasRead = database.getMeta("ownUntil") !== undefined;
   if (!hasRead) database.setCursor("closedEpoch", closedEpoch);
@@ -117,7 +116,7 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
     database.setCursor("reemitAfter", latest);
     database.setCursor("changeCursor", floor);
     database.setCursor("skippedTo", floor);
-    database.setCursor("closedEpoch", shared?.closedEpoch?.() ?? 0);
+    database.setCursor("closedEpoch", engine.closedEpoch);
     keepHead(database, "logHead", page);
   });
   reading.held = new Set();
