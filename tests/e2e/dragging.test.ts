@@ -85,7 +85,12 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   };
 
   /** Drags `rows` at random and checks the whole order after each drag. */
-  const dragAround = async (name: string, rows: Locator, grip: (row: Locator) => Locator) => {
+  const dragAround = async (
+    name: string,
+    rows: Locator,
+    grip: (row: Locator) => Locator,
+    beforeDrop = () => {},
+  ) => {
     await rows.first().waitFor();
     const texts = () => textsOf(rows);
     for (let round = 0; round < ROUNDS; round++) {
@@ -101,6 +106,7 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
       for (let rest = upTo(8); rest > 0; rest--) {
         await pointer.move(start.x + upTo(2), target.y + upTo(2), 4);
       }
+      beforeDrop();
       pointer.up();
       const label = `${name}, seed ${SEED}, round ${round}: ${from} to ${to}`;
       const after = before.toSpliced(from, 1).toSpliced(to, 0, before[from]!);
@@ -122,12 +128,11 @@ test.runIf(process.platform === "linux")("what a hand drags lands where it is le
   const cards = page.locator(".todo-line", { hasText: "Card" });
   await cards.first().waitFor();
   // On a slow computer, a drag may begin before the last one is stored.
-  app.process.kill("SIGSTOP");
-  try {
-    await dragAround("list", cards, (row) => row.locator(".grip"));
-  } finally {
-    app.process.kill("SIGCONT");
-  }
+  const holdUpHost = () => {
+    app.process.kill("SIGSTOP");
+    setTimeout(() => app.process.kill("SIGCONT"), 3000);
+  };
+  await dragAround("list", cards, (row) => row.locator(".grip"), holdUpHost);
   const stored = () =>
     page.evaluate(async () => {
       const todos = await assistant.docsList({ type: "todo" });
