@@ -140,6 +140,8 @@ test("after a long day everything is where it belongs", async () => {
   await laptop.page.getByRole("dialog").getByRole("button", { name: "Allow" }).click();
   await rail.getByText("I know how to shop now.").waitFor();
   await say(laptop, "Go on");
+  // Others see the calendar that the model has chosen.
+  await laptop.page.getByRole("dialog").getByRole("button", { name: "Allow" }).click();
   await rail.getByText("Dinner is planned.").waitFor();
   expect(JSON.stringify(model.requests.at(-1))).toContain("Echo: six guests");
 

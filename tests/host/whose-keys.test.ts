@@ -461,11 +461,17 @@ test("if an earlier version's workspace is shared again, the server can't name m
       const { members, ...roster } = await sharedWorkspaceRoster.apply(this, of);
       return { ...roster, members: [...members, invented] };
     });
-  const rotate = vi.spyOn(SyncTransport.prototype, "rotateWorkspaceKey").mockResolvedValue({});
+  // If the server never let her go, one key would follow another.
+  const rotate = vi
+    .spyOn(SyncTransport.prototype, "rotateWorkspaceKey")
+    .mockImplementation(async () => {
+      lie.mockRestore();
+      return {};
+    });
   await ada.page.sharedWorkspaceShare(trip);
   await ada.page.sharedWorkspaceReconcile();
   const removed = rotate.mock.calls.map(([, , accounts]) => accounts);
-  for (const spy of [lie, rotate]) spy.mockRestore();
+  rotate.mockRestore();
   expect(removed[0]).toEqual(["eve"]);
 });
 
