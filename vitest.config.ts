@@ -4,7 +4,7 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 const shared = {
   // Tests of several computers often wait for each other, so more of them run than there are cores.
-  maxWorkers: Math.ceil(availableParallelism() * 1.5),
+  maxWorkers: availableParallelism() + 2,
   // A busy machine is slow, and a test that passes waits for none of these.
   testTimeout: 240_000,
   hookTimeout: 240_000,

@@ -266,9 +266,10 @@ export class BrowserShell implements DesktopShell {
     const inTime = await settledWithin(answered, ANSWER_LIMIT_MS);
     if (!inTime || failure) {
       devTools.kill();
+      const code = await devTools.ended;
       throw new Error(
         inTime
-          ? `The browser ${browser} ended as soon as it was started. Is there a display, and is no other copy of Velmora using ${profile}?`
+          ? `The browser ${browser} ended as soon as it was started (${code ?? "killed"}). Is there a display, and is no other copy of Velmora using ${profile}?`
           : `The browser ${browser} does not answer. Some installations forbid other programs to drive the browser; name another one in ASSISTANT_BROWSER.`,
       );
     }
