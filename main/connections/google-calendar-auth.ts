@@ -2,14 +2,14 @@
 // gives short-lived access tokens. When Google ends the access, the refresh token is deleted, so the
 // next connection asks the user again.
 
+import { parseJson, recordOf } from "../../shared/json.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { CredentialStore } from "./credential-store.ts";
 import {
   exchangeGoogleCode,
-  GOOGLE_AUTH_URL,
-  GOOGLE_TOKEN_URL,
-  TOKEN_TIMEOUT_MS,
+  googleConsentUrl,
+  requestGoogleTokens,
   type GoogleClient,
 } from "./google-token.ts";
 import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
@@ -60,31 +60,23 @@ export function createGoogleCalendarOAuth(
       authorizeViaLoopback(
         {
           title: "Connect Google Calendar",
-          authUrl: (redirectUri, state) => buildAuthUrl(clientId, redirectUri, state, authUrl),
+          authUrl: (redirectUri, state) => {
+            const query = {
+              client_id: clientId,
+              redirect_uri: redirectUri,
+              scope: GOOGLE_CALENDAR_SCOPE,
+              access_type: "offline",
+              prompt: "select_account consent",
+              state,
+            };
+            return googleConsentUrl(query, authUrl);
+          },
           exchange: (code, redirectUri) =>
             exchangeCodeForTokens(code, { ...client, redirectUri }, { fetch: send }),
         },
         { host },
       ),
   };
-}
-
-function buildAuthUrl(
-  clientId: string,
-  redirectUri: string,
-  state: string,
-  authUrl = GOOGLE_AUTH_URL,
-): string {
-  const query = new URLSearchParams({
-    client_id: clientId,
-    redirect_uri: redirectUri,
-    response_type: "code",
-    scope: GOOGLE_CALENDAR_SCOPE,
-    access_type: "offline",
-    prompt: "select_account consent",
-    state,
-  });
-  return `${authUrl}?${query.toString()}`;
 }
 
 export async function exchangeCodeForTokens(
@@ -141,22 +133,14 @@ export class DesktopGoogleTokenSource implements GoogleTokens {
   }
 
   async accessToken(): Promise<string> {
-    const { client, refreshToken, fetch: send = fetch, now = systemClock } = this.#options;
+    const { client, refreshToken, fetch: send, now = systemClock } = this.#options;
     if (this.#cached && now() < this.#cached.expiresAt - EXPIRY_SKEW_MS) {
       return this.#cached.accessToken;
     }
-    const response = await send(GOOGLE_TOKEN_URL, {
-      method: "POST",
-      signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
-      body: new URLSearchParams({
-        client_id: client.clientId,
-        client_secret: client.clientSecret,
-        refresh_token: refreshToken,
-        grant_type: "refresh_token",
-      }),
-    });
+    const grant = { grant_type: "refresh_token", refresh_token: refreshToken };
+    const response = await requestGoogleTokens(client, grant, { fetch: send });
     const text = await response.text();
-    const answer = parsed(text);
+    const answer = recordOf(parseJson(text));
     if (!response.ok || typeof answer.access_token !== "string") {
       if (answer.error === "invalid_grant" || answer.error === "unauthorized_client") {
         await this.#forgetGrant();
@@ -182,13 +166,5 @@ export class DesktopGoogleTokenSource implements GoogleTokens {
     } catch {
       // The next refresh will try again.
     }
-  }
-}
-
-function parsed(text: string): Record<string, unknown> {
-  try {
-    return (JSON.parse(text) ?? {}) as Record<string, unknown>;
-  } catch {
-    return {};
   }
 }

@@ -1,11 +1,7 @@
 // Signs in to the account server with Google. This gives an ID token, which the server checks.
 
-import {
-  exchangeGoogleCode,
-  GOOGLE_AUTH_URL,
-  GOOGLE_TOKEN_URL,
-  type GoogleClient,
-} from "./google-token.ts";
+import { parseJson, recordOf } from "../../shared/json.ts";
+import { exchangeGoogleCode, googleConsentUrl, type GoogleClient } from "./google-token.ts";
 import { authorizeViaLoopback, type ConsentHost } from "./oauth-consent.ts";
 
 const GOOGLE_IDENTITY_SCOPES = "openid email profile";
@@ -48,23 +44,22 @@ export function buildIdentityAuthUrl(
   clientId: string,
   redirectUri: string,
   state: string,
-  authUrl = GOOGLE_AUTH_URL,
+  authUrl?: string,
 ): string {
-  const query = new URLSearchParams({
+  const query = {
     client_id: clientId,
     redirect_uri: redirectUri,
-    response_type: "code",
     scope: GOOGLE_IDENTITY_SCOPES,
     prompt: "select_account",
     state,
-  });
-  return `${authUrl}?${query.toString()}`;
+  };
+  return googleConsentUrl(query, authUrl);
 }
 
 export async function exchangeCodeForIdentity(
   code: string,
   client: IdentityClient,
-  tokenUrl = GOOGLE_TOKEN_URL,
+  tokenUrl?: string,
 ): Promise<IdentityGrant> {
   const { id_token: idToken } = await exchangeGoogleCode(code, client, { tokenUrl });
   if (typeof idToken !== "string" || !idToken) {
@@ -76,11 +71,7 @@ export async function exchangeCodeForIdentity(
 
 /** The e-mail address in the token. It is only shown, as the signature isn't checked here. */
 function unverifiedIdTokenEmail(idToken: string): string | undefined {
-  try {
-    const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
-    const email = (JSON.parse(payload) as { email?: unknown } | null)?.email;
-    return typeof email === "string" ? email : undefined;
-  } catch {
-    return undefined;
-  }
+  const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
+  const { email } = recordOf(parseJson(payload));
+  return typeof email === "string" ? email : undefined;
 }

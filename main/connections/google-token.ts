@@ -1,32 +1,48 @@
-// The last step of every sign-in with Google: exchanges the code from the redirect for tokens.
+// What every sign-in with Google does: it sends the user to a page and exchanges the code from the
+// redirect for tokens.
 
-export const GOOGLE_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
-export const GOOGLE_TOKEN_URL = "https://oauth2.googleapis.com/token";
+const GOOGLE_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";
+const GOOGLE_TOKEN_URL = "https://oauth2.googleapis.com/token";
 
-export const TOKEN_TIMEOUT_MS = 20_000;
+const TOKEN_TIMEOUT_MS = 20_000;
 
 export interface GoogleClient {
   clientId: string;
   clientSecret: string;
 }
 
+interface GoogleTokenOptions {
+  tokenUrl?: string;
+  fetch?: typeof fetch;
+}
+
+export function googleConsentUrl(
+  query: Record<"client_id" | "redirect_uri" | "scope" | "prompt" | "state", string>,
+  authUrl = GOOGLE_AUTH_URL,
+): string {
+  return `${authUrl}?${new URLSearchParams({ response_type: "code", ...query }).toString()}`;
+}
+
 export async function exchangeGoogleCode(
   code: string,
-  client: GoogleClient & { redirectUri: string },
-  { tokenUrl = GOOGLE_TOKEN_URL, fetch: send = fetch } = {},
+  { redirectUri, ...client }: GoogleClient & { redirectUri: string },
+  options?: GoogleTokenOptions,
 ): Promise<Record<string, unknown>> {
-  const answer = await send(tokenUrl, {
-    method: "POST",
-    signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
-    body: new URLSearchParams({
-      code,
-      client_id: client.clientId,
-      client_secret: client.clientSecret,
-      redirect_uri: client.redirectUri,
-      grant_type: "authorization_code",
-    }),
-  });
+  const grant = { grant_type: "authorization_code", code, redirect_uri: redirectUri };
+  const answer = await requestGoogleTokens(client, grant, options);
   const body = await answer.text();
   if (!answer.ok) throw new Error(`Google token exchange failed (${answer.status}): ${body}`);
   return (JSON.parse(body) ?? {}) as Record<string, unknown>;
+}
+
+export function requestGoogleTokens(
+  { clientId, clientSecret }: GoogleClient,
+  grant: Record<string, string>,
+  { tokenUrl = GOOGLE_TOKEN_URL, fetch: send = fetch }: GoogleTokenOptions = {},
+): Promise<Response> {
+  return send(tokenUrl, {
+    method: "POST",
+    signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
+    body: new URLSearchParams({ client_id: clientId, client_secret: clientSecret, ...grant }),
+  });
 }
