@@ -10,6 +10,7 @@ import {
   type JsonWebKey,
   type KeyObject,
 } from "node:crypto";
+import { isRecord, parseJson } from "../shared/json.ts";
 import { MINUTE_MS, Refusal } from "./routes.ts";
 
 export const LOCAL_CLIENT_ID = "velmora-local";
@@ -143,12 +144,8 @@ async function readClaims(provider: IdentityProvider, token: string): Promise<Cl
 }
 
 function parse(part: string): unknown {
-  try {
-    const value: unknown = JSON.parse(Buffer.from(part, "base64url").toString("utf8"));
-    return typeof value === "object" && value !== null ? value : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(Buffer.from(part, "base64url").toString("utf8"));
+  return isRecord(value) ? value : undefined;
 }
 
 async function fetchKeys(address: string): Promise<Map<string, KeyObject>> {

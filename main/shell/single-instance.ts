@@ -16,6 +16,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as sleep } from "node:timers/promises";
+import { parseJson } from "../../shared/json.ts";
 
 const LOCK_FILE = "instance.lock";
 /** Contains the address at which the running process listens. */
@@ -163,12 +164,8 @@ function receive(socket: Socket, onLaunch: (argv: string[]) => void): void {
 }
 
 function readArguments(text: string): string[] | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return Array.isArray(value) ? value.map(String) : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = parseJson(text);
+  return Array.isArray(value) ? value.map(String) : undefined;
 }
 
 function handOver(address: string, argv: string[]): Promise<boolean> {

@@ -5,6 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { parseJson, recordOf } from "../../shared/json.ts";
 import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
 import { dropKeptSnapshot } from "../account/snapshots-in-waiting.ts";
 import type {
@@ -562,13 +563,8 @@ function requireMeta(registry: WorkspaceRegistry, id: string): WorkspaceMeta {
 }
 
 function parseRegistry(bytes: Buffer | undefined): WorkspaceRegistry | undefined {
-  if (!bytes) return undefined;
-  try {
-    const registry = JSON.parse(bytes.toString("utf8")) as Partial<WorkspaceRegistry> | null;
-    const { workspaces } = registry ?? {};
-    const isList = Array.isArray(workspaces) && workspaces.length > 0;
-    return isList ? (registry as WorkspaceRegistry) : undefined;
-  } catch {
-    return undefined;
-  }
+  const registry = recordOf(parseJson(bytes?.toString("utf8") ?? ""));
+  const { workspaces } = registry;
+  const isList = Array.isArray(workspaces) && workspaces.length > 0;
+  return isList ? (registry as unknown as WorkspaceRegistry) : undefined;
 }

@@ -4,7 +4,7 @@
 import { textsOf } from "../../tools/arguments.ts";
 import { systemTimers, type Timers } from "../../lib/clock.ts";
 import { errorText, isPermanent, networkErrorText, PluginError } from "../../lib/errors.ts";
-import { filled } from "../../../shared/json.ts";
+import { filled, parseJson, recordOf } from "../../../shared/json.ts";
 import { deviceTimeZone } from "../../../shared/time.ts";
 import type { GoogleTokens } from "../../connections/google-calendar-auth.ts";
 import { GOOGLE_CALENDAR_API } from "./config.ts";
@@ -182,14 +182,9 @@ export class GoogleApi {
 }
 
 function errorDetail(text: string): string {
-  try {
-    const { error } = JSON.parse(text) as { error?: string | { message?: string } };
-    const detail = typeof error === "string" ? error : error?.message;
-    if (detail) return detail;
-  } catch {
-    // The answer isn't from Google but a page from some server on the way.
-  }
-  return text.slice(0, 300);
+  const { error } = recordOf(parseJson(text));
+  // A page from some server on the way has neither.
+  return filled(error) ?? filled(recordOf(error).message) ?? text.slice(0, 300);
 }
 
 export function eventsPath(calendarId: string): string {
@@ -223,12 +218,9 @@ export function stringList(raw: unknown): string[] | undefined {
   const text = filled(raw)?.trim();
   if (!text) return undefined;
   if (text.startsWith("[") && text.endsWith("]")) {
-    try {
-      const list: unknown = JSON.parse(text.replaceAll("'", '"'));
-      if (Array.isArray(list)) return list.filter((item) => typeof item === "string");
-    } catch {
-      // It isn't JSON but a name with brackets.
-    }
+    // If it isn't JSON, it is a name with brackets.
+    const list = parseJson(text.replaceAll("'", '"'));
+    if (Array.isArray(list)) return list.filter((item) => typeof item === "string");
   }
   return [text];
 }

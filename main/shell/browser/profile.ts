@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { parseJson } from "../../../shared/json.ts";
 import { readIfThere, writeFileAtomic } from "../../lib/files.ts";
 import { pollUntil } from "../../lib/poll-until.ts";
 import type { ThemeSource } from "../types.ts";
@@ -188,12 +189,7 @@ interface Preferences {
 }
 
 function readPreferences(file: string): Preferences | undefined {
-  const text = readIfThere(file)?.toString();
-  try {
-    return text ? (JSON.parse(text) as Preferences) : undefined;
-  } catch {
-    return undefined;
-  }
+  return parseJson(readIfThere(file)?.toString() ?? "") as Preferences | undefined;
 }
 
 /** On Linux, an empty window first has the colours of the desktop's theme. */
