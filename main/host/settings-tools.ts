@@ -13,6 +13,7 @@ import { PermanentError } from "../lib/errors.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
+import { choiceProp, flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 /** With fewer steps, the assistant couldn't even find this tool again to change the number back. */
 const LEAST_STEPS = 5;
@@ -79,33 +80,33 @@ const UPDATE_SCHEMA = {
       description:
         'Default create home: "local", { "kind": "local" }, or { "kind": "mcp", "serverId", "calendarId" } (from settings_get.calendars).',
       oneOf: [
-        { type: "string", enum: ["local"] },
+        choiceProp(["local"]),
         {
           type: "object",
           properties: {
-            kind: { type: "string", enum: ["local", "mcp"] },
-            serverId: { type: "string" },
-            calendarId: { type: "string" },
+            kind: choiceProp(["local", "mcp"]),
+            serverId: textProp(),
+            calendarId: textProp(),
           },
         },
       ],
     },
-    modelProvider: { type: "string", enum: [...MODEL_PROVIDERS].reverse() },
-    localModel: { type: "string", description: "Local model catalog id" },
-    localThinking: { type: "boolean" },
+    modelProvider: choiceProp([...MODEL_PROVIDERS].reverse()),
+    localModel: textProp("Local model catalog id"),
+    localThinking: flagProp(),
     activeModel: {
       type: "object",
       description:
         "Active chat server + model. serverId must be one of the configured servers (see settings_get); modelId '' selects the server's auto route.",
-      properties: { serverId: { type: "string" }, modelId: { type: "string" } },
+      properties: { serverId: textProp(), modelId: textProp() },
     },
-    maxSteps: { type: "number", description: "Max agent steps per chat turn" },
-    contextMode: { type: "string", enum: CONTEXT_MODES },
+    maxSteps: numberProp("Max agent steps per chat turn"),
+    contextMode: choiceProp(CONTEXT_MODES),
     webSearch: {
       type: "object",
       description:
         "Provider behind the `websearch` and `webfetch` tools. 'server' proxies through the model server; 'duckduckgo' is keyless and needs no server (good for on-device use).",
-      properties: { provider: { type: "string", enum: ["server", "duckduckgo"] } },
+      properties: { provider: choiceProp(["server", "duckduckgo"]) },
     },
   },
 };

@@ -36,6 +36,7 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
+import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const ALARM_TYPE = "alarm";
 
@@ -45,16 +46,12 @@ const LISTED = [...STATUSES, "all"] as const;
 const alarmDataSchema = {
   type: "object",
   properties: {
-    status: { type: "string", enum: STATUSES },
-    hour: { type: "number", description: "0–23" },
-    minute: { type: "number", description: "0–59" },
-    second: { type: "number", description: "0–59" },
-    days: {
-      type: "array",
-      items: { type: "number" },
-      description: "Weekdays 0=Sun…6=Sat; empty = once",
-    },
-    nextFireAt: { type: "string", description: "ISO-8601 next fire instant" },
+    status: choiceProp(STATUSES),
+    hour: numberProp("0–23"),
+    minute: numberProp("0–59"),
+    second: numberProp("0–59"),
+    days: listProp(numberProp(), "Weekdays 0=Sun…6=Sat; empty = once"),
+    nextFireAt: textProp("ISO-8601 next fire instant"),
     ...ringProps,
   },
   required: ["status", "hour", "minute", "second", "days"],
@@ -236,20 +233,13 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description:
           "Wake the user, or ring at a clock time, once. `days` repeats EVERY week, without end.",
         properties: {
-          title: { type: "string" },
-          hour: { type: "number", description: "0–23" },
-          minute: { type: "number" },
-          second: { type: "number" },
-          date: {
-            type: "string",
-            description: "Its day. After tomorrow it needs a job: see the answer",
-          },
-          days: {
-            type: "array",
-            items: { type: "number" },
-            description: "0=Sunday … 6=Saturday; omit to ring once",
-          },
-          enabled: { type: "boolean" },
+          title: textProp(),
+          hour: numberProp("0–23"),
+          minute: numberProp(),
+          second: numberProp(),
+          date: textProp("Its day. After tomorrow it needs a job: see the answer"),
+          days: listProp(numberProp(), "0=Sunday … 6=Saturday; omit to ring once"),
+          enabled: flagProp(),
           silent: silentProp,
         },
         required: ["title", "hour"],
@@ -271,15 +261,11 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description: "Change an alarm.",
         properties: {
           id: docRefProps.id,
-          title: { type: "string" },
-          hour: { type: "number", description: "Without minute on the hour" },
-          minute: { type: "number" },
-          second: { type: "number" },
-          days: {
-            type: "array",
-            items: { type: "number" },
-            description: "[] rings once",
-          },
+          title: textProp(),
+          hour: numberProp("Without minute on the hour"),
+          minute: numberProp(),
+          second: numberProp(),
+          days: listProp(numberProp(), "[] rings once"),
         },
         mayLose: true,
         run(input, { store }, call) {
@@ -329,7 +315,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           "Switch an alarm off or on, from now. If it is to ring again later, also job_schedule switching it on, after the last time to skip. To skip only a later day, leave it on now and job_schedule both: off the evening before, with missed_policy skip, and on after its time that day.",
         properties: {
           ...docRefProps,
-          enabled: { type: "boolean", description: "If omitted, flips the current state" },
+          enabled: flagProp("If omitted, flips the current state"),
         },
         mayLose: true,
         run(input, { store }, call) {
@@ -366,10 +352,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "alarm_list",
         description: "List alarms.",
         properties: {
-          status: {
-            type: "string",
-            enum: LISTED,
-          },
+          status: choiceProp(LISTED),
         },
         run(input, { store }) {
           const status = choiceOf(input.status, LISTED, "status") ?? "all";

@@ -82,33 +82,21 @@ import {
   partOccurrence,
   skipOccurrence,
 } from "./event-series.ts";
+import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
-const entryProps = eachEntry(() => ({ type: "string" }));
+const entryProps = eachEntry(() => textProp());
 
 const eventDataSchema = {
   type: "object",
   properties: {
-    start: { type: "string", description: "ISO-8601" },
-    end: { type: "string", description: "ISO-8601" },
+    start: textProp("ISO-8601"),
+    end: textProp("ISO-8601"),
     ...entryProps,
-    recur: { type: "string", enum: EVENT_RECURS, description: "Repeats from start" },
-    recurInterval: {
-      type: "number",
-      description: "Every how many of recur's unit; absent is 1",
-    },
-    recurUntil: {
-      type: "string",
-      description: "YYYY-MM-DD, the last day an occurrence may start on",
-    },
-    recurSkip: {
-      type: "array",
-      items: { type: "number" },
-      description: "Occurrences deleted from the series, by index",
-    },
-    seriesOf: {
-      type: "string",
-      description: "A one-off edited out of a series: the series' id",
-    },
+    recur: choiceProp(EVENT_RECURS, "Repeats from start"),
+    recurInterval: numberProp("Every how many of recur's unit; absent is 1"),
+    recurUntil: textProp("YYYY-MM-DD, the last day an occurrence may start on"),
+    recurSkip: listProp(numberProp(), "Occurrences deleted from the series, by index"),
+    seriesOf: textProp("A one-off edited out of a series: the series' id"),
   },
   required: ["start"],
 };
@@ -116,40 +104,35 @@ const eventDataSchema = {
 const mirrorEventDataSchema = {
   type: "object",
   properties: {
-    uid: { type: "string", description: "Source event id" },
-    serverId: { type: "string", description: "MCP connection id it came from" },
-    start: { type: "string", description: "ISO-8601" },
-    end: { type: "string", description: "ISO-8601" },
+    uid: textProp("Source event id"),
+    serverId: textProp("MCP connection id it came from"),
+    start: textProp("ISO-8601"),
+    end: textProp("ISO-8601"),
     ...entryProps,
-    calendarId: { type: "string", description: "Source calendar id (e.g. Google calendar)" },
-    calendarName: { type: "string", description: "Source calendar display name" },
-    color: { type: "string", description: "Source calendar colour (hex)" },
-    iCalUID: { type: "string", description: "Cross-provider identity for dedupe" },
-    confirmed: {
-      type: "boolean",
-      description: "User acknowledged this synced event (rendered solid)",
-    },
+    calendarId: textProp("Source calendar id (e.g. Google calendar)"),
+    calendarName: textProp("Source calendar display name"),
+    color: textProp("Source calendar colour (hex)"),
+    iCalUID: textProp("Cross-provider identity for dedupe"),
+    confirmed: flagProp("User acknowledged this synced event (rendered solid)"),
   },
   required: ["uid", "serverId", "start"],
 };
 
 const EVENT_RULE_TOOL_PROPS = {
-  recur: {
-    type: "string",
-    enum: EVENT_RECUR_IDS,
-    description:
-      'On the start\'s weekday, day of the month or date. For "each second Thursday" add a year of single events',
-  },
+  recur: choiceProp(
+    EVENT_RECUR_IDS,
+    'On the start\'s weekday, day of the month or date. For "each second Thursday" add a year of single events',
+  ),
   recur_every: {
     type: "integer",
     minimum: 1,
     maximum: MAX_EVENT_INTERVAL,
     description: '2 with "weekly" is every other week',
   },
-  recur_until: { type: "string", description: "Its last day, if it has one" },
+  recur_until: textProp("Its last day, if it has one"),
 };
 
-const isoDateTimeProp = { type: "string", description: isoDateTimeDesc };
+const isoDateTimeProp = textProp(isoDateTimeDesc);
 const LAST_DAY = "of whole days the last one";
 
 const upcoming: UiSource = {
@@ -322,11 +305,9 @@ export function listedEvents(
   return { rows: rows.slice(0, limit), ...cut };
 }
 
-const scopeProp = {
-  type: "string",
-  description:
-    'If it repeats: the day of one time, "from 2027-02-01" for all from then on, or "series"',
-};
+const scopeProp = textProp(
+  'If it repeats: the day of one time, "from 2027-02-01" for all from then on, or "series"',
+);
 
 /**
  * Finds the event that a call names. If the call names a day, the event on that day is meant. That
@@ -492,11 +473,11 @@ export const eventsPlugin = definePlugin(
       description:
         "Add an event to the user's calendar. One already there that moves: event_update. It makes no sound.",
       properties: {
-        title: { type: "string" },
-        start: { type: "string", description: `${isoDateTimeDesc}; a date alone is all day` },
-        end: { type: "string", description: `The same; ${LAST_DAY}` },
+        title: textProp(),
+        start: textProp(`${isoDateTimeDesc}; a date alone is all day`),
+        end: textProp(`The same; ${LAST_DAY}`),
         ...entryProps,
-        notes: { type: "string" },
+        notes: textProp(),
         ...EVENT_RULE_TOOL_PROPS,
         ...createCommonProps,
       },
@@ -518,11 +499,8 @@ export const eventsPlugin = definePlugin(
         "List events of all calendars, a repeating one each time. `truncated`: ask for a shorter range.",
       properties: {
         from: isoDateTimeProp,
-        to: {
-          type: "string",
-          description: "A date is that day whole",
-        },
-        limit: { type: "number", description: "Default 50" },
+        to: textProp("A date is that day whole"),
+        limit: numberProp("Default 50"),
       },
       run(input, { store }) {
         const { rows, ...rest } = listedEvents(store.list({ type: EVENT_TYPE }), {
@@ -538,17 +516,12 @@ export const eventsPlugin = definePlugin(
       description: "Change an event.",
       properties: {
         ...docRefProps,
-        new_title: { type: "string" },
-        notes: { type: "string", description: "Added to its notes" },
-        start: {
-          type: "string",
-          description:
-            "A date or a time alone keeps the rest; dates as start and end make it all day",
-        },
-        end: {
-          type: "string",
-          description: `Omit to keep the length; ${LAST_DAY}`,
-        },
+        new_title: textProp(),
+        notes: textProp("Added to its notes"),
+        start: textProp(
+          "A date or a time alone keeps the rest; dates as start and end make it all day",
+        ),
+        end: textProp(`Omit to keep the length; ${LAST_DAY}`),
         ...entryProps,
         scope: scopeProp,
       },

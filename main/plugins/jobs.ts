@@ -39,25 +39,26 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const LONGEST_FAILURE = 300;
 
 const jobDataSchema = {
   type: "object",
   properties: {
-    prompt: { type: "string" },
+    prompt: textProp(),
     script: { type: "object" },
     hook: { type: "object" },
-    status: { type: "string", enum: ["scheduled", "cancelled"] },
-    nextRun: { type: "string", description: "ISO-8601" },
-    everyMinutes: { type: "number" },
-    everySeconds: { type: "number" },
-    until: { type: "string", description: "The last day or time that it comes again" },
+    status: choiceProp(["scheduled", "cancelled"]),
+    nextRun: textProp("ISO-8601"),
+    everyMinutes: numberProp(),
+    everySeconds: numberProp(),
+    until: textProp("The last day or time that it comes again"),
     effects: { type: "array" },
-    missedPolicy: { type: "string", enum: MISSED_POLICIES },
-    lastRun: { type: "string" },
-    runs: { type: "number" },
-    lastError: { type: "string" },
+    missedPolicy: choiceProp(MISSED_POLICIES),
+    lastRun: textProp(),
+    runs: numberProp(),
+    lastError: textProp(),
   },
   required: ["status", "nextRun"],
 };
@@ -239,38 +240,18 @@ export const jobsPlugin = definePlugin(
       description:
         'Remind the user on a later date, or do something yourself at a time ("every morning tell me what is on"). Give prompt (or script_name), and at and/or every_minutes. Reminders need effects ["sound","system-notification"]; the title is read first.',
       properties: {
-        prompt: {
-          type: "string",
-          description: "What you are told then",
-        },
-        script_name: {
-          type: "string",
-          description: "A saved script instead",
-        },
+        prompt: textProp("What you are told then"),
+        script_name: textProp("A saved script instead"),
         params: { type: "object" },
-        title: {
-          type: "string",
-          description: 'Short, like "Ring the plumber"',
-        },
-        at: {
-          type: "string",
-          description: "First or only time; a date alone is 9:00",
-        },
-        every_minutes: {
-          type: "number",
-          description:
-            "Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt tells the rule and to schedule the next",
-        },
-        every_seconds: { type: "number" },
-        until: { type: "string", description: "Last day or time" },
-        effects: {
-          type: "array",
-          items: { type: "string", enum: JOB_EFFECTS },
-        },
-        missed_policy: {
-          type: "string",
-          enum: MISSED_POLICIES,
-        },
+        title: textProp('Short, like "Ring the plumber"'),
+        at: textProp("First or only time; a date alone is 9:00"),
+        every_minutes: numberProp(
+          "Repeats: 1440 daily, 10080 weekly. Months, years, first Mondays: without it, and prompt tells the rule and to schedule the next",
+        ),
+        every_seconds: numberProp(),
+        until: textProp("Last day or time"),
+        effects: listProp(choiceProp(JOB_EFFECTS)),
+        missed_policy: choiceProp(MISSED_POLICIES),
         ...createCommonProps,
       },
       run(input, { store }, call) {
@@ -300,8 +281,8 @@ export const jobsPlugin = definePlugin(
       name: "job_list",
       description: "List reminders and work scheduled with job_schedule.",
       properties: {
-        due_only: { type: "boolean" },
-        include_cancelled: { type: "boolean" },
+        due_only: flagProp(),
+        include_cancelled: flagProp(),
       },
       run(input, { store }) {
         const jobs = switchOf(input.due_only, false)

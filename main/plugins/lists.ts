@@ -25,28 +25,26 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { flagProp, listProp, textProp } from "../tools/value-schemas.ts";
 
 const listDataSchema = {
   type: "object",
   properties: {
-    items: {
-      type: "array",
-      items: {
-        type: "object",
-        properties: { text: { type: "string" }, done: { type: "boolean" } },
-        required: ["text", "done"],
-      },
-    },
+    items: listProp({
+      type: "object",
+      properties: { text: textProp(), done: flagProp() },
+      required: ["text", "done"],
+    }),
   },
   required: ["items"],
 };
 
 const listRefProps = {
   ...docRefProps,
-  title: { type: "string", description: "Its name" },
+  title: textProp("Its name"),
 };
 
-const itemProp = { type: "string", description: "Its text, or a part that only it has" };
+const itemProp = textProp("Its text, or a part that only it has");
 
 const listsView: UiView = {
   id: "lists",
@@ -180,8 +178,8 @@ export const listsPlugin = definePlugin(
       description:
         "Create a checklist of things: shopping, packing, guests. To add to one there is, use list_add. A single task is a todo_add.",
       properties: {
-        title: { type: "string" },
-        items: { type: "array", items: { type: "string" } },
+        title: textProp(),
+        items: listProp(textProp()),
         ...createCommonProps,
       },
       required: ["title"],
@@ -201,7 +199,7 @@ export const listsPlugin = definePlugin(
       description: "Add items to a list that exists. One that is ticked there is open again.",
       properties: {
         ...listRefProps,
-        items: { type: "array", items: { type: "string" } },
+        items: listProp(textProp()),
       },
       required: ["items"],
       run(input, { store }, call) {
@@ -226,7 +224,7 @@ export const listsPlugin = definePlugin(
       properties: {
         ...listRefProps,
         item: itemProp,
-        done: { type: "boolean", description: "false unticks it" },
+        done: flagProp("false unticks it"),
       },
       required: ["item"],
       mayLose: true,
@@ -271,7 +269,7 @@ export const listsPlugin = definePlugin(
     {
       name: "list_list",
       description: "Name all lists.",
-      properties: { space: { type: "string" } },
+      properties: { space: textProp() },
       run(input, { store }) {
         const lists = store.list({ type: LIST_TYPE, space: textOf(input.space) || undefined });
         return {

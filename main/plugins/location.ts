@@ -13,6 +13,7 @@ import {
   type HttpGet,
   type OutsideAddresses,
 } from "./outside-services.ts";
+import { flagProp } from "../tools/value-schemas.ts";
 
 export interface LocationFix {
   latitude: number;
@@ -136,11 +137,9 @@ export function locationPlugin(deps: LocationPluginDeps = {}): PluginDefinition 
         description:
           'Get the user\'s current location: coordinates plus a place name. Use it for "where am I", and to fill in a place for anything nearby-shaped before asking the user to type one. Check `source` before you commit to the answer: "device" is a GPS-grade fix from the operating system, while "ip" is only the city the network appears to come from — say so rather than stating an IP fix as fact.',
         properties: {
-          refresh: {
-            type: "boolean",
-            description:
-              "Force a new reading instead of the cached one. Use when the user may have moved since you last asked.",
-          },
+          refresh: flagProp(
+            "Force a new reading instead of the cached one. Use when the user may have moved since you last asked.",
+          ),
         },
         async run(input) {
           const fix = await locate({ refresh: switchOf(input.refresh, false) });

@@ -28,6 +28,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const MIGRATION_LIMIT = 10_000;
 
@@ -39,15 +40,15 @@ const memoryDataSchema = {
       maxLength: MEMORY_CLAIM_CAP,
       description: `The distilled belief (at most ${MEMORY_CLAIM_CAP} characters)`,
     },
-    type: { type: "string", enum: MEMORY_TYPES },
-    trueAsOf: { type: "string", description: "ISO date the claim was last known to hold" },
-    provenance: { type: "string", description: "Where it came from (session/task ref)" },
+    type: choiceProp(MEMORY_TYPES),
+    trueAsOf: textProp("ISO date the claim was last known to hold"),
+    provenance: textProp("Where it came from (session/task ref)"),
   },
   required: ["claim", "type", "trueAsOf", "provenance"],
 };
 
-const kindProp = { type: "string", enum: MEMORY_TYPES };
-const memoryIdProp = { type: "string", description: "Memory id" };
+const kindProp = choiceProp(MEMORY_TYPES);
+const memoryIdProp = textProp("Memory id");
 
 const memoryView: UiView = {
   id: "memory",
@@ -234,12 +235,9 @@ export const memoryPlugin = definePlugin(
           description: `The new full claim (replaces the old one). Max ${MEMORY_CLAIM_CAP} characters.`,
         },
         // memory_save calls it so, and many models write that here too.
-        content: { type: "string", description: "The same as claim" },
+        content: textProp("The same as claim"),
         type: kindProp,
-        trueAsOf: {
-          type: "string",
-          description: "ISO date the claim holds as of (default: today)",
-        },
+        trueAsOf: textProp("ISO date the claim holds as of (default: today)"),
       },
       required: ["id"],
       mayLose: true,
@@ -281,8 +279,8 @@ export const memoryPlugin = definePlugin(
       name: "memory_search",
       description: "Keyword-search saved memories.",
       properties: {
-        query: { type: "string" },
-        limit: { type: "number", description: "Default 10" },
+        query: textProp(),
+        limit: numberProp("Default 10"),
       },
       required: ["query"],
       run(input, { store }) {
@@ -307,8 +305,8 @@ export const memoryPlugin = definePlugin(
       description: "List saved memories, newest first, optionally by type or tag.",
       properties: {
         type: { ...kindProp, description: "Only memories of this kind" },
-        tag: { type: "string" },
-        limit: { type: "number", description: "Default 20" },
+        tag: textProp(),
+        limit: numberProp("Default 20"),
       },
       run(input, { store }) {
         const wanted = filledText(input.type);
@@ -329,7 +327,7 @@ export const memoryPlugin = definePlugin(
     {
       name: "memory_forget",
       description: "Delete a memory by id.",
-      properties: { id: { type: "string" } },
+      properties: { id: textProp() },
       required: ["id"],
       mayLose: true,
       run(input, { store }, call) {

@@ -16,6 +16,7 @@ import {
   type ToolArguments,
 } from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
+import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const SPOTLIGHT_TYPE = "spotlight";
 
@@ -24,12 +25,12 @@ const ACCENTS: readonly UiThemeToken[] = UI_THEME_TOKENS;
 const spotlightDataSchema = {
   type: "object",
   properties: {
-    priority: { type: "number" },
-    accent: { type: "string", enum: ACCENTS },
-    subjectId: { type: "string" },
-    actionLabel: { type: "string" },
+    priority: numberProp(),
+    accent: choiceProp(ACCENTS),
+    subjectId: textProp(),
+    actionLabel: textProp(),
     action: { type: "object" },
-    expiresAt: { type: "string" },
+    expiresAt: textProp(),
   },
   required: ["priority"],
 };
@@ -86,40 +87,24 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
         description:
           'Surface (or refresh) a recommendation card on the home screen. Pass a stable `key` (e.g. "weather", "daily-summary") to UPDATE that card in place on later calls instead of creating a duplicate — always reuse a key for recurring cards so the slot doesn\'t blink. Optionally attach ONE action: set start_timer_minutes to offer a timer, or open_view to link to a panel. If the card is ABOUT a timer or alarm that is going off, pass that document\'s id as `about_id` so dismissing the card also stops it.',
         properties: {
-          title: { type: "string", description: "Short headline" },
-          key: {
-            type: "string",
-            description:
-              "Stable id for a recurring card; re-suggesting with the same key updates it in place",
-          },
-          detail: {
-            type: "string",
-            description: "Optional one- or two-line explanation (markdown)",
-          },
-          accent: { type: "string", enum: ACCENTS, description: "Accent color token" },
-          priority: { type: "number", description: "Higher shows first (default 0)" },
-          about_id: {
-            type: "string",
-            description:
-              "Id of the timer or alarm this card reports on; dismissing the card then dismisses it too",
-          },
-          action_label: {
-            type: "string",
-            description: "Button label; defaults from the action",
-          },
-          start_timer_minutes: {
-            type: "number",
-            description: "Action: start a timer of this many minutes",
-          },
-          open_view: {
-            type: "string",
-            description:
-              'Action: open this screen: "todos", "lists", "notes", "events" (the calendar), "timers" (and alarms), "chat", or the id of a plugin\'s view',
-          },
-          expires_in_minutes: {
-            type: "number",
-            description: "Card self-clears after this many minutes — set on time-sensitive cards",
-          },
+          title: textProp("Short headline"),
+          key: textProp(
+            "Stable id for a recurring card; re-suggesting with the same key updates it in place",
+          ),
+          detail: textProp("Optional one- or two-line explanation (markdown)"),
+          accent: choiceProp(ACCENTS, "Accent color token"),
+          priority: numberProp("Higher shows first (default 0)"),
+          about_id: textProp(
+            "Id of the timer or alarm this card reports on; dismissing the card then dismisses it too",
+          ),
+          action_label: textProp("Button label; defaults from the action"),
+          start_timer_minutes: numberProp("Action: start a timer of this many minutes"),
+          open_view: textProp(
+            'Action: open this screen: "todos", "lists", "notes", "events" (the calendar), "timers" (and alarms), "chat", or the id of a plugin\'s view',
+          ),
+          expires_in_minutes: numberProp(
+            "Card self-clears after this many minutes — set on time-sensitive cards",
+          ),
         },
         required: ["title"],
         run(input, { store }) {

@@ -24,6 +24,7 @@ import {
 import { namedAll } from "../tools/closest-titles.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
+import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const TIMER_TYPE = "timer";
 
@@ -33,12 +34,12 @@ const LISTED = [...STATUSES, "active", "all"] as const;
 const timerDataSchema = {
   type: "object",
   properties: {
-    status: { type: "string", enum: STATUSES },
-    durationMs: { type: "number" },
-    startedAt: { type: "string", description: "ISO-8601" },
-    endsAt: { type: "string", description: "ISO-8601; present while running" },
-    remainingMs: { type: "number", description: "present while paused" },
-    completedAt: { type: "string" },
+    status: choiceProp(STATUSES),
+    durationMs: numberProp(),
+    startedAt: textProp("ISO-8601"),
+    endsAt: textProp("ISO-8601; present while running"),
+    remainingMs: numberProp("present while paused"),
+    completedAt: textProp(),
     ...ringProps,
   },
   required: ["status", "durationMs", "startedAt"],
@@ -109,10 +110,10 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         description:
           'Ring after a while: "in 20 minutes", "an egg timer". At a clock time use alarm_create.',
         properties: {
-          label: { type: "string" },
-          hours: { type: "number" },
-          minutes: { type: "number" },
-          seconds: { type: "number" },
+          label: textProp(),
+          hours: numberProp(),
+          minutes: numberProp(),
+          seconds: numberProp(),
           silent: silentProp,
         },
         run(input, { store }) {
@@ -168,11 +169,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "timer_list",
         description: "List timers.",
         properties: {
-          status: {
-            type: "string",
-            enum: LISTED,
-            description: "Default: active",
-          },
+          status: choiceProp(LISTED, "Default: active"),
         },
         run(input, { store }) {
           const status = choiceOf(input.status, LISTED, "status") ?? "active";

@@ -61,6 +61,7 @@ import {
   setDone,
   unmakeNext,
 } from "./todo-series.ts";
+import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const STATUSES = ["open", "done"] as const;
 const LISTED = [...STATUSES, "all"] as const;
@@ -68,26 +69,26 @@ const LISTED = [...STATUSES, "all"] as const;
 const todoDataSchema = {
   type: "object",
   properties: {
-    status: { type: "string", enum: STATUSES },
-    due: { type: "string" },
-    priority: { type: "string", enum: PRIORITIES },
-    order: { type: "number" },
-    completedAt: { type: "string" },
+    status: choiceProp(STATUSES),
+    due: textProp(),
+    priority: choiceProp(PRIORITIES),
+    order: numberProp(),
+    completedAt: textProp(),
     recur: {
       type: "object",
       properties: {
-        freq: { type: "string", enum: FREQS },
-        interval: { type: "number" },
-        weekdays: { type: "array", items: { type: "number" } },
-        monthDay: { type: "number" },
-        until: { type: "string" },
-        count: { type: "number" },
-        anchor: { type: "string" },
+        freq: choiceProp(FREQS),
+        interval: numberProp(),
+        weekdays: listProp(numberProp()),
+        monthDay: numberProp(),
+        until: textProp(),
+        count: numberProp(),
+        anchor: textProp(),
       },
       required: ["freq"],
     },
-    seriesId: { type: "string" },
-    seriesIndex: { type: "number" },
+    seriesId: textProp(),
+    seriesIndex: numberProp(),
   },
   required: ["status"],
 };
@@ -95,22 +96,19 @@ const todoDataSchema = {
 const tagShareDataSchema = {
   type: "object",
   properties: {
-    tag: { type: "string" },
-    collectionId: { type: "string" },
-    people: {
-      type: "array",
-      items: {
-        type: "object",
-        properties: {
-          email: { type: "string" },
-          role: { type: "string", enum: ["viewer", "editor"] },
-          inviteId: { type: "string" },
-          status: { type: "string", enum: ["pending", "accepted", "revoked"] },
-          granteeAccount: { type: "string" },
-        },
-        required: ["email", "role", "inviteId", "status"],
+    tag: textProp(),
+    collectionId: textProp(),
+    people: listProp({
+      type: "object",
+      properties: {
+        email: textProp(),
+        role: choiceProp(["viewer", "editor"]),
+        inviteId: textProp(),
+        status: choiceProp(["pending", "accepted", "revoked"]),
+        granteeAccount: textProp(),
       },
-    },
+      required: ["email", "role", "inviteId", "status"],
+    }),
   },
   required: ["tag", "collectionId", "people"],
 };
@@ -118,17 +116,17 @@ const tagShareDataSchema = {
 const repeatProp = {
   type: "object",
   properties: {
-    freq: { type: "string", enum: RECUR_FREQ_IDS },
-    interval: { type: "number" },
-    weekdays: { type: "array", items: { type: "string", enum: RECUR_WEEKDAY_IDS } },
-    monthDay: { type: "number" },
-    until: { type: "string" },
-    count: { type: "number" },
+    freq: choiceProp(RECUR_FREQ_IDS),
+    interval: numberProp(),
+    weekdays: listProp(choiceProp(RECUR_WEEKDAY_IDS)),
+    monthDay: numberProp(),
+    until: textProp(),
+    count: numberProp(),
   },
   required: ["freq"],
 };
 
-const priorityProp = { type: "string", enum: PRIORITIES };
+const priorityProp = choiceProp(PRIORITIES);
 
 const TOGGLE_DONE: UiToggle = {
   isOn: { path: "data.status", equals: "done" },
@@ -284,10 +282,10 @@ export const todosPlugin = definePlugin(
       description:
         "Add a task, with a day or time if it has one. To-dos make NO sound: a reminder at a time is a timer_start, alarm_create or job_schedule.",
       properties: {
-        title: { type: "string" },
-        due: { type: "string", description: isoDateTimeDesc },
+        title: textProp(),
+        due: textProp(isoDateTimeDesc),
         priority: priorityProp,
-        notes: { type: "string" },
+        notes: textProp(),
         repeat: {
           ...repeatProp,
           description:
@@ -320,13 +318,10 @@ export const todosPlugin = definePlugin(
       name: "todo_list",
       description: "List to-dos, the next due first.",
       properties: {
-        status: { type: "string", enum: LISTED, description: "Default open" },
-        tag: { type: "string" },
-        due_before: {
-          type: "string",
-          description: "Only those due by then, that day included",
-        },
-        limit: { type: "number", description: "Default 50" },
+        status: choiceProp(LISTED, "Default open"),
+        tag: textProp(),
+        due_before: textProp("Only those due by then, that day included"),
+        limit: numberProp("Default 50"),
       },
       run(input, { store }) {
         const status = choiceOf(input.status, LISTED, "status") ?? "open";
@@ -358,13 +353,10 @@ export const todosPlugin = definePlugin(
       description: "Change a to-do, or reopen it with status open.",
       properties: {
         ...docRefProps,
-        new_title: { type: "string" },
-        due: {
-          type: "string",
-          description: "A date alone keeps the time of day; empty clears both",
-        },
+        new_title: textProp(),
+        due: textProp("A date alone keeps the time of day; empty clears both"),
         priority: priorityProp,
-        status: { type: "string", enum: STATUSES },
+        status: choiceProp(STATUSES),
         repeat: { ...repeatProp, description: 'As in todo_add; freq "none" ends it' },
       },
       mayLose: true,
@@ -423,11 +415,10 @@ export const todosPlugin = definePlugin(
       description: "Delete a to-do without having done it.",
       properties: {
         ...docRefProps,
-        scope: {
-          type: "string",
-          enum: ["occurrence", "series"],
-          description: "Of one that repeats: occurrence (default) goes on to its next day",
-        },
+        scope: choiceProp(
+          ["occurrence", "series"],
+          "Of one that repeats: occurrence (default) goes on to its next day",
+        ),
       },
       mayLose: true,
       run(input, { store }, call) {

@@ -6,6 +6,7 @@ import { choiceOf, textOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import { createLocator, type LocationPluginDeps } from "./location.ts";
 import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
+import { numberProp, textProp } from "../tools/value-schemas.ts";
 
 const UNITS = ["celsius", "fahrenheit"] as const;
 
@@ -90,16 +91,11 @@ export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
         description:
           "Get current weather + today's high/low. With no arguments it uses the user's current location (the same one `location_current` reports) — prefer that for the ambient Spotlight card. Optionally pass a location name (geocoded) or latitude+longitude to override.",
         properties: {
-          location: {
-            type: "string",
-            description:
-              'Optional place name, e.g. "San Francisco" (geocoded). Omit to use the current location.',
-          },
-          latitude: {
-            type: "number",
-            description: "Latitude (with longitude, skips geocoding)",
-          },
-          longitude: { type: "number", description: "Longitude (with latitude)" },
+          location: textProp(
+            'Optional place name, e.g. "San Francisco" (geocoded). Omit to use the current location.',
+          ),
+          latitude: numberProp("Latitude (with longitude, skips geocoding)"),
+          longitude: numberProp("Longitude (with latitude)"),
           units: { enum: UNITS, description: "Temperature unit (default fahrenheit)" },
         },
         async run(input) {

@@ -7,6 +7,7 @@ import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { filledText, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import { definePlugin, type ToolSpecification } from "../tools/define-plugin.ts";
+import { flagProp, listProp, textProp } from "../tools/value-schemas.ts";
 
 type MaybePromise<T> = T | Promise<T>;
 
@@ -55,16 +56,11 @@ export interface WorkspaceToolsAccount {
   declineInvite(inviteId: string): Promise<unknown>;
 }
 
-const WORKSPACE_REF = {
-  type: "string",
-  description: "Workspace name or id. Omit for the workspace this conversation is in.",
-};
+const WORKSPACE_REF = textProp(
+  "Workspace name or id. Omit for the workspace this conversation is in.",
+);
 
-const EMAILS = {
-  type: "array",
-  items: { type: "string" },
-  description: "Email addresses of people to invite.",
-};
+const EMAILS = listProp(textProp(), "Email addresses of people to invite.");
 
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
@@ -207,12 +203,9 @@ export function workspacePlugin(
       description:
         "Create a new workspace. It is made alongside the current one, not opened — the user switches to it themselves. Set share or invite only when the user wants other people in it.",
       properties: {
-        name: { type: "string" },
-        icon: { type: "string", description: "One emoji." },
-        share: {
-          type: "boolean",
-          description: "Share it (everyone added sees and edits everything in it).",
-        },
+        name: textProp(),
+        icon: textProp("One emoji."),
+        share: flagProp("Share it (everyone added sees and edits everything in it)."),
         invite: EMAILS,
       },
       required: ["name"],
@@ -308,7 +301,7 @@ export function workspacePlugin(
         "Remove someone from a shared workspace the user owns, or withdraw their unanswered invite. They keep a private copy of what was in it.",
       properties: {
         workspace: WORKSPACE_REF,
-        person: { type: "string", description: "Their email." },
+        person: textProp("Their email."),
       },
       required: ["person"],
       async run(input) {
@@ -402,11 +395,8 @@ export function workspacePlugin(
       description:
         "Accept, or decline, an invite to someone else's shared workspace (see workspace_list).",
       properties: {
-        invite: {
-          type: "string",
-          description: "Invite id, the workspace's name, or the inviter's email.",
-        },
-        decline: { type: "boolean" },
+        invite: textProp("Invite id, the workspace's name, or the inviter's email."),
+        decline: flagProp(),
       },
       required: ["invite"],
       async run(input) {

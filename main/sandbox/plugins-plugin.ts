@@ -34,6 +34,7 @@ import {
   versionList,
   withVersion,
 } from "./versioned.ts";
+import { flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 interface PluginsPluginOptions {
   validate: ValidatePlugin;
@@ -52,9 +53,8 @@ const API_WRAPPER_CONTRACT =
 const MANIFEST_DESCRIPTION =
   'The plugin manifest: {id, name, version, description, docTypes: [{type, description}], tools: [{name, description, inputSchema}], ui?: {views: [...]}}. Each ui view is REQUIRED to be this exact shape — malformed views are rejected: { id: "unique-view-id", docType: "<one of your declared docTypes>", label: "Habits", icon: "✅", widget: { components: [<component>] }, view: { components: [<component>] } }. Both `widget` and `view` are objects with a non-empty `components` array (NOT a bare widget object, NOT a top-level `components`). A component is { kind, source: { docType }, ... }; e.g. a count tile is { kind: "stat", source: { docType: "habit" }, aggregate: "count", label: "Total Habits" }, and a list is { kind: "list", source: { docType: "habit" }, itemTitle: "{title}" }. The kinds: {kind: "stat", source, aggregate: "count", label}; {kind: "list", source, itemTitle, itemSummary}; {kind: "table", source, columns: [{header, value: "{data.amount}"}]}; {kind: "cards", source, cardTitle, cardSubtitle}; {kind: "calendar", source, startField: "data.date"}; {kind: "chart", source, chart: "bar", groupBy: "data.category"}, which counts. A source may have where: [{path: "data.done", op: "eq"|"neq"|"lt"|"gte"|"exists", value}], orderBy and limit. A view with form: {fields: [{key: "amount", label, input: "text"|"number"|"date"|"datetime"|"select", target: "title"|"data", options?}]} lets the user add and change entries on the screen. Omit `ui` entirely if the plugin has no views.';
 
-const text = { type: "string" };
 const idInput = (more: object = {}, ...required: string[]) => ({
-  properties: { id: text, ...more },
+  properties: { id: textProp(), ...more },
   required: ["id", ...required],
 });
 
@@ -66,8 +66,8 @@ const pluginDataSchema = {
     grant: { type: "object" },
     approvedGrant: { type: "object" },
     learned: { type: "object" },
-    enabled: { type: "boolean" },
-    version: { type: "number" },
+    enabled: flagProp(),
+    version: numberProp(),
     versions: { type: "array" },
   },
   required: ["manifest", "impls", "grant", "approvedGrant", "enabled", "version"],
@@ -91,17 +91,13 @@ const installInput = {
         "The plugin's capability ceiling (every tool runs under it). Omitted fields mean none. The user confirms any expansion.",
       properties: grantSchema.properties,
     },
-    note: { type: "string", description: "Short changelog note for this version" },
-    learned_from: {
-      type: "string",
-      description:
-        'Provenance when the plugin wraps an external source: the API or server it was learned from, e.g. "Acme REST API (https://api.example.com), docs v2"',
-    },
-    summary: {
-      type: "string",
-      description:
-        "Human-readable summary of what was inferred — endpoints wrapped, data mirrored, hooks, views. Shown to the user in the review/approval UI; always provide it when learning an external API.",
-    },
+    note: textProp("Short changelog note for this version"),
+    learned_from: textProp(
+      'Provenance when the plugin wraps an external source: the API or server it was learned from, e.g. "Acme REST API (https://api.example.com), docs v2"',
+    ),
+    summary: textProp(
+      "Human-readable summary of what was inferred — endpoints wrapped, data mirrored, hooks, views. Shown to the user in the review/approval UI; always provide it when learning an external API.",
+    ),
   },
   required: ["manifest", "impls"],
 };
@@ -166,7 +162,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
         name: "plugin_rollback",
         description:
           "Restore a previous version of an installed plugin — manifest, scripts, hooks, UI, and grant — as a new version. Revalidates against the live host; the user re-confirms if the restored grant expands the currently approved one.",
-        ...idInput({ version: { type: "number" } }, "version"),
+        ...idInput({ version: numberProp() }, "version"),
         run({ id, version: wanted }, { store }, call) {
           const plugin = named(store, id);
           const { manifest: current, versions } = plugin.data;
@@ -185,7 +181,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
       {
         name: "plugin_set_enabled",
         description: "Enable or disable an installed plugin without uninstalling it.",
-        ...idInput({ enabled: { type: "boolean" } }, "enabled"),
+        ...idInput({ enabled: flagProp() }, "enabled"),
         run({ id, enabled: wanted }, { store }) {
           const { id: documentId, data } = named(store, id);
           if (typeof wanted !== "boolean") throw new PluginError("enabled must be true or false");

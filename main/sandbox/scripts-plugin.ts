@@ -42,6 +42,7 @@ import {
   versionList,
   withVersion,
 } from "./versioned.ts";
+import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 interface ScriptsPluginOptions {
   runner: Pick<ScriptRunner, "run">;
@@ -57,31 +58,25 @@ interface ScriptsPluginOptions {
 export const SCRIPT_SOURCE_CONTRACT =
   "Source is the BODY of an async JavaScript function: `params` (matching params_schema) is in scope, granted capabilities are async functions on `tools` (granted tool names, plus store_create/store_get/store_update/store_delete/store_list/store_search/store_links when doc_types are granted, plus fetch({url,method,headers,body}) when network is granted), console.log, URL, Intl and setTimeout work (no modules, no timers beyond the run), and the return value (JSON-serializable, keep it compact) is the result. TypeScript annotations are allowed — a save is checked against the granted surface; fix any returned problems by re-saving, and read warnings as hints.";
 
-const text = (description?: string) => ({ type: "string", ...(description && { description }) });
-const texts = (description: string) => ({
-  type: "array",
-  items: { type: "string" },
-  description,
-});
 const nameInput = (more: JsonSchema = {}, ...required: string[]) => ({
-  properties: { name: text(), ...more },
+  properties: { name: textProp(), ...more },
   required: ["name", ...required],
 });
 
 const scriptDataSchema = {
   type: "object",
   properties: {
-    description: { type: "string" },
+    description: textProp(),
     paramsSchema: { type: "object" },
-    source: { type: "string" },
-    compiledSource: { type: "string" },
-    compiledFrom: { type: "string" },
+    source: textProp(),
+    compiledSource: textProp(),
+    compiledFrom: textProp(),
     grant: { type: "object" },
     approvedGrant: { type: "object" },
-    version: { type: "number" },
+    version: numberProp(),
     versions: { type: "array" },
-    lastRunAt: { type: "string" },
-    runs: { type: "number" },
+    lastRunAt: textProp(),
+    runs: numberProp(),
   },
   required: ["description", "paramsSchema", "source", "grant", "approvedGrant", "version"],
 };
@@ -95,15 +90,17 @@ export const grantSchema = {
   description:
     "Capabilities the script needs. Omitted fields mean none. The user confirms any expansion.",
   properties: {
-    tools: texts("Tool wire names it may call"),
-    doc_types: texts(`Document types it may read/write via store_* functions. ${DATA_OF_TYPES}`),
-    spaces: texts("Spaces it may touch (omit for all spaces)"),
-    network: texts('Hostnames fetch may reach: exact, or "*." and a domain, e.g. "*.example.com"'),
-    effects: {
-      type: "array",
-      items: { type: "string", enum: EFFECT_KINDS },
-      description: "Terminal effects its schedules may declare",
-    },
+    tools: listProp(textProp(), "Tool wire names it may call"),
+    doc_types: listProp(
+      textProp(),
+      `Document types it may read/write via store_* functions. ${DATA_OF_TYPES}`,
+    ),
+    spaces: listProp(textProp(), "Spaces it may touch (omit for all spaces)"),
+    network: listProp(
+      textProp(),
+      'Hostnames fetch may reach: exact, or "*." and a domain, e.g. "*.example.com"',
+    ),
+    effects: listProp(choiceProp(EFFECT_KINDS), "Terminal effects its schedules may declare"),
   },
 };
 
@@ -174,19 +171,19 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         name: "script_save",
         description: `Save (or version) a reusable sandboxed script. Prefer this over regenerating code: a saved script reruns later via script_run with fresh params. The user confirms any capability expansion. ${SCRIPT_SOURCE_CONTRACT}`,
         properties: {
-          name: text(
+          name: textProp(
             `Unique script name (${SCRIPT_NAME_RE.source}); saving an existing name creates a new version`,
           ),
-          description: text(
+          description: textProp(
             "What the script does and when to run it — shown to the model for reuse",
           ),
-          source: text(SCRIPT_SOURCE_CONTRACT),
+          source: textProp(SCRIPT_SOURCE_CONTRACT),
           params_schema: {
             type: "object",
             description: "JSON Schema for the params object future runs will pass (default: {}).",
           },
           grant: grantSchema,
-          note: text("Short changelog note for this version"),
+          note: textProp("Short changelog note for this version"),
         },
         required: ["name", "description", "source"],
         run: (input, { store }) => save(store, input),
@@ -250,7 +247,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         name: "script_rollback",
         description:
           "Restore a previous version of a script (as a new version). The user re-confirms if the restored grant expands the currently approved one.",
-        ...nameInput({ version: { type: "number" } }, "version"),
+        ...nameInput({ version: numberProp() }, "version"),
         run(input, { store }) {
           const name = textOf(input.name) ?? "";
           const script = requireScript(store, name);

@@ -9,6 +9,7 @@ import { recordOf } from "../../shared/json.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";
 import { PAGE_EXCERPT_CHARS, type SearchService } from "./search-service.ts";
 import type { SearchHit, SearchStrategy } from "./types.ts";
+import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const MAX_LIMIT = 50;
 const DEFAULT_LIMIT = 8;
@@ -39,21 +40,12 @@ export function createSearchTool(
     inputSchema: {
       type: "object",
       properties: {
-        query: {
-          type: "string",
-          description: "A few words",
-        },
+        query: textProp("A few words"),
         ...(scopes.length && {
-          scope: {
-            type: "string",
-            enum: scopes,
-          },
+          scope: choiceProp(scopes),
         }),
-        limit: { type: "number" },
-        strategy: {
-          type: "string",
-          enum: ["hybrid", "keyword", "semantic"],
-        },
+        limit: numberProp(),
+        strategy: choiceProp(["hybrid", "keyword", "semantic"]),
       },
       required: ["query"],
     },
@@ -121,8 +113,8 @@ export function createWebsearchTool(
     inputSchema: {
       type: "object",
       properties: {
-        query: { type: "string" },
-        limit: { type: "number" },
+        query: textProp(),
+        limit: numberProp(),
       },
       required: ["query"],
     },
@@ -146,8 +138,8 @@ export function createWebfetchTool(search: SearchService): ToolDefinition {
     inputSchema: {
       type: "object",
       properties: {
-        url: { type: "string" },
-        maxChars: { type: "number" },
+        url: textProp(),
+        maxChars: numberProp(),
       },
       required: ["url"],
     },
@@ -202,8 +194,8 @@ export function createMemorySearchTool(
     inputSchema: {
       type: "object",
       properties: {
-        query: { type: "string" },
-        limit: { type: "number", description: "Default 10" },
+        query: textProp(),
+        limit: numberProp("Default 10"),
       },
       required: ["query"],
     },

@@ -14,6 +14,7 @@ import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
 import { argumentsOf, tagsOf } from "./arguments.ts";
 import { askingStore } from "./loss.ts";
 import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
+import { listProp, textProp } from "./value-schemas.ts";
 
 export type PluginMeta = Pick<PluginManifest, "id" | "name" | "version" | "description">;
 
@@ -93,13 +94,13 @@ export function tryOut(store: Pick<DocumentStore, "transaction">, work: () => un
 }
 
 export const createCommonProps = {
-  tags: { type: "array", items: { type: "string" } },
-  space: { type: "string" },
+  tags: listProp(textProp()),
+  space: textProp(),
 };
 
 export const docRefProps = {
-  id: { type: "string" },
-  title: { type: "string", description: "Present title" },
+  id: textProp(),
+  title: textProp("Present title"),
 };
 
 export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";

@@ -2,21 +2,8 @@
 
 import type { JsonSchema } from "../../../shared/agent.ts";
 import type { McpToolInfo } from "../../connections/types.ts";
+import { choiceProp, flagProp, listProp, textProp } from "../../tools/value-schemas.ts";
 
-const text = (description?: string): JsonSchema => ({
-  type: "string",
-  ...(description && { description }),
-});
-const choice = (values: string[], description?: string): JsonSchema => ({
-  type: "string",
-  enum: values,
-  ...(description && { description }),
-});
-const list = (items: JsonSchema, description?: string): JsonSchema => ({
-  type: "array",
-  items,
-  ...(description && { description }),
-});
 const object = (
   properties: Record<string, JsonSchema>,
   required: string[] = [],
@@ -27,10 +14,6 @@ const object = (
   ...(required.length && { required }),
   ...(description && { description }),
 });
-const flag = (description?: string): JsonSchema => ({
-  type: "boolean",
-  ...(description && { description }),
-});
 const anyObject = (description?: string): JsonSchema => ({
   type: "object",
   additionalProperties: true,
@@ -38,69 +21,74 @@ const anyObject = (description?: string): JsonSchema => ({
 });
 
 const time = (label: string) =>
-  text(
+  textProp(
     `${label}: '2026-01-01T10:00:00' (read in timeZone), or '2026-01-01' for all-day (an end date is exclusive). For a zone on this field alone, a JSON object: '{"dateTime": "2026-01-01T10:00:00", "timeZone": "America/Los_Angeles"}'.`,
   );
 
 const calendarIds: JsonSchema = {
-  anyOf: [{ type: "string" }, { type: "array", items: { type: "string" } }],
+  anyOf: [textProp(), listProp(textProp())],
   description:
     "Calendar ids or names: 'primary', an e-mail-style calendar id, a calendar name such as 'Work', or an array of them. Defaults to the primary calendar.",
 };
-const calendarId = text("Calendar id; 'primary' for the main calendar.");
-const eventId = text();
-const timeZone = text("IANA zone, e.g. America/Los_Angeles. Defaults to this device's zone.");
-const timeMin = text("Start of the window, ISO 8601 ('2026-01-01T00:00:00').");
-const timeMax = text("End of the window, ISO 8601 ('2026-01-31T23:59:59').");
-const updates = (description: string) => choice(["all", "externalOnly", "none"], description);
+const calendarId = textProp("Calendar id; 'primary' for the main calendar.");
+const eventId = textProp();
+const timeZone = textProp("IANA zone, e.g. America/Los_Angeles. Defaults to this device's zone.");
+const timeMin = textProp("Start of the window, ISO 8601 ('2026-01-01T00:00:00').");
+const timeMax = textProp("End of the window, ISO 8601 ('2026-01-31T23:59:59').");
+const updates = (description: string) => choiceProp(["all", "externalOnly", "none"], description);
 const sendUpdates = updates("Who Google emails about the change.");
-const calendarsToCheck = list(text(), "Calendars to check for overlaps; defaults to the target.");
-const originalStartTime = text("The occurrence's original start, for thisEventOnly.");
+const calendarsToCheck = listProp(
+  textProp(),
+  "Calendars to check for overlaps; defaults to the target.",
+);
+const originalStartTime = textProp("The occurrence's original start, for thisEventOnly.");
 const responses = ["needsAction", "declined", "tentative", "accepted"];
 
 const eventFields: Record<string, JsonSchema> = {
-  summary: text("Title."),
-  description: text(),
-  location: text(),
+  summary: textProp("Title."),
+  description: textProp(),
+  location: textProp(),
   timeZone,
-  attendees: list(
+  attendees: listProp(
     object(
       {
-        email: text(),
-        displayName: text(),
-        optional: flag(),
-        responseStatus: choice(responses),
-        comment: text(),
+        email: textProp(),
+        displayName: textProp(),
+        optional: flagProp(),
+        responseStatus: choiceProp(responses),
+        comment: textProp(),
         additionalGuests: { type: "integer" },
       },
       ["email"],
     ),
     "Guests.",
   ),
-  colorId: text("Event colour id; see list-colors."),
+  colorId: textProp("Event colour id; see list-colors."),
   reminders: object(
     {
-      useDefault: flag(),
-      overrides: list(object({ method: choice(["email", "popup"]), minutes: { type: "integer" } })),
+      useDefault: flagProp(),
+      overrides: listProp(
+        object({ method: choiceProp(["email", "popup"]), minutes: { type: "integer" } }),
+      ),
     },
     [],
     "Reminders: { useDefault: false, overrides: [{ method: 'popup' | 'email', minutes: 10 }] }.",
   ),
-  recurrence: list(text(), "RFC 5545 rules, e.g. ['RRULE:FREQ=WEEKLY;COUNT=5']."),
-  transparency: choice(
+  recurrence: listProp(textProp(), "RFC 5545 rules, e.g. ['RRULE:FREQ=WEEKLY;COUNT=5']."),
+  transparency: choiceProp(
     ["opaque", "transparent"],
     "'opaque' blocks time; 'transparent' shows as free.",
   ),
-  visibility: choice(["default", "public", "private", "confidential"]),
-  guestsCanInviteOthers: flag(),
-  guestsCanModify: flag(),
-  guestsCanSeeOtherGuests: flag(),
-  anyoneCanAddSelf: flag(),
+  visibility: choiceProp(["default", "public", "private", "confidential"]),
+  guestsCanInviteOthers: flagProp(),
+  guestsCanModify: flagProp(),
+  guestsCanSeeOtherGuests: flagProp(),
+  anyoneCanAddSelf: flagProp(),
   conferenceData: anyObject(
     "Add a Google Meet link with { createRequest: { requestId: '<unique>', conferenceSolutionKey: { type: 'hangoutsMeet' } } }.",
   ),
   extendedProperties: anyObject("{ private: {k: v}, shared: {k: v} }."),
-  attachments: list(object({ fileUrl: text(), title: text(), mimeType: text() })),
+  attachments: listProp(object({ fileUrl: textProp(), title: textProp(), mimeType: textProp() })),
   sendUpdates,
 };
 
@@ -114,7 +102,7 @@ function tool(
   return { name, description, inputSchema: object(properties, required), onlyReads };
 }
 
-const filters = list(text(), "key=value filters.");
+const filters = listProp(textProp(), "key=value filters.");
 
 export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
   tool(
@@ -137,7 +125,7 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
   tool(
     "search-events",
     "Free-text search (title, description, location, attendees) across calendars in a time window.",
-    { calendarId: calendarIds, query: text(), timeMin, timeMax, timeZone },
+    { calendarId: calendarIds, query: textProp(), timeMin, timeMax, timeZone },
     ["query"],
   ),
   tool("get-event", "Fetch one event by id.", { calendarId, eventId }, ["eventId"]),
@@ -151,13 +139,13 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
     "Create an event. Refuses an exact duplicate of an existing event unless allowDuplicates is true, and reports overlapping events as conflicts.",
     {
       calendarId,
-      eventId: text("Optional custom id (base32hex: a-v, 0-9; 5-1024 chars)."),
+      eventId: textProp("Optional custom id (base32hex: a-v, 0-9; 5-1024 chars)."),
       start: time("Start"),
       end: time(
         "End (defaults to an hour after a timed start, or the next day for an all-day one)",
       ),
       ...eventFields,
-      eventType: choice(["default", "focusTime", "outOfOffice", "workingLocation"]),
+      eventType: choiceProp(["default", "focusTime", "outOfOffice", "workingLocation"]),
       focusTimeProperties: anyObject(),
       outOfOfficeProperties: anyObject(),
       workingLocationProperties: anyObject(),
@@ -166,7 +154,7 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
         type: "number",
         description: "0-1; matches above it are reported. Default 0.7.",
       },
-      allowDuplicates: flag("Create even when an exact duplicate exists."),
+      allowDuplicates: flagProp("Create even when an exact duplicate exists."),
     },
     ["summary", "start"],
   ),
@@ -177,7 +165,7 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
       calendarId,
       timeZone,
       sendUpdates,
-      events: list(
+      events: listProp(
         object({ calendarId, start: time("Start"), end: time("End"), ...eventFields }, [
           "summary",
           "start",
@@ -195,10 +183,10 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
       start: time("New start"),
       end: time("New end"),
       ...eventFields,
-      modificationScope: choice(["thisEventOnly", "thisAndFollowing", "all"]),
+      modificationScope: choiceProp(["thisEventOnly", "thisAndFollowing", "all"]),
       originalStartTime,
-      futureStartDate: text("First occurrence to change, for thisAndFollowing."),
-      checkConflicts: flag("Report overlaps when the time changes (default true)."),
+      futureStartDate: textProp("First occurrence to change, for thisAndFollowing."),
+      checkConflicts: flagProp("Report overlaps when the time changes (default true)."),
       calendarsToCheck,
     },
     ["eventId"],
@@ -209,7 +197,7 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
     {
       calendarId,
       eventId,
-      futureStartDate: text(
+      futureStartDate: textProp(
         "Of a recurring event: the first occurrence to delete, with all that follow.",
       ),
       sendUpdates: updates("Who is told it was cancelled (default all)."),
@@ -220,7 +208,7 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
     "get-freebusy",
     "Busy intervals for calendars over a window of at most three months.",
     {
-      calendars: list(object({ id: text() }, ["id"])),
+      calendars: listProp(object({ id: textProp() }, ["id"])),
       timeMin,
       timeMax,
       timeZone,
@@ -240,9 +228,9 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
     {
       calendarId,
       eventId,
-      response: choice(["accepted", "declined", "tentative", "needsAction"]),
-      comment: text(),
-      modificationScope: choice(["thisEventOnly", "all"]),
+      response: choiceProp(["accepted", "declined", "tentative", "needsAction"]),
+      comment: textProp(),
+      modificationScope: choiceProp(["thisEventOnly", "all"]),
       originalStartTime,
       sendUpdates: updates("Who Google emails about the response (default none)."),
     },
