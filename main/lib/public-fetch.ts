@@ -5,12 +5,14 @@
 import { lookup } from "node:dns";
 import { request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
-import { isIP, type LookupFunction } from "node:net";
+import { BlockList, isIP, isIPv6, type LookupFunction } from "node:net";
 import { Readable, type Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 
 const MAX_REDIRECTS = 10;
 const MAX_BYTES = 5 * 1024 * 1024;
+
+const PRIVATE_ADDRESSES = privateAddresses();
 
 export type PublicFetch = (
   url: string,
@@ -162,52 +164,35 @@ export function isLocalHostname(hostname: string): boolean {
     .replace(/^\[|\]$/g, "")
     .replace(/\.$/, "");
   if (host === "localhost" || host.endsWith(".localhost") || host.endsWith(".local")) return true;
-  if (isIP(host) === 4) return isPrivateIpv4(host);
-  if (isIP(host) === 6) return isPrivateIpv6(host);
-  return false;
+  // The part after "%" names a network card.
+  const [address = ""] = host.split("%");
+  return isIP(address) > 0 && PRIVATE_ADDRESSES.check(address, isIPv6(address) ? "ipv6" : "ipv4");
 }
 
-function isPrivateIpv4(address: string): boolean {
-  const [a = 0, b = 0] = address.split(".").map(Number);
-  return (
-    a === 0 ||
-    a === 10 ||
-    a === 127 ||
-    (a === 169 && b === 254) ||
-    (a === 172 && b >= 16 && b <= 31) ||
-    (a === 192 && b === 168) ||
-    (a === 100 && b >= 64 && b <= 127)
-  );
-}
-
-function isPrivateIpv6(address: string): boolean {
-  const groups = ipv6Groups(address);
-  const [first = 0] = groups;
-  if (first >= 0xfc00 && first <= 0xfdff) return true;
-  if (first >= 0xfe80 && first <= 0xfebf) return true;
-  const inner = carriedIpv4(groups);
-  return inner !== undefined && isPrivateIpv4(inner);
-}
-
-/** The IPv4 address to which an IPv6 address leads, if there is one. */
-function carriedIpv4(groups: number[]): string | undefined {
-  const [first, second] = groups;
-  const dotted = ([high = 0, low = 0]: number[]) =>
-    [high >> 8, high & 255, low >> 8, low & 255].join(".");
-  // Mapped, translated and compatible addresses. "::" and "::1" become 0.0.0.x.
-  if (groups.slice(0, 4).every((group) => group === 0)) return dotted(groups.slice(6));
-  if (first === 0x64 && second === 0xff9b) return dotted(groups.slice(6));
-  if (first === 0x2002) return dotted(groups.slice(1, 3));
-  // This kind of tunnel contains the address of its other end with all bits inverted.
-  if (first === 0x2001 && second === 0) return dotted(groups.slice(6).map((g) => g ^ 0xffff));
-  return undefined;
-}
-
-function ipv6Groups(address: string): number[] {
-  // The part after "%" names a network card and isn't allowed in URLs.
-  const { hostname } = new URL(`http://[${address.split("%")[0]}]/`);
-  const [start = "", end] = hostname.slice(1, -1).split("::");
-  const read = (text = "") => (text ? text.split(":").map((group) => parseInt(group, 16)) : []);
-  const [before, after] = [read(start), read(end)];
-  return [...before, ...Array<number>(8 - before.length - after.length).fill(0), ...after];
+function privateAddresses(): BlockList {
+  const list = new BlockList();
+  const networks = [
+    ["0.0.0.0", 8],
+    ["10.0.0.0", 8],
+    ["100.64.0.0", 10],
+    ["127.0.0.0", 8],
+    ["169.254.0.0", 16],
+    ["172.16.0.0", 12],
+    ["192.168.0.0", 16],
+  ] as const;
+  for (const [network, bits] of networks) {
+    list.addSubnet(network, bits);
+    // These IPv6 addresses contain the IPv4 address to which they lead.
+    for (const prefix of ["::", "::ffff:0:", "64:ff9b::"]) {
+      list.addSubnet(prefix + network, 96 + bits, "ipv6");
+    }
+    const [high = 0, low = 0] = network.split(".").map(Number);
+    list.addSubnet(`2002:${((high << 8) | low).toString(16)}::`, 16 + bits, "ipv6");
+  }
+  list.addSubnet("fc00::", 7, "ipv6");
+  list.addSubnet("fe80::", 10, "ipv6");
+  // These are tunnels too, but what they lead to can't be told from their first bits.
+  list.addSubnet("2001::", 32, "ipv6");
+  list.addSubnet("64:ff9b:1::", 48, "ipv6");
+  return list;
 }
