@@ -1,5 +1,6 @@
 // Only one reading runs at a time, and whoever asks in the meantime gets the next one.
 
+import { shareNextRun } from "../lib/async.ts";
 import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 
 const CALENDAR_REFRESH_INTERVAL_MS = 5 * 60_000;
@@ -19,9 +20,14 @@ export class CalendarRefresher {
   readonly #options: CalendarRefresherOptions;
   readonly #now: Clock;
   #running: Promise<boolean> | undefined;
-  #queued: Promise<boolean> | undefined;
   #stopTimer: (() => void) | undefined;
   #lastStartedAt = -Infinity;
+
+  readonly refresh = shareNextRun(() => {
+    this.#lastStartedAt = this.#now();
+    this.#running = this.#pass().finally(() => (this.#running = undefined));
+    return this.#running;
+  });
 
   constructor(options: CalendarRefresherOptions) {
     this.#options = options;
@@ -39,30 +45,11 @@ export class CalendarRefresher {
     this.#stopTimer = undefined;
   }
 
-  refresh(): Promise<boolean> {
-    if (this.#queued) return this.#queued;
-    if (!this.#running) return this.#begin();
-    this.#queued = this.#running.then(() => {
-      this.#queued = undefined;
-      return this.#begin();
-    });
-    return this.#queued;
-  }
-
   /** Does nothing if the last reading began only a moment ago. */
   async refreshIfStale(staleAfterMs = CALENDAR_STALE_AFTER_MS): Promise<boolean> {
     if (this.#running) return this.#running;
     if (isRecent(this.#lastStartedAt, this.#now(), staleAfterMs)) return false;
     return this.refresh();
-  }
-
-  #begin(): Promise<boolean> {
-    this.#lastStartedAt = this.#now();
-    const pass = this.#pass().finally(() => {
-      if (this.#running === pass) this.#running = undefined;
-    });
-    this.#running = pass;
-    return pass;
   }
 
   async #pass(): Promise<boolean> {
