@@ -3,7 +3,7 @@
 
 import { errorText, RepeatableError } from "../../lib/errors.ts";
 import { writeQuery, type EventBody } from "./event-bodies.ts";
-import { eventPath, eventsPath, GoogleRefusal, type GoogleApi } from "./google-api.ts";
+import { eventsPath, GoogleRefusal, type GoogleApi } from "./google-api.ts";
 import { newEventId } from "./series-split.ts";
 import type { GoogleEvent } from "./types.ts";
 
@@ -23,7 +23,8 @@ export class EventInserts {
   async insert(calendarId: string, body: EventBody, sendUpdates: unknown): Promise<GoogleEvent> {
     const key = attemptKey(calendarId, body);
     const earlierId = this.#uncertain.get(key);
-    const earlier = earlierId && (await this.#findLive(calendarId, earlierId).catch(unknownEnd));
+    const earlier =
+      earlierId && (await this.#api.findLive(calendarId, earlierId).catch(unknownEnd));
     if (earlier) {
       this.#uncertain.delete(key);
       return earlier;
@@ -47,21 +48,10 @@ export class EventInserts {
         throw error;
       }
       this.#uncertain.set(key, id);
-      const arrived = await this.#findLive(calendarId, id).catch(() => unknownEnd(error));
+      const arrived = await this.#api.findLive(calendarId, id).catch(() => unknownEnd(error));
       if (!arrived) throw new RepeatableError(errorText(error), { cause: error });
       this.#uncertain.delete(key);
       return arrived;
-    }
-  }
-
-  /** The event with this id; undefined if Google doesn't know it, null if it has been deleted. */
-  async #findLive(calendarId: string, id: string): Promise<GoogleEvent | null | undefined> {
-    try {
-      const event = await this.#api.request<GoogleEvent>("GET", eventPath(calendarId, id));
-      return event.status === "cancelled" ? null : event;
-    } catch (error) {
-      if (error instanceof GoogleRefusal && error.status === 404) return undefined;
-      throw error;
     }
   }
 }

@@ -133,6 +133,17 @@ export class GoogleApi {
     return this.pages("/users/me/calendarList");
   }
 
+  /** The event with this id; undefined if Google doesn't know it, null if it has been deleted. */
+  async findLive(calendarId: string, id: string): Promise<GoogleEvent | null | undefined> {
+    try {
+      const event = await this.request<GoogleEvent>("GET", eventPath(calendarId, id));
+      return event.status === "cancelled" ? null : event;
+    } catch (error) {
+      if (error instanceof GoogleRefusal && error.status === 404) return undefined;
+      throw error;
+    }
+  }
+
   /** Finds the ids of calendars given by id or by name. Without any, it is the main calendar. */
   async calendarIdsFor(raw: unknown): Promise<string[]> {
     const given = stringList(raw) ?? [];

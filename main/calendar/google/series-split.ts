@@ -90,7 +90,7 @@ export class SeriesSplits {
     }
 
     this.#remember(unfinished);
-    let stands: GoogleEvent | undefined;
+    let stands: GoogleEvent | null | undefined;
     try {
       stands = await this.#settle(unfinished);
     } catch (error) {
@@ -137,11 +137,11 @@ export class SeriesSplits {
   }
 
   /** Finishes a cut. Returns the new series if it exists; otherwise the old one is restored. */
-  async #settle({ calendarId, seriesId }: Unfinished): Promise<GoogleEvent | undefined> {
+  async #settle({ calendarId, seriesId }: Unfinished): Promise<GoogleEvent | null | undefined> {
     const path = eventPath(calendarId, seriesId);
-    const series = await this.#find(calendarId, seriesId);
+    const series = await this.#api.findLive(calendarId, seriesId);
     const note = series?.extendedProperties?.private ?? {};
-    const next = note[NEXT] ? await this.#find(calendarId, note[NEXT]) : undefined;
+    const next = note[NEXT] ? await this.#api.findLive(calendarId, note[NEXT]) : undefined;
     if (series && this.isOpen(series)) {
       const old = note[RULES]?.split("\n") ?? [];
       const others = (series.recurrence ?? []).filter((line) => !line.startsWith("RRULE:"));
@@ -159,23 +159,13 @@ export class SeriesSplits {
     return next;
   }
 
-  async #find(calendarId: string, eventId: string): Promise<GoogleEvent | undefined> {
-    try {
-      const event = await this.#api.request<GoogleEvent>("GET", eventPath(calendarId, eventId));
-      return event.status === "cancelled" ? undefined : event;
-    } catch (error) {
-      if (error instanceof GoogleRefusal && error.status === 404) return undefined;
-      throw error;
-    }
-  }
-
   /** A second attempt does no harm: because of the id, Google only answers that it exists. */
   async #insert(calendarId: string, body: EventBody, query: Query): Promise<void> {
     try {
       await this.#api.request("POST", eventsPath(calendarId), query, body);
     } catch (error) {
       const isTaken = error instanceof GoogleRefusal && error.status === 409;
-      if (!isTaken || !(await this.#find(calendarId, body.id!))) throw error;
+      if (!isTaken || !(await this.#api.findLive(calendarId, body.id!))) throw error;
     }
   }
 }
