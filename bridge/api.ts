@@ -1,21 +1,11 @@
 // The one object through which the page talks to the host.
 
-import {
-  IPC_CHANNELS,
-  METHOD_NAMES,
-  type BridgeCalls,
-  type BridgeKey,
-  type Channel,
-} from "./channels.ts";
+import { IPC_CHANNELS, type BridgeCalls, type BridgeKey, type Channel } from "./channels.ts";
 import { openEnvelope, type IpcEnvelope } from "./envelope.ts";
 import type { BackendEvent } from "./events.ts";
 
-type MethodName<Key extends BridgeKey> = Key extends keyof typeof METHOD_NAMES
-  ? (typeof METHOD_NAMES)[Key]
-  : Key;
-
 type RequestMethods = {
-  [Key in BridgeKey as MethodName<Key>]: (
+  [Key in BridgeKey]: (
     ...args: Parameters<BridgeCalls[Key]>
   ) => Promise<ReturnType<BridgeCalls[Key]>>;
 };
@@ -48,12 +38,8 @@ export function createBridgeApi(transport: BridgeTransport): AssistantBridge {
     },
   };
   for (const key of Object.keys(IPC_CHANNELS) as BridgeKey[]) {
-    api[methodName(key)] = async (...args: unknown[]) =>
+    api[key] = async (...args: unknown[]) =>
       openEnvelope(await transport.request(IPC_CHANNELS[key], args));
   }
   return Object.freeze(api) as unknown as AssistantBridge;
-}
-
-function methodName(key: BridgeKey): string {
-  return (METHOD_NAMES as Partial<Record<BridgeKey, string>>)[key] ?? key;
 }

@@ -276,8 +276,8 @@ export interface BridgeCalls {
   updateStatus(): UpdateStatus;
   updateCheck(): UpdateStatus;
   updateDownload(): UpdateStatus;
-  updateInstall(): void;
-  updateOpenPage(): void;
+  updateInstallNow(): void;
+  updateOpenDownloadPage(): void;
   consentPending(): PendingConsent | null;
   consentCancel(): void;
   consentReopen(): void;
@@ -434,8 +434,8 @@ export const IPC_CHANNELS = {
   updateStatus: "update:status",
   updateCheck: "update:check",
   updateDownload: "update:download",
-  updateInstall: "update:install",
-  updateOpenPage: "update:open-page",
+  updateInstallNow: "update:install",
+  updateOpenDownloadPage: "update:open-page",
   consentPending: "consent:pending",
   consentCancel: "consent:cancel",
   consentReopen: "consent:reopen",
@@ -444,9 +444,3 @@ export const IPC_CHANNELS = {
 } as const satisfies Record<BridgeKey, string>;
 
 export type Channel = (typeof IPC_CHANNELS)[BridgeKey];
-
-/** These two have another name on the page's object. */
-export const METHOD_NAMES = {
-  updateInstall: "updateInstallNow",
-  updateOpenPage: "updateOpenDownloadPage",
-} as const;
