@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
-import { Button, type ButtonProps } from "../parts/Button.tsx";
+import { Button, CancelOrSubmit, type ButtonProps } from "../parts/Button.tsx";
 import { PasswordInput } from "../parts/Field.tsx";
 import { Failure } from "../parts/Notice.tsx";
 
@@ -71,12 +71,9 @@ export function ImportBackupButton({ label, onImported, ...button }: ImportBacku
         onChange={(event) => setPassphrase(event.target.value)}
       />
       <div className="form-buttons">
-        <Button small disabled={busy} onClick={close}>
-          Cancel
-        </Button>
-        <Button type="submit" small look="primary" disabled={busy || !passphrase}>
+        <CancelOrSubmit small busy={busy} disabled={!passphrase} onCancel={close}>
           {busy ? "Opening…" : "Open backup"}
-        </Button>
+        </CancelOrSubmit>
       </div>
     </form>
   );

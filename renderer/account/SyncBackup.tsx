@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
-import { Button } from "../parts/Button.tsx";
+import { Button, CancelOrSubmit } from "../parts/Button.tsx";
 import { PasswordInput } from "../parts/Field.tsx";
 import { ErrorBanner, Notice } from "../parts/Notice.tsx";
 import { AccountSection } from "./AccountSection.tsx";
@@ -152,18 +152,16 @@ function ExportForm({ busy, onExport, onCancel }: ExportFormProps) {
       {isShort && <p className="field-hint">At least {LEAST_PASSPHRASE} characters.</p>}
       {isCompared && differs && <p className="field-error">Those don't match.</p>}
       <div className="form-buttons">
-        <Button small disabled={busy} onClick={onCancel}>
-          Cancel
-        </Button>
-        <Button
+        <CancelOrSubmit
           small
-          look="primary"
+          busy={busy}
+          disabled={isShort || differs}
           type={isSealed ? "submit" : "button"}
-          disabled={busy || isShort || differs}
           onClick={isSealed ? undefined : () => onExport("")}
+          onCancel={onCancel}
         >
           {busy ? "Exporting…" : isSealed ? "Export" : "Export unencrypted"}
-        </Button>
+        </CancelOrSubmit>
       </div>
     </form>
   );

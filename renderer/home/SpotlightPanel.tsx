@@ -6,6 +6,7 @@ import { useMinuteTick } from "../lib/time-labels.ts";
 import { undoFor } from "../lib/undo.ts";
 import { useDocs } from "../lib/use-docs.ts";
 import { useAlarms, useTimers } from "../lib/use-rings.ts";
+import { Failure } from "../parts/Notice.tsx";
 import { endRing } from "../planning/ring-changes.ts";
 import type { Navigation } from "../shell/panels.tsx";
 import { buildLivePanels, mergePanelSlots, type LivePanel, type PanelSlot } from "./panel-slots.ts";
@@ -94,11 +95,7 @@ export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
       {stack.length > 0 && (
         <div className="spotlight-stack">{stack.map((doc) => suggestion(doc, false))}</div>
       )}
-      {error && (
-        <div className="field-error" role="alert">
-          {error}
-        </div>
-      )}
+      <Failure text={error} />
     </section>
   );
 }

@@ -10,6 +10,7 @@ import { midnight } from "./agenda.ts";
 import { HomeCard, noteFor, type FirstStep } from "./HomeCard.tsx";
 import { useReadOnlyTodoIds, VIEW_ONLY } from "../planning/todos/read-only.tsx";
 import { dueMs } from "../planning/todos/order.ts";
+import { Failure } from "../parts/Notice.tsx";
 import { skipSecondPress } from "../planning/double-click.ts";
 import { useRowsInPlace } from "../planning/todos/rows-in-place.ts";
 import { toggleDone } from "../planning/todos/todo-changes.ts";
@@ -73,11 +74,7 @@ export function TodayTasks({ nowMs, onOpen, firstStep }: TodayTasksProps) {
           />
         ))}
       </div>
-      {error && (
-        <div className="field-error" role="alert">
-          {error}
-        </div>
-      )}
+      <Failure text={error} />
     </HomeCard>
   );
 }

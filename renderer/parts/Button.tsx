@@ -11,6 +11,24 @@ export function Button({ look = "plain", small, className, ...rest }: ButtonProp
   return <button type="button" {...rest} className={classes.filter(Boolean).join(" ")} />;
 }
 
+interface CancelOrSubmitProps extends ButtonProps {
+  onCancel: () => void;
+  /** The action is running, and neither button can be used. */
+  busy?: boolean;
+}
+
+/** The buttons of most forms and dialogs. All other attributes are for the one that submits. */
+export function CancelOrSubmit({ onCancel, busy, disabled, ...submit }: CancelOrSubmitProps) {
+  return (
+    <>
+      <Button small={submit.small} disabled={busy} onClick={onCancel}>
+        Cancel
+      </Button>
+      <Button type="submit" look="primary" {...submit} disabled={busy || disabled} />
+    </>
+  );
+}
+
 interface IconButtonProps extends Omit<ButtonProps, "aria-label"> {
   /** The accessible name, and also the tooltip unless `title` is given. */
   label: string;

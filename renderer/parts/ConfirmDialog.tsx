@@ -1,4 +1,4 @@
-import { Button } from "./Button.tsx";
+import { CancelOrSubmit } from "./Button.tsx";
 import { Dialog } from "./Dialog.tsx";
 
 interface ConfirmDialogProps {
@@ -21,12 +21,9 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
     onConfirm();
   };
   const foot = (
-    <>
-      <Button onClick={onClose}>Cancel</Button>
-      <Button look={isHarmless ? "primary" : "danger"} type="submit">
-        {action}
-      </Button>
-    </>
+    <CancelOrSubmit look={isHarmless ? "primary" : "danger"} onCancel={onClose}>
+      {action}
+    </CancelOrSubmit>
   );
   return (
     <Dialog title={title} foot={foot} onClose={onClose} onSubmit={confirm}>

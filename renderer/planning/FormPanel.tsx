@@ -4,6 +4,7 @@ import type { FormDraft } from "../lib/form-drafts.ts";
 import { onLeaving } from "../lib/leaving.ts";
 import { Button, IconButton } from "../parts/Button.tsx";
 import { Sign } from "../parts/Glyph.tsx";
+import { Failure } from "../parts/Notice.tsx";
 import { SidePanel } from "../parts/SidePanel.tsx";
 
 interface FormPanelProps<State extends object> {
@@ -109,11 +110,7 @@ export function FormPanel<State extends object>(props: FormPanelProps<State>) {
               </p>
             )}
             {children}
-            {problem && (
-              <p className="field-error" role="alert">
-                {problem}
-              </p>
-            )}
+            <Failure text={problem} />
             <footer>
               {onDelete && (
                 <Button

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
-import { Button, IconButton } from "../parts/Button.tsx";
+import { Button, CancelOrSubmit, IconButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
 import { TextField } from "../parts/Field.tsx";
 import { Sign } from "../parts/Glyph.tsx";
@@ -113,10 +113,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
         >
           <AddressFields fields={addForm} onChange={setAddForm} />
           <div className="form-buttons">
-            <Button onClick={() => setAddForm(null)}>Cancel</Button>
-            <Button look="primary" type="submit">
-              Add
-            </Button>
+            <CancelOrSubmit onCancel={() => setAddForm(null)}>Add</CancelOrSubmit>
           </div>
         </form>
       ) : (
@@ -394,10 +391,7 @@ function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
           + Add model
         </Button>
         <span className="grow" />
-        <Button onClick={() => onDraft(null)}>Cancel</Button>
-        <Button look="primary" type="submit">
-          Save
-        </Button>
+        <CancelOrSubmit onCancel={() => onDraft(null)}>Save</CancelOrSubmit>
       </div>
     </form>
   );

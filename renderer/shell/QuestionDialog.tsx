@@ -1,5 +1,5 @@
 import { ConfirmationCode } from "../account/devices/ConfirmationCode.tsx";
-import { Button } from "../parts/Button.tsx";
+import { CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { GrantListDialog } from "./GrantListDialog.tsx";
 import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
@@ -18,21 +18,17 @@ export function QuestionDialog(grants: GrantRequests) {
     <Dialog
       title={request.title}
       onClose={() => decide(false)}
+      onSubmit={() => decide(true)}
       busy={busy}
       staysOnPress
       foot={
-        <>
-          <Button disabled={busy} onClick={() => decide(false)}>
-            Cancel
-          </Button>
-          <Button
-            look={request.isLoss ? "danger" : "primary"}
-            disabled={busy}
-            onClick={() => decide(true)}
-          >
-            {request.action}
-          </Button>
-        </>
+        <CancelOrSubmit
+          look={request.isLoss ? "danger" : "primary"}
+          busy={busy}
+          onCancel={() => decide(false)}
+        >
+          {request.action}
+        </CancelOrSubmit>
       }
     >
       {request.text.split("\n\n").map((paragraph) => (

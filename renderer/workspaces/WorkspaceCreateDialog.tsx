@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { WorkspaceCreateInput } from "../../shared/workspaces.ts";
 import { useAction } from "../lib/use-action.ts";
-import { Button } from "../parts/Button.tsx";
+import { CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { CheckField, TextField } from "../parts/Field.tsx";
 import { Failure } from "../parts/Notice.tsx";
@@ -38,14 +38,9 @@ export function WorkspaceCreateDialog({ onCreate, onClose }: WorkspaceCreateDial
       onClose={onClose}
       onSubmit={create}
       foot={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" look="primary" disabled={!canCreate}>
-            {busy ? "Creating…" : "Create & switch"}
-          </Button>
-        </>
+        <CancelOrSubmit busy={busy} disabled={!canCreate} onCancel={onClose}>
+          {busy ? "Creating…" : "Create & switch"}
+        </CancelOrSubmit>
       }
     >
       <p className="dim">A separate environment — its own notes, to-dos, chats, and settings.</p>

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useAction } from "../lib/use-action.ts";
-import { Button } from "../parts/Button.tsx";
+import { CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { PasswordInput } from "../parts/Field.tsx";
 import { Failure } from "../parts/Notice.tsx";
@@ -59,14 +59,9 @@ export function WorkspacePasswordDialog(props: WorkspacePasswordDialogProps) {
       onClose={onClose}
       onSubmit={() => void save()}
       foot={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" look="primary" disabled={!canSave}>
-            {busy ? "Working…" : mode === "remove" ? "Remove password" : "Save"}
-          </Button>
-        </>
+        <CancelOrSubmit busy={busy} disabled={!canSave} onCancel={onClose}>
+          {busy ? "Working…" : mode === "remove" ? "Remove password" : "Save"}
+        </CancelOrSubmit>
       }
     >
       <p className="dim">

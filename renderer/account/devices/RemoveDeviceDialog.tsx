@@ -1,6 +1,6 @@
 import type { DeviceInfo } from "../../../shared/account.ts";
 import { useAction } from "../../lib/use-action.ts";
-import { Button } from "../../parts/Button.tsx";
+import { CancelOrSubmit } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { Failure } from "../../parts/Notice.tsx";
 
@@ -16,14 +16,9 @@ export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceD
     if (await run(() => assistant.devicesRemove(device.id))) onRemoved();
   };
   const foot = (
-    <>
-      <Button disabled={busy} onClick={onClose}>
-        Cancel
-      </Button>
-      <Button look="danger" disabled={busy} onClick={() => void remove()}>
-        {busy ? "Removing…" : "Remove device"}
-      </Button>
-    </>
+    <CancelOrSubmit look="danger" busy={busy} onCancel={onClose}>
+      {busy ? "Removing…" : "Remove device"}
+    </CancelOrSubmit>
   );
   return (
     <Dialog
@@ -31,6 +26,7 @@ export function RemoveDeviceDialog({ device, onClose, onRemoved }: RemoveDeviceD
       foot={foot}
       busy={busy}
       onClose={onClose}
+      onSubmit={() => void remove()}
       staysOnPress
     >
       <p>

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { dateLabel } from "../../lib/time-labels.ts";
 import { useAction } from "../../lib/use-action.ts";
 import { useHostAnswer } from "../../lib/use-host-answer.ts";
-import { Button } from "../../parts/Button.tsx";
+import { Button, CancelOrSubmit } from "../../parts/Button.tsx";
 import { ErrorBanner } from "../../parts/Notice.tsx";
 import { AccountSection } from "../AccountSection.tsx";
 import { EXAMPLE_EMAIL, looksLikeEmail } from "./email-address.ts";
@@ -90,12 +90,9 @@ export function BlockedSenders() {
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
           />
-          <Button disabled={busy} onClick={stopTyping}>
-            Cancel
-          </Button>
-          <Button type="submit" look="primary" disabled={busy}>
+          <CancelOrSubmit busy={busy} onCancel={stopTyping}>
             {busy ? "Blocking…" : "Block"}
-          </Button>
+          </CancelOrSubmit>
         </form>
       ) : (
         <div className="people-buttons">

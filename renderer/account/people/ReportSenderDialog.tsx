@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useAction } from "../../lib/use-action.ts";
-import { Button } from "../../parts/Button.tsx";
+import { CancelOrSubmit } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { Field, Options, SelectField, TextField } from "../../parts/Field.tsx";
 import { Failure } from "../../parts/Notice.tsx";
@@ -49,14 +49,9 @@ export function ReportSenderDialog(props: ReportSenderDialogProps) {
       onClose={onClose}
       onSubmit={() => void send()}
       foot={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" look="primary" disabled={!canSend}>
-            {busy ? "Reporting…" : "Report and block"}
-          </Button>
-        </>
+        <CancelOrSubmit busy={busy} disabled={!canSend} onCancel={onClose}>
+          {busy ? "Reporting…" : "Report and block"}
+        </CancelOrSubmit>
       }
     >
       <p>

@@ -4,7 +4,7 @@ import type { SharePerson } from "../../../shared/sharing.ts";
 import { TAG_SHARE_TYPE, type TagShareData } from "../../../shared/todos.ts";
 import { ShareDialog } from "../../account/people/ShareDialog.tsx";
 import { useDocs } from "../../lib/use-docs.ts";
-import { Button } from "../../parts/Button.tsx";
+import { Button, CancelOrSubmit } from "../../parts/Button.tsx";
 import { Dialog } from "../../parts/Dialog.tsx";
 import { Sign, WidePlus } from "../../parts/Glyph.tsx";
 import { cleanTag, compare, type Todo } from "./order.ts";
@@ -119,12 +119,9 @@ function TagPickerDialog({ tags, onPick, onClose }: TagPickerDialogProps) {
       onClose={onClose}
       onSubmit={() => newTag && onPick(newTag)}
       foot={
-        <>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" look="primary" disabled={!newTag}>
-            Create &amp; share
-          </Button>
-        </>
+        <CancelOrSubmit disabled={!newTag} onCancel={onClose}>
+          Create &amp; share
+        </CancelOrSubmit>
       }
     >
       <p className="dim">
