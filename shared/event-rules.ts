@@ -51,11 +51,6 @@ export interface EventRule {
   until?: DayKey;
 }
 
-/** A refusal in words for the model; trying again cannot cure it. */
-class EventRuleError extends Error {
-  readonly permanent = true;
-}
-
 // ---- Reading and writing a rule
 
 /** The rule, or undefined for an event that does not repeat. */
@@ -348,14 +343,14 @@ export function eventOutlastsItsRepeat(data: DocumentData): boolean {
 export function assertEventFitsItsRepeat(data: DocumentData): void {
   const start = String(data.start);
   if (eventOutlastsItsRepeat(data)) {
-    throw new EventRuleError(
+    throw new RecurInputError(
       "This would make every occurrence last longer than the repeat. start and end are the series' " +
         `own times, not one occurrence's: it starts ${start}.`,
     );
   }
   const until = eventRuleOf(data)?.until;
   if (until !== undefined && dayInSeries(data, data.start) > until) {
-    throw new EventRuleError(
+    throw new RecurInputError(
       `start (${start}) must not be after the repeat's last day (${until}).`,
     );
   }

@@ -23,8 +23,10 @@ export interface RepeatInput {
   count?: number;
 }
 
-/** The model must write this repeat differently. */
-export class RecurInputError extends Error {}
+/** The model must write this repeat differently, as trying again can't help. */
+export class RecurInputError extends Error {
+  readonly permanent = true;
+}
 
 /** The rule the argument asks for, or undefined when it asks for none. */
 export function recurFromInput(input: unknown, anchorDay: DayKey): RecurRule | undefined {

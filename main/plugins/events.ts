@@ -38,7 +38,6 @@ import {
   type EventData,
 } from "../../shared/events.ts";
 import { filled } from "../../shared/json.ts";
-import { RecurInputError } from "../../shared/repeat-input.ts";
 import {
   DAY_MS,
   isDateOnly,
@@ -202,12 +201,7 @@ export function entriesArg(input: ToolArguments): EventChanges {
 
 export function eventRuleArg(input: ToolArguments, start = ""): EventRule | undefined {
   const { recur, recur_every: every, recur_until: until } = input;
-  try {
-    return eventRuleFromInput({ recur, every, until }, start);
-  } catch (error) {
-    if (error instanceof RecurInputError) throw new PluginError(error.message);
-    throw error;
-  }
+  return eventRuleFromInput({ recur, every, until }, start);
 }
 
 export function newEventData(entered: EventChanges, rule?: EventRule) {

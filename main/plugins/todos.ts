@@ -5,7 +5,6 @@ import {
   RECUR_FREQ_IDS,
   RECUR_WEEKDAY_IDS,
   recurFromInput,
-  RecurInputError,
   recurToInput,
 } from "../../shared/repeat-input.ts";
 import { isDateOnly, localDateKey, readMs, timeMs } from "../../shared/time.ts";
@@ -235,7 +234,7 @@ function repeatsOf(todo: Pick<Document, "data">): string {
 // on the Monday after. The caller sets the series id.
 function applyRepeat(data: TodoData, repeat: unknown): void {
   const startDay = data.due ? dueDayKey(data.due) : localDateKey();
-  const rule = readRepeat(repeat, startDay);
+  const rule = recurFromInput(repeat, startDay);
   if (!rule) {
     delete data.recur;
     delete data.seriesId;
@@ -249,15 +248,6 @@ function applyRepeat(data: TodoData, repeat: unknown): void {
   data.recur = normalizeRecur({ ...rule, anchor: firstDay }, firstDay);
   data.due = data.due ? withDueDay(data.due, firstDay) : firstDay;
   data.seriesIndex ??= 0;
-}
-
-function readRepeat(repeat: unknown, startDay: string) {
-  try {
-    return recurFromInput(repeat, startDay);
-  } catch (error) {
-    if (error instanceof RecurInputError) throw new PluginError(error.message);
-    throw error;
-  }
 }
 
 export const todosPlugin = definePlugin(
