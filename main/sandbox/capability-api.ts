@@ -19,6 +19,7 @@ import {
 import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
+import { isGiven } from "../tools/arguments.ts";
 import { askBeforeLoss, MOST_LOST } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
@@ -134,20 +135,16 @@ function writableFields({ title, body, data, tags, space }: Fields): DocumentPat
     if (!isGood) throw new PluginError(`${name} must be ${kind}`);
   };
   for (const [name, value] of Object.entries({ title, body, space })) {
-    check(isAbsent(value) || typeof value === "string", name, "text");
+    check(!isGiven(value) || typeof value === "string", name, "text");
   }
-  check(isAbsent(data) || (typeof data === "object" && !Array.isArray(data)), "data", "an object");
+  check(!isGiven(data) || (typeof data === "object" && !Array.isArray(data)), "data", "an object");
   const isText = (tag: unknown) => typeof tag === "string";
-  check(isAbsent(tags) || (Array.isArray(tags) && tags.every(isText)), "tags", "a list of texts");
+  check(!isGiven(tags) || (Array.isArray(tags) && tags.every(isText)), "tags", "a list of texts");
   return present({ title, body, data, tags, space });
 }
 
-function isAbsent(value: unknown): boolean {
-  return value === undefined || value === null;
-}
-
 function present(fields: Fields): Fields {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => !isAbsent(value)));
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => isGiven(value)));
 }
 
 function required(value: unknown, name: string): string {
@@ -161,7 +158,7 @@ function asStored(tag: unknown): unknown {
 }
 
 function countOf(limit: unknown): number | undefined {
-  if (isAbsent(limit)) return undefined;
+  if (!isGiven(limit)) return undefined;
   const count = Math.floor(Number(limit));
   if (!(count >= 0)) throw new PluginError("limit must be a number from 0");
   return count;
@@ -325,14 +322,14 @@ function grantedFetch({ grant, audit, fetch }: CapabilityOptions): HostFunction 
     }
     const request = {
       url: url.href,
-      method: isAbsent(method) ? "GET" : String(method),
+      method: !isGiven(method) ? "GET" : String(method),
       // If a server has several host names, a connection made for one must not be used for another.
       headers: Object.fromEntries(
         Object.entries((headers ?? {}) as Fields)
           .filter(([name]) => name.toLowerCase() !== "host")
           .map(([name, value]) => [name, String(value)]),
       ),
-      ...(!isAbsent(body) && { body: String(body) }),
+      ...(isGiven(body) && { body: String(body) }),
       isNamed: grant.network.some((host) => host.toLowerCase() === url.hostname),
     };
     return timed(

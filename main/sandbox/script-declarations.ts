@@ -2,6 +2,7 @@
 
 import type { JsonSchema } from "../../shared/agent.ts";
 import type { CapabilityGrant } from "../../shared/grants.ts";
+import { isRecord } from "../../shared/json.ts";
 import { EVERYDAY_DECLARATIONS } from "./everyday.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
 
@@ -75,7 +76,7 @@ interface __SearchHit { id: string; space: string; type: string; title: string; 
 
 function tsTypeFromSchema(schema: unknown, depth = 0): string {
   if (schema === false) return "never";
-  if (!isSchema(schema) || depth > DEEPEST_TYPE) return "any";
+  if (!isRecord(schema) || depth > DEEPEST_TYPE) return "any";
   const inner = (part: unknown) => tsTypeFromSchema(part, depth + 1);
   const each = (parts: unknown[], sign: string) =>
     parts.map((part) => `(${inner(part)})`).join(` ${sign} `);
@@ -120,12 +121,12 @@ function objectType(schema: JsonSchema, inner: (part: unknown) => string): strin
     ([name, part]) => `${propertyKey(name)}${required.includes(name) ? "" : "?"}: ${inner(part)};`,
   );
   const { additionalProperties: more } = schema;
-  if (more === true || isSchema(more)) fields.push("[key: string]: any;");
+  if (more === true || isRecord(more)) fields.push("[key: string]: any;");
   return `{ ${fields.join(" ")} }`;
 }
 
 export function sampleFromSchema(schema: unknown, depth = 0): unknown {
-  if (!isSchema(schema) || depth > DEEPEST_SAMPLE) return null;
+  if (!isRecord(schema) || depth > DEEPEST_SAMPLE) return null;
   const inner = (part: unknown) => sampleFromSchema(part, depth + 1);
   if (schema.default !== undefined) return schema.default;
   if (isFilledList(schema.examples)) return schema.examples[0];
@@ -184,10 +185,6 @@ function propertyKey(name: string): string {
 
 function requiresInput(schema: JsonSchema | undefined): boolean {
   return isFilledList(schema?.required);
-}
-
-function isSchema(value: unknown): value is JsonSchema {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function isFilledList(value: unknown): value is unknown[] {
