@@ -26,6 +26,7 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { flagProp, listProp, textProp } from "../tools/value-schemas.ts";
+import { newestWidget } from "../tools/newest-widget.ts";
 
 const listDataSchema = {
   type: "object",
@@ -52,16 +53,7 @@ const listsView: UiView = {
   label: "Lists",
   icon: "📃",
   accent: "teal",
-  widget: {
-    components: [
-      { kind: "stat", source: { docType: LIST_TYPE }, label: "Lists", aggregate: "count" },
-      {
-        kind: "list",
-        source: { docType: LIST_TYPE, orderBy: "updatedAt", direction: "desc", limit: 3 },
-        itemSummary: "{data.items|progress} done",
-      },
-    ],
-  },
+  widget: newestWidget(LIST_TYPE, "Lists", "{data.items|progress} done"),
   view: {
     components: [
       {

@@ -29,6 +29,7 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { newestWidget } from "../tools/newest-widget.ts";
 
 const MIGRATION_LIMIT = 10_000;
 
@@ -56,16 +57,7 @@ const memoryView: UiView = {
   label: "Memory",
   icon: "🧠",
   accent: "amber",
-  widget: {
-    components: [
-      { kind: "stat", source: { docType: MEMORY_TYPE }, label: "Memories", aggregate: "count" },
-      {
-        kind: "list",
-        source: { docType: MEMORY_TYPE, orderBy: "createdAt", direction: "desc", limit: 3 },
-        itemSummary: "{createdAt|date}",
-      },
-    ],
-  },
+  widget: newestWidget(MEMORY_TYPE, "Memories", "{createdAt|date}", "createdAt"),
   view: {
     components: [
       {

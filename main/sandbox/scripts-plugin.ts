@@ -7,6 +7,7 @@ import { PRIORITIES } from "../../shared/todos.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
+import { newestWidget } from "../tools/newest-widget.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
@@ -109,21 +110,7 @@ const scriptsView: UiView = {
   docType: SCRIPT_TYPE,
   label: "Scripts",
   icon: "📜",
-  widget: {
-    components: [
-      {
-        kind: "stat",
-        source: { docType: SCRIPT_TYPE },
-        aggregate: "count",
-        label: "Saved scripts",
-      },
-      {
-        kind: "list",
-        source: { docType: SCRIPT_TYPE, orderBy: "updatedAt", direction: "desc", limit: 3 },
-        itemSummary: "v{data.version} · {data.description}",
-      },
-    ],
-  },
+  widget: newestWidget(SCRIPT_TYPE, "Saved scripts", "v{data.version} · {data.description}"),
   view: {
     components: [
       {
