@@ -2,7 +2,8 @@
 
 import { deleteAccount, keepAccount, type AccountRow } from "./accounts.ts";
 import { normalAddress } from "./identity.ts";
-import { escapeHtml, OneTime, showPage, type Page } from "./pages.ts";
+import { escapeHtml } from "../main/lib/card-page.ts";
+import { OneTime, showPage, type Page } from "./pages.ts";
 import type { ServerContext } from "./routes.ts";
 
 const PATH = "/account";

@@ -4,7 +4,8 @@
 
 import type { ServerResponse } from "node:http";
 import { issueIdToken, LOCAL_CLIENT_ID, normalAddress } from "./identity.ts";
-import { escapeHtml, OneTime, showPage, type Page } from "./pages.ts";
+import { escapeHtml } from "../main/lib/card-page.ts";
+import { OneTime, showPage, type Page } from "./pages.ts";
 import { MINUTE_MS, type ServerContext } from "./routes.ts";
 import { sameText } from "./tokens.ts";
 

@@ -3,6 +3,7 @@
 
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { cardPage, escapeHtml } from "../main/lib/card-page.ts";
 import { MINUTE_MS } from "./routes.ts";
 
 export interface PageCall {
@@ -48,37 +49,18 @@ export class OneTime<Value> {
   }
 }
 
-export function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
-}
-
 export function showPage(response: ServerResponse, status: number, title: string, body: string) {
-  response.writeHead(status, {
-    "content-type": "text/html; charset=utf-8",
-    "cache-control": "no-store",
-    "referrer-policy": "no-referrer",
-    "x-frame-options": "DENY",
-  }).end(`<!doctype html>
-<html lang="en">
-<head>
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width, initial-scale=1">
-<title>${escapeHtml(title)}</title>
-<style>${STYLE}</style>
-</head>
-<body><main><h1>${escapeHtml(title)}</h1>${body}</main></body>
-</html>
-`);
+  response
+    .writeHead(status, {
+      "content-type": "text/html; charset=utf-8",
+      "cache-control": "no-store",
+      "referrer-policy": "no-referrer",
+      "x-frame-options": "DENY",
+    })
+    .end(cardPage(title, STYLE, `<h1>${escapeHtml(title)}</h1>${body}`));
 }
 
-const STYLE = `
-:root { color-scheme: light dark; --page: #f3ebdf; --card: #fffcf6; --ink: #1d2826; --dim: #4f5b57; --line: #e0d5c4; --accent: #ff7a5c; --on-accent: #2a0e07 }
-@media (prefers-color-scheme: dark) { :root { --page: #0e1a1c; --card: #16282a; --ink: #dde9e4; --dim: #9bb1ab; --line: #233c3e; --accent: #ff7a5c; --on-accent: #2a0e07 } }
-* { box-sizing: border-box }
-body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: var(--page); color: var(--ink); font: 16px/1.5 system-ui, sans-serif }
-main { width: min(420px, calc(100vw - 32px)); margin: 24px 0; padding: 32px; border: 1px solid var(--line); border-radius: 20px; background: var(--card) }
-h1 { margin: 0 0 8px; font-size: 22px; line-height: 1.25 }
-p { margin: 0 0 16px; color: var(--dim) }
+const STYLE = `:root { --accent: #ff7a5c; --on-accent: #2a0e07 }
 form { margin: 0 }
 button, input { width: 100%; margin: 0 0 10px; padding: 12px 16px; border: 1px solid var(--line); border-radius: 12px; background: none; color: inherit; font: inherit }
 button { cursor: pointer; background: var(--page); text-align: center }
@@ -86,5 +68,4 @@ button:hover, button:focus-visible, input:focus { border-color: var(--accent); o
 button.main { border-color: var(--accent); background: var(--accent); color: var(--on-accent); font-weight: 600 }
 button.quiet { border-color: transparent; background: none; color: var(--dim) }
 label { display: block; margin: 6px 0; font-size: 14px; color: var(--dim) }
-section { padding: 16px 0 6px; border-top: 1px solid var(--line) }
-`;
+section { padding: 16px 0 6px; border-top: 1px solid var(--line) }`;

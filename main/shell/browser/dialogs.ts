@@ -3,6 +3,7 @@
 
 import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
+import { escapeHtml } from "../../lib/card-page.ts";
 import type { OpenDialogOptions, QuestionOptions, SaveDialogOptions } from "../types.ts";
 import type { BrowserWindow } from "./browser-window.ts";
 import type { DevTools } from "./devtools.ts";
@@ -121,7 +122,3 @@ export const QUESTION_SCRIPT = `new Promise((resolve) => {
   }
   addEventListener("keydown", (event) => event.key === "Escape" && resolve(-1));
 })`;
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
-}
