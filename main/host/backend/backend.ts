@@ -96,7 +96,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   const registry = new ToolRegistry();
   const events: EventHub = new EventHub({
     beforeDocsChanged: () => extensions.sweep(),
-    readCalendars: () => calendar.refresh(),
+    readCalendars: () => calendar.refresher.refresh(),
   });
   const docsChanged = () => events.emit({ type: "docs-changed" });
   const grants = new GrantQuestions(events);
@@ -224,7 +224,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     extensions.stopAsking();
     grants.refuseAll();
   });
-  calendar.start();
+  calendar.refresher.start();
 
   await nextTurn();
   const syncDb = join(dataDir, "sync.db");
@@ -278,7 +278,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     },
     onEvent: (listener: (event: BackendEvent) => void) => events.onEvent(listener),
     taskEvents: (taskId: string) => events.taskEvents(taskId),
-    refreshCalendars: () => calendar.refreshIfStale(),
+    refreshCalendars: () => calendar.refresher.refreshIfStale(),
     sweepExpiredCards(now = Date.now()) {
       for (const card of store.list({ type: "spotlight" })) {
         if (spotlightExpired(card, now)) store.delete(card.id);

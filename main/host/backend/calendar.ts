@@ -60,9 +60,9 @@ export interface CalendarOperationsOptions {
 
 export class CalendarOperations {
   readonly facade: CalendarFacade;
+  readonly refresher: CalendarRefresher;
   readonly #options: CalendarOperationsOptions;
   readonly #mirror: CalendarMirror;
-  readonly #refresher: CalendarRefresher;
   readonly #ended: EndedCalendars;
   readonly #unsubscribe: () => void;
   #closed = false;
@@ -78,7 +78,7 @@ export class CalendarOperations {
       now,
       onError: logFailure,
     });
-    this.#refresher = new CalendarRefresher({
+    this.refresher = new CalendarRefresher({
       sync: async () => {
         const hasChanged = await this.#mirror.syncAllCalendars();
         this.#leaveLost();
@@ -90,7 +90,7 @@ export class CalendarOperations {
     this.#ended = new EndedCalendars(store, () => options.events.emit({ type: "account-changed" }));
     // If another device has deleted these events by mistake, they are read again.
     this.#unsubscribe = store.onChange(({ docType, origin }) => {
-      if (docType === CALENDAR_SOURCE_TYPE && origin === "sync") void this.#refresher.refresh();
+      if (docType === CALENDAR_SOURCE_TYPE && origin === "sync") void this.refresher.refresh();
     });
     this.facade = new CalendarFacade({
       store,
@@ -106,15 +106,11 @@ export class CalendarOperations {
     });
   }
 
-  start(): void {
-    this.#refresher.start();
-  }
-
   close(): void {
     this.#closed = true;
     this.#unsubscribe();
     this.#ended.stop();
-    this.#refresher.stop();
+    this.refresher.stop();
     this.#mirror.close();
   }
 
@@ -157,11 +153,6 @@ export class CalendarOperations {
     await this.#copyOf(event.serverId);
   }
 
-  /** Call this when the window gets the focus or the computer wakes up. */
-  refreshIfStale(): Promise<boolean> {
-    return this.#refresher.refreshIfStale();
-  }
-
   // ---- For the connections
 
   /** Reads one server's events into the documents. Returns whether any of them changed. */
@@ -169,11 +160,6 @@ export class CalendarOperations {
     const hasChanged = await this.#mirror.syncCalendar(serverId);
     this.#leaveLost();
     return hasChanged;
-  }
-
-  /** Reads all connected calendars once. */
-  refresh(): Promise<boolean> {
-    return this.#refresher.refresh();
   }
 
   /** From now on new events go to this server's main calendar, if it has one. */

@@ -170,7 +170,7 @@ export class ConnectionOperations {
         if (isGoogleCalendarConfig(config)) await this.#connectGoogleCalendar(config.id);
         else await this.#connectServer(config, false);
         this.changed();
-        if (!this.#closed) void this.#options.calendar.refresh();
+        if (!this.#closed) void this.#options.calendar.refresher.refresh();
       }),
     );
   }
