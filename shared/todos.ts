@@ -85,17 +85,8 @@ export function withDueDay(due: string, day: DayKey): string {
   const ms = isDateOnly(due) ? Number.NaN : timeMs(due);
   if (Number.isNaN(ms)) return day;
 
-  const time = new Date(ms);
-  const { year, month, day: dayOfMonth } = dayParts(day);
-  const moved = new Date(
-    year,
-    month - 1,
-    dayOfMonth,
-    time.getHours(),
-    time.getMinutes(),
-    time.getSeconds(),
-    time.getMilliseconds(),
-  );
+  const days = daysBetweenKeys(localDateKey(ms), day);
+  const moved = new Date(deviceClock.instantOf(deviceClock.wallAt(ms) + days * DAY_MS));
   if (/z|[+-]\d\d:\d\d$/i.test(due)) return moved.toISOString();
   return `${day}T${toLocalNaive(moved).slice(11, 16)}`;
 }
