@@ -4,7 +4,7 @@ import { networkErrorText, PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { choiceOf, textOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
-import { createLocator, type LocationPluginDeps } from "./location.ts";
+import { createLocator, type LocationPluginDeps, type PreciseFix } from "./location.ts";
 import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
 import { numberProp, textProp } from "../tools/value-schemas.ts";
 
@@ -36,12 +36,6 @@ function coordinate(value: unknown, field: string): number | undefined {
   throw new PluginError(`${field} must be a number`);
 }
 
-interface Spot {
-  latitude: number;
-  longitude: number;
-  place?: string;
-}
-
 export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
   const { fetch: get = httpGet, addresses = outsideAddresses() } = deps;
   const { locate = createLocator({ ...deps, addresses }) } = deps;
@@ -54,10 +48,10 @@ export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
     }
   };
 
-  const geocode = async (place: string): Promise<Spot> => {
+  const geocode = async (place: string): Promise<PreciseFix> => {
     const path = `/v1/search?name=${encodeURIComponent(place)}&count=1`;
     const { results } = await ask("geocoding", new URL(path, addresses.geocodeUrl).href);
-    const [found] = (Array.isArray(results) ? results : []) as (Spot & {
+    const [found] = (Array.isArray(results) ? results : []) as (PreciseFix & {
       name: string;
       country?: string;
     })[];
@@ -66,7 +60,7 @@ export function weatherPlugin(deps: LocationPluginDeps = {}): PluginDefinition {
     return { latitude, longitude, place: country ? `${name}, ${country}` : name };
   };
 
-  const findSpot = async (input: Record<string, unknown>): Promise<Spot> => {
+  const findSpot = async (input: Record<string, unknown>): Promise<PreciseFix> => {
     const latitude = coordinate(input.latitude, "latitude");
     const longitude = coordinate(input.longitude, "longitude");
     const location = textOf(input.location);

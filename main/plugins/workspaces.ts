@@ -2,7 +2,12 @@
 // `changed`, even if the change failed, since part of it may have been done.
 
 import type { ActionRequest } from "../../shared/grants.ts";
-import { isWorkspaceShared, type PublicWorkspace } from "../../shared/workspaces.ts";
+import {
+  isWorkspaceShared,
+  type PublicWorkspace,
+  type WorkspaceInvite,
+  type WorkspaceMember,
+} from "../../shared/workspaces.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { filledText, switchOf, textOf, textsOf } from "../tools/arguments.ts";
@@ -11,18 +16,7 @@ import { flagProp, listProp, textProp } from "../tools/value-schemas.ts";
 
 type MaybePromise<T> = T | Promise<T>;
 
-export interface WorkspaceInvitation {
-  id: string;
-  name: string;
-  fromEmail?: string | null;
-  expiresAt: string;
-}
-
-export interface WorkspacePerson {
-  account: string;
-  email?: string | null;
-  role: "owner" | "member";
-}
+export type WorkspaceInvitation = Pick<WorkspaceInvite, "id" | "name" | "fromEmail" | "expiresAt">;
 
 /** For sharing whole workspaces. A joined workspace has an id of its own on this device. */
 export interface SharedWorkspacesService {
@@ -31,7 +25,7 @@ export interface SharedWorkspacesService {
   invite(workspaceId: string, email: string): Promise<unknown>;
   pendingInvites(workspaceId: string): Promise<{ email: string; sentAt: string }[]>;
   cancelInvite(workspaceId: string, email: string): Promise<unknown>;
-  members(workspaceId: string): Promise<WorkspacePerson[]>;
+  members(workspaceId: string): Promise<WorkspaceMember[]>;
   remove(workspaceId: string, account: string): Promise<unknown>;
   unshare(workspaceId: string): Promise<unknown>;
   /** Returns the id that the workspace will have here. */

@@ -53,12 +53,14 @@ export interface TimersOn {
   from?: string;
 }
 
-interface PluginVersion extends Version {
+export interface PluginCandidate {
   manifest: PluginManifest;
   impls: Record<string, { source: string }>;
   hooks?: PluginHooks;
   grant: CapabilityGrant;
 }
+
+type PluginVersion = PluginCandidate & Version;
 
 export type PluginData = {
   manifest: PluginManifest;

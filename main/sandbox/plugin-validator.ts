@@ -17,7 +17,13 @@ import { timeMs } from "../../shared/time.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { validateManifest } from "../tools/manifest.ts";
 import { forbiddenIn, PLUGIN_TYPE, SCRIPT_TYPE } from "./grants.ts";
-import { allHooks, areHooks, otherFamily, type PluginHooks } from "./installed-plugins.ts";
+import {
+  allHooks,
+  areHooks,
+  otherFamily,
+  type PluginCandidate,
+  type PluginHooks,
+} from "./installed-plugins.ts";
 import type { ValidateScript } from "./script-validator.ts";
 import { type Code, codeOf } from "./versioned.ts";
 
@@ -39,13 +45,6 @@ const CHANGE_PARAMS_SCHEMA: JsonSchema = {
   },
   required: ["id", "kind"],
 };
-
-interface PluginCandidate {
-  manifest: PluginManifest;
-  impls: Record<string, { source: string }>;
-  hooks?: PluginHooks;
-  grant: CapabilityGrant;
-}
 
 interface PluginValidation {
   problems: string[];

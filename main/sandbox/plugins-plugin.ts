@@ -1,6 +1,6 @@
 // The assistant's tools for data plugins. The settings screen uses them too.
 
-import type { GrantRequest } from "../../shared/grants.ts";
+import type { CapabilityToggle, GrantRequest } from "../../shared/grants.ts";
 import type { JobData } from "../../shared/jobs.ts";
 import type { PluginManifest } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
@@ -358,21 +358,15 @@ export function reviewOf(
 /** Call this when a timer's job is deleted. Otherwise the timer would look switched on. */
 export function switchOffTimer(store: DocumentStore, { hook }: JobData): void {
   if (!hook || !findPlugin(store, hook.pluginId)) return;
-  const off: CapabilitySwitch = { kind: "hook", name: hook.hook, disabled: true };
+  const off = { kind: "hook", name: hook.hook, disabled: true } as const;
   setPluginCapabilityDisabled(store, hook.pluginId, off);
-}
-
-interface CapabilitySwitch {
-  kind: string;
-  name: string;
-  disabled: boolean;
 }
 
 /** Switches a tool or hook on or off. Only the user does this, so nobody is asked. */
 export function setPluginCapabilityDisabled(
   store: DocumentStore,
   pluginId: string,
-  { kind, name, disabled: off }: CapabilitySwitch,
+  { kind, name, disabled: off }: Omit<CapabilityToggle, "id">,
 ): void {
   const { id, data } = requirePlugin(store, pluginId);
   const isTool = kind === "tool";
