@@ -34,15 +34,27 @@ test("a folder comes with all below it, each item once", () => {
 
 test("an item out of a folder lands at the top, and nobody is shared in", () => {
   const data = { parentId: "trip", share: { collectionId: "c" }, items: [] };
-  source.create({ id: "list", type: "list", title: "Packing", tags: ["sun"], data });
+  source.create({ id: "list", type: "list", title: "Packing", tags: ["sun", "sea"], data });
+  const ben = { email: "ben@home.example", inviteId: "i", role: "editor", status: "accepted" };
+  const sea = { tag: "sea", collectionId: "s", people: [ben] };
+  target.create({ type: "tagShare", title: "sea", data: sea });
   copyDocuments(source, ["list"], target);
-  expect(target.list()).toMatchObject([{ title: "Packing", tags: ["sun"], data: { items: [] } }]);
-  expect(target.list()[0]!.data).toEqual({ items: [] });
+  const [copy] = target.list({ type: "list" });
+  expect(copy).toMatchObject({ title: "Packing", tags: ["sun"] });
+  expect(copy!.data).toEqual({ items: [] });
+});
+
+test("a repeating to-do goes on in a series of its own", () => {
+  const data = { status: "open", recur: { freq: "daily" }, seriesId: "rent" };
+  source.create({ id: "rent:2024-01-02", type: "todo", title: "Rent", data });
+  const [id] = copyDocuments(source, ["rent:2024-01-02"], target).rootIds;
+  expect(target.get(id!)!.data).toEqual({ ...data, seriesId: id });
 });
 
 test("a copy that fails half-way leaves nothing behind", () => {
   let left = 2;
   const full = {
+    list: () => [],
     transaction: <T>(work: () => T) => target.transaction(work),
     create(input: Parameters<DocumentStore["create"]>[0]) {
       if (left-- === 0) throw new Error("disk full");

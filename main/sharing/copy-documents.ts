@@ -1,7 +1,10 @@
 // Copies items from one workspace's store into another's, with everything in the folders among
 // them. The copies aren't shared with anybody, and refer to each other instead of the originals.
 
+import { randomUUID } from "node:crypto";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
+import { shareOf } from "./share-configs.ts";
 
 export interface CopyResult {
   copied: number;
@@ -12,7 +15,7 @@ export interface CopyResult {
 export function copyDocuments(
   source: Pick<SyncableStore, "list" | "get">,
   ids: string[],
-  target: Pick<SyncableStore, "create" | "transaction">,
+  target: Pick<SyncableStore, "create" | "list" | "transaction">,
 ): CopyResult {
   const heads = source.list({ withoutBody: true });
   const folders = heads.filter(({ type }) => type === "folder");
@@ -27,6 +30,10 @@ export function copyDocuments(
   const chosen = new Set(ids.filter((id) => parents.has(id)));
   const rootIds: string[] = [];
   const copies = new Map<string, string>();
+  const sharedTags = target
+    .list({ type: TAG_SHARE_TYPE })
+    .filter((tag) => shareOf(tag)?.people.some(({ status }) => status !== "revoked"))
+    .map(({ data }) => data.tag);
 
   // In one transaction, so that a second attempt doesn't find half of the first.
   target.transaction(() => {
@@ -37,7 +44,10 @@ export function copyDocuments(
         const document = copies.has(id) ? undefined : source.get(id);
         if (!document) continue;
         const parent = id === root ? undefined : copies.get(parents.get(id)!);
-        const copy = target.create(copyOf(document, parent));
+        const copy = target.create({
+          ...copyOf(document, parent),
+          tags: document.tags.filter((tag) => !sharedTags.includes(tag)),
+        });
         copies.set(id, copy.id);
         if (id === root) rootIds.push(copy.id);
         for (const child of children.get(id) ?? []) queue.push(child);
@@ -47,14 +57,17 @@ export function copyDocuments(
   return { copied: copies.size, rootIds };
 }
 
-function copyOf({ space, type, title, body, tags, data }: Document, parentId?: string) {
+function copyOf({ space, type, title, body, data }: Document, parentId?: string) {
   const { share: _share, parentId: _parentId, ...kept } = data;
+  const id = randomUUID();
+  // In the original's series, the next to-do would go to the people with whom that one is shared.
+  if (kept.seriesId !== undefined) kept.seriesId = id;
   return {
+    id,
     space,
     type,
     title,
     body,
-    tags: [...tags],
     data: parentId ? { ...kept, parentId } : kept,
   };
 }
