@@ -121,7 +121,7 @@ export function useWorkspaceActions(options: WorkspaceActionsOptions) {
         return (
           <ConfirmDialog
             title={`Share "${nameOf(open.id)}"?`}
-            text="Everyone you add will see and edit everything in it — notes, to-dos, lists, calendar, timers and alarms. Folder, tag and list sharing are not used inside a shared workspace."
+            text="Everyone you add will see and edit everything in it — notes, to-dos, lists, calendar, timers and alarms — and can also find what you have erased from its notes. Folder, tag and list sharing are not used inside a shared workspace."
             action="Share"
             isHarmless
             onConfirm={() => share(open.id)}

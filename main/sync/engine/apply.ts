@@ -12,11 +12,11 @@ import { captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
-import { hashOf, type NewState } from "../merging/crdt-document.ts";
+import { changesOf, hashOf, type NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
-import { checkLog } from "./log-records.ts";
+import { checkLog, emitPersonal } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
@@ -278,7 +278,9 @@ function mergeRemote(
         onRefused,
       );
   if (!merged) return [];
+  const isNew = deleted && !merged.shape.deleted && database.wasNeverShared(docId);
   database.saveState(docId, merged.saved, merged.shape.deleted);
+  if (isNew) emitPersonal(engine, docId, changesOf(merged.saved));
   const movedBack = merged.isChanged
     ? (openCircle(engine, docId, merged.shape) ??
       returnToShare(engine, document, merged.shape, sources))

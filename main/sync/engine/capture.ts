@@ -9,7 +9,7 @@ import type { StoredBytes } from "../../store/long-values.ts";
 import type { EditUnderWay, EngineContext } from "./context.ts";
 import { isLong } from "./engine-thread.ts";
 import type { Edit } from "../merging/open-documents.ts";
-import { loadCrdtDoc, release } from "../merging/crdt-document.ts";
+import { changesOf, loadCrdtDoc, release } from "../merging/crdt-document.ts";
 import { hadContent, hadPlace, hadTime } from "../merging/crdt-past.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import {
@@ -108,9 +108,10 @@ function take(
   const { docId, digest, older } = edit;
   const { saved, changes, sealed, heads, isDeleted } = edited;
   if (changes.length > 0) {
+    const isNew = database.wasNeverShared(docId);
     database.saveState(docId, saved, isDeleted);
     if (!edit.saved) followSeries(engine, docId);
-    route(engine, docId, { saved, changes, sealed });
+    route(engine, docId, isNew ? { saved, changes: changesOf(saved) } : { saved, changes, sealed });
   }
   if (older) {
     if (changes.length > 0) database.setBehind(docId, heads);

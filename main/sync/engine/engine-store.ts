@@ -19,6 +19,7 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
     doc_id TEXT PRIMARY KEY,
     state BLOB NOT NULL,
+    -- 2 if it was deleted before the workspace was ever shared.
     is_deleted INTEGER NOT NULL DEFAULT 0
   );
   CREATE TABLE IF NOT EXISTS doc_digests (doc_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
@@ -282,10 +283,25 @@ export class EngineStore {
     return this.#long.keepAhead(docId, values);
   }
 
+  /** Call this when a workspace is shared. Its members never get what was deleted before. */
+  keepDeletedPrivate(): void {
+    if (this.getMeta("wasShared")) return;
+    this.transaction(() => {
+      this.run`UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1`;
+      this.setMeta("wasShared", "1");
+    });
+  }
+
+  wasNeverShared(docId: string): boolean {
+    return (
+      this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted = 2` !== undefined
+    );
+  }
+
   readState(docId: string): { state: Uint8Array; isDeleted: boolean } | undefined {
     const row = this.get<{ state: StoredBytes; is_deleted: number }>`
       SELECT state, is_deleted FROM crdt_docs WHERE doc_id = ${docId}`;
-    return row && { state: this.#long.read(row.state), isDeleted: row.is_deleted === 1 };
+    return row && { state: this.#long.read(row.state), isDeleted: row.is_deleted > 0 };
   }
 
   /** The state as it is stored. This is different for every state, so it shows changes. */
@@ -312,11 +328,12 @@ export class EngineStore {
   saveState(docId: string, state: Uint8Array, isDeleted: boolean): void {
     this.run`INSERT INTO crdt_docs (doc_id, state, is_deleted)
       VALUES (${docId}, ${this.#long.stored(docId, state)}, ${isDeleted ? 1 : 0})
-      ON CONFLICT (doc_id) DO UPDATE SET state = excluded.state, is_deleted = excluded.is_deleted`;
+      ON CONFLICT (doc_id) DO UPDATE SET state = excluded.state,
+        is_deleted = excluded.is_deleted * max(1, is_deleted)`;
   }
 
   isDeleted(docId: string): boolean {
-    const row = this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted = 1`;
+    const row = this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted > 0`;
     return row !== undefined;
   }
 

@@ -50,10 +50,11 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // Documents that others share have a log of their own. If they were also in this one, another
     // device would take them for private ones and refuse them in the share.
     if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
-    // Events from the time when the workspace was private don't concern its members.
-    if (isShared(engine) && saved.isDeleted && readSaved(saved.state).type === CALENDAR_TYPE) {
-      return;
-    }
+    // What was deleted while the workspace was private doesn't concern its members. But those who
+    // had it before also have to learn that it was deleted.
+    const isPrivate = () =>
+      database.wasNeverShared(docId) || readSaved(saved.state).type === CALENDAR_TYPE;
+    if (isShared(engine) && saved.isDeleted && isPrivate()) return;
     const changes = changesOf(saved.state, held);
     emitPersonal(engine, docId, changes);
     hasQueued ||= changes.length > 0;

@@ -680,6 +680,43 @@ test("a shared workspace gets what was written before a rotation under the newes
   expect(b.store.list()).toHaveLength(2);
 });
 
+test("members get what was deleted before the workspace was shared only if it comes back", async () => {
+  const { server, a } = pair();
+  const [one] = ["One", "Two"].map((title) => a.store.create(aNote(title)));
+  await sync(a);
+  a.store.delete(one!.id);
+  await sync(a);
+  const privateUntil = server.latest;
+  const key = new Uint8Array(32).fill(1);
+  const keyring: WorkspaceKeyring = {
+    current: () => Promise.resolve({ epoch: 1, key }),
+    key: () => Promise.resolve(key),
+    refresh: () => Promise.resolve(),
+  };
+  const share = (device: TestDevice, owner?: string) => {
+    const transport = device.transport();
+    const listChanges: EngineTransport["listChanges"] = async (...args) => {
+      const { changes, ...page } = await transport.listChanges(...args);
+      const epochOf = (seq: number) => (seq > privateUntil ? { keyEpoch: 1 } : {});
+      return { ...page, changes: changes.map((change) => ({ ...change, ...epochOf(change.seq) })) };
+    };
+    device.start({ shared: { owner, keyring }, transport: { ...transport, listChanges } });
+  };
+  a.kill();
+  share(a);
+  a.engine!.requestReemit(privateUntil);
+  await sync(a);
+  const member = new TestDevice("member", server, { vaultKey: new Uint8Array(32).fill(2) });
+  share(member, "owner");
+  await sync(member);
+  expect(member.store.list()).toMatchObject([{ title: "Two" }]);
+  expect(member.engine!.dataOfDeleted(one!.id)).toBeUndefined();
+
+  a.store.create({ ...one! });
+  await sync(a, member);
+  expect(member.store.get(one!.id)).toMatchObject({ title: "One" });
+});
+
 test("what was parked is taken over, whole or not at all, and reading goes on from there", async () => {
   const { server, a, b } = pair();
   await b.engine!.syncNow();

@@ -83,6 +83,7 @@ export class SyncEngine implements RemoteWrites {
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
     database.enforcePartitionStamp({ workspaceId, ...shared });
     database.enforceKeyStamp(vaultKey, isKeyNew);
+    if (shared) database.keepDeletedPrivate();
     this.#announced = this.#shownStatus();
   }
 
