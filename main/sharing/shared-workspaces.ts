@@ -4,6 +4,8 @@
 // from each other, so the process may end after any step.
 
 import { randomUUID } from "node:crypto";
+import { rulesOf } from "../../shared/document-types.ts";
+import type { Document } from "../../shared/documents.ts";
 import { recordOf } from "../../shared/json.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type {
@@ -292,7 +294,8 @@ export class SharedWorkspaces {
 
     const { workspace, name, icon } = payload;
     const ownerEmail = invite.fromEmail ?? undefined;
-    const join: Join = { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy };
+    const place = { owner, ownerEmail, workspace, inviteId, name, icon };
+    const join: Join = { ...place, sharedCopy, joinedAt: Date.now() };
     const accept = async () => {
       await transport.acceptInvite(inviteId);
       const known = registry
@@ -782,6 +785,7 @@ export class SharedWorkspaces {
 
   async #addJoin(join: Join): Promise<string> {
     const { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy } = join;
+    const { joinedAt: createdAt = Date.now() } = join;
     const { registry, refreshEngines } = this.#deps;
     const id = memberWorkspaceId(owner, workspace, inviteId);
     if (!registry.get(id)) {
@@ -798,7 +802,7 @@ export class SharedWorkspaces {
         // The server may have shown the user another invite than this.
         ...(copy && copy === sharedCopy && { into: copy }),
       };
-      registry.addWorkspace({ id, name, icon, encrypted: false, createdAt: Date.now(), shared });
+      registry.addWorkspace({ id, name, icon, encrypted: false, createdAt, shared });
       this.#guests(id).begin();
     }
     refreshEngines();
@@ -858,11 +862,17 @@ export class SharedWorkspaces {
     // Other devices may have changed the copy. These changes are in its own log, which nobody reads
     // once the copy syncs with the shared one.
     if (!this.#deps.engineFor(copy.id)?.hasReadPartition()) return false;
+    // The user has agreed to share what was in it when they joined, and nothing written since.
+    const { name, icon, createdAt: joinedAt } = join;
+    const documents = this.#deps.storeFor(copy.id)?.list({ withoutBody: true }) ?? [];
+    const isNewer = ({ type, updatedAt }: Document) =>
+      !rulesOf(type).comesByItself && Date.parse(updatedAt) > joinedAt;
+    if (documents.some(isNewer)) return false;
     const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
-    const { name, icon } = join;
     const key: Memo = `join:${inviteId}`;
     // If the process ends between the two steps, the next start repeats them.
-    const again: Join = { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy: into };
+    const place = { owner, ownerEmail, workspace, inviteId, name, icon };
+    const again: Join = { ...place, sharedCopy: into, joinedAt };
     memos.keepMemo(key, JSON.stringify(again));
     if (this.#guests(joinId).hasBegun()) this.#guests(copy.id).begin();
     const isBack = registry.removeJoined(joinId);
@@ -1083,6 +1093,8 @@ interface JoinPlace {
 interface Join extends JoinPlace {
   /** The private copy that the user has agreed to share; see `accept`. */
   sharedCopy?: string;
+  /** When the user has agreed to that. */
+  joinedAt?: number;
   inviteId: string;
   icon: string;
 }

@@ -57,7 +57,7 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
             name={name}
             note={
               shared?.into
-                ? "Waiting for the owner to let you in. What you write in your copy until then goes to everybody there."
+                ? "Waiting for the owner to let you in. If you write in your copy until then, it stays private, as a workspace of its own."
                 : "Waiting for the owner to let you in"
             }
             refuse={{

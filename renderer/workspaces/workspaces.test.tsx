@@ -69,7 +69,7 @@ test("a join waits among the invitations, and saying no to one is asked about", 
   });
   expect(menuText()).toContain("ChoirSomeone");
   expect(menuText()).toContain("TripWaiting for the owner to let you in✕");
-  expect(menuText()).toContain("What you write in your copy until then goes to everybody");
+  expect(menuText()).toContain("If you write in your copy until then, it stays private");
   // It is the only workspace, so it can't be deleted.
   expect(() => page.button("Delete home")).toThrow();
 

@@ -1178,6 +1178,27 @@ test("what another computer has written in a kept copy is shared only if the use
   expect(await allTitles(ada)).toEqual(["Beds", "Route"]);
 });
 
+test("what is written in a kept copy stays private until its owner lets them in again", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { trip } = await shared(ada, [ben]);
+  const { account } = (await ada.page.sharedWorkspaceMembers(trip)).at(-1)!;
+  await ada.page.sharedWorkspaceRemove(trip, account);
+  await settle(ben);
+  await ada.page.sharedWorkspaceInvite(trip, ben.email);
+  await ada.quit();
+  const [invite] = await ben.page.sharedWorkspaceInvites();
+  await ben.page.sharedWorkspaceAccept(invite!.id, invite!.copyId);
+  await ben.page.workspaceSwitch(invite!.copyId!);
+  await ben.page.docsCreate({ type: "note", title: "Diary" });
+  await ada.start();
+  await settle(ada, ben, ada, ben);
+  expect(await allTitles(ada)).toEqual(["Beds", "Route"]);
+  expect(await allTitles(ben)).toEqual(["Beds", "Diary", "Route"]);
+  expect((await ben.page.workspacesList()).some(({ shared }) => shared?.status === "active")).toBe(
+    true,
+  );
+});
+
 test("an old copy on a new computer makes no private workspace shared again", async () => {
   const ada = await person("ada");
   const desk = await ada.home.device("desk");
