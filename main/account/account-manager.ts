@@ -16,7 +16,6 @@ import { hasNewWords, seenOf } from "./deletions.ts";
 import type { Seen } from "../sharing/workspace-partitions.ts";
 import { Account } from "./account.ts";
 import {
-  earlierAccounts,
   linkGoogle,
   listDevices,
   readIdentities,
@@ -265,8 +264,8 @@ export class AccountManager {
     return readIdentities(this.#account);
   }
 
-  earlierAccounts(): Promise<string[]> {
-    return earlierAccounts(this.#account);
+  earlierAccounts(): string[] {
+    return this.#account.session?.earlierAccounts ?? [];
   }
 
   /** Attaches the account's list of workspaces. Call this before any of them opens. */

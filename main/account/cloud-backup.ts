@@ -18,7 +18,7 @@ import type { SnapshotPayload } from "../sync/engine/types.ts";
 import { snapshotContent } from "./account-snapshot.ts";
 import type { Account } from "./account.ts";
 import { isWhole, type RunningEngine } from "./engines.ts";
-import { keepRestoredKeys, keptVaultKeysOf } from "./kept-keys.ts";
+import { keepVaultKeys, keptVaultKeysOf } from "./kept-keys.ts";
 import type { Snapshots } from "./snapshots.ts";
 import type { AccountSession, PlatformCopies } from "./types.ts";
 
@@ -57,8 +57,7 @@ export class CloudBackup implements PlatformCopies {
     if (!this.#backup.hasKeyStore || !session?.vaultKeyHex || !transport) return;
     try {
       const kept = await keptVaultKeysOf(options.credentials, session.accountId);
-      const keys = [...new Set([session.vaultKeyHex, ...kept])];
-      await this.#backup.backUpKeys(transport, session.accountId, keys);
+      await this.#backup.backUpKeys(transport, session.accountId, kept);
     } catch (error) {
       onError("platform backup: keys", error);
     }
@@ -67,9 +66,9 @@ export class CloudBackup implements PlatformCopies {
   /** Adds the keys to the kept ones. Each is only used once it is proven to be the account's. */
   async restorePlatformKeys(session: AccountSession, transport: SyncTransport): Promise<void> {
     if (!this.#backup.hasKeyStore) return;
-    const { keys, cloud } = await this.#backup.restoreKeys(transport, session.accountId);
+    const { cloud, lists } = await this.#backup.restoreKeys(transport, session.accountId);
     this.#cloudAccount = cloud;
-    await keepRestoredKeys(this.#account.options.credentials, session, keys);
+    await keepVaultKeys(this.#account.options.credentials, session, lists);
   }
 
   /** Throws if a readable copy of the key would remain, unless that is accepted. */

@@ -10,7 +10,7 @@ import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock
 import { errorText, type OnError } from "../lib/errors.ts";
 import type { SignInResult } from "../sync/client/account-client.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
-import { isKeyClosed, SESSION_CREDENTIAL } from "./kept-keys.ts";
+import { claimNotesHere, isKeyClosed, SESSION_CREDENTIAL } from "./kept-keys.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
 import type {
   AccountManagerOptions,
@@ -160,8 +160,9 @@ export abstract class AccountContext {
       server: this.serverUrl(),
       tokens: { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt },
       devicePrivateKeyPem: identity.devicePrivateKeyPem,
-      ...(identity.vaultKeyHex && { vaultKeyHex: identity.vaultKeyHex }),
+      ...(identity.vaultKeyHex && { vaultKeyHex: identity.vaultKeyHex, keySince: this.now() }),
     };
+    session.earlierAccounts = await claimNotesHere(this.options, session, this.isKeyClosed);
     const { credentials } = this.options;
     await this.#writes.run(async () => {
       const old = await readStoredJson(credentials, SESSION_CREDENTIAL);
@@ -190,12 +191,12 @@ export abstract class AccountContext {
 
   /** Adds a vault key to the session. If it can't be stored, it is removed again. */
   async storeVaultKey(session: AccountSession, vaultKeyHex: string): Promise<void> {
-    const before = session.vaultKeyHex;
-    session.vaultKeyHex = vaultKeyHex;
+    const { vaultKeyHex: before, keySince } = session;
+    Object.assign(session, { vaultKeyHex, keySince: this.now() });
     try {
       await this.persistSession();
     } catch (error) {
-      session.vaultKeyHex = before;
+      Object.assign(session, { vaultKeyHex: before, keySince });
       throw error;
     }
     this.options.onKey?.();

@@ -3,7 +3,6 @@
 import type { AccountIdentities, DeviceInfo } from "../../shared/account.ts";
 import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
-import { readKeptVaultKeys } from "./kept-keys.ts";
 
 /** The server removes a device that hasn't connected for this long. */
 const DEVICE_RETENTION_MS = 30 * 24 * 60 * 60 * 1000;
@@ -66,26 +65,6 @@ export async function refreshAccount(account: Account): Promise<void> {
   Object.assign(session, { email, deletionScheduledAt });
   await account.persistSession();
   account.changed();
-}
-
-/**
- * Earlier accounts of the same person, whose workspaces on this device go to the present one. On
- * one server an address belongs to one account, so another account with this address was erased. An
- * account with it on another server may still exist, and keeps its workspaces.
- */
-export async function earlierAccounts(account: Account): Promise<string[]> {
-  const { session, options } = account;
-  if (!session) return [];
-  const kept = Object.entries(await readKeptVaultKeys(options.credentials)).filter(
-    ([id]) => id !== session.accountId,
-  );
-  if (kept.length === 0) return [];
-  // A device that joined through another one's link doesn't know the account's address yet.
-  if (session.email === null) await refreshAccount(account);
-  const here = account.serverUrl();
-  return kept.flatMap(([id, { label, server = here }]) =>
-    label !== null && label === session.email && server === here ? [id] : [],
-  );
 }
 
 function identitiesOf({ googleEmail, phone }: IdentitiesRow = {}): AccountIdentities {

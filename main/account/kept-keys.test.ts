@@ -1,21 +1,54 @@
 import { expect, test } from "vitest";
-import type { Account } from "./account.ts";
-import { earlierAccounts } from "./devices.ts";
+import type { KeyStore } from "../connections/credential-store.ts";
+import { claimNotesHere } from "./kept-keys.ts";
+import type { AccountSession } from "./types.ts";
 
-test("an account without an address takes nobody's workspaces over", async () => {
-  const kept = {
-    nameless: { keys: ["a"], label: null },
-    erased: { keys: ["b"], label: "ada@home.example" },
-    elsewhere: { keys: ["c"], label: "ada@home.example", server: "http://other.example" },
-  };
-  const credentials = { get: async () => JSON.stringify(kept) };
-  const takenOverBy = (email: string | null) =>
-    earlierAccounts({
-      session: { accountId: "new", email },
-      transport: { me: async () => ({ email }) },
-      options: { credentials },
-      serverUrl: () => "http://home.example",
-    } as unknown as Account);
-  expect(await takenOverBy(null)).toEqual([]);
-  expect(await takenOverBy("ada@home.example")).toEqual(["erased"]);
+const ADA = "ada@home.example";
+const kept = {
+  erased: { keys: ["a", "b"], label: ADA },
+  nameless: { keys: ["c"], label: null },
+  elsewhere: { keys: ["d"], label: ADA, server: "http://other.example" },
+};
+
+const cases: {
+  name: string;
+  session: Partial<AccountSession>;
+  asked?: string;
+  found?: string[];
+}[] = [
+  { name: "Ada signs in again", session: { accountId: "erased", email: ADA, emailDoor: "google" } },
+  { name: "a link brings the same key", session: { accountId: "erased", vaultKeyHex: "a" } },
+  {
+    name: "a link brings an earlier key",
+    session: { accountId: "erased", vaultKeyHex: "b" },
+    asked: ADA,
+  },
+  {
+    name: "the server names Ada's account for Eve's",
+    session: { accountId: "erased", email: "eve@home.example", emailDoor: "google" },
+    asked: ADA,
+  },
+  {
+    name: "Ada has a new account",
+    session: { accountId: "new", email: ADA, emailDoor: "google" },
+    asked: ADA,
+    found: ["erased"],
+  },
+  { name: "a link gives no address", session: { accountId: "new", email: null, vaultKeyHex: "e" } },
+];
+
+test.each(cases)("whose notes are here: $name", async ({ session, asked, found = [] }) => {
+  const questions: string[] = [];
+  const claim = (isAgreed: boolean) =>
+    claimNotesHere(
+      {
+        credentials: { get: async () => JSON.stringify(kept) } as unknown as KeyStore,
+        confirm: async ({ text }) => questions.push(text) > 0 && isAgreed,
+      },
+      { server: "http://home.example", email: null, ...session } as AccountSession,
+      false,
+    );
+  expect(await claim(true)).toEqual(found);
+  expect(questions).toEqual(asked ? [expect.stringContaining(asked)] : []);
+  if (asked) await expect(claim(false)).rejects.toThrow("Nothing was changed");
 });

@@ -1,24 +1,31 @@
 // Keeps the vault key here after a sign-out, so that signing in again needs no other device.
 
+import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
+import type { KeyList } from "../sync/copies/backup-records.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
-import type { AccountSession } from "./types.ts";
+import type { AccountManagerOptions, AccountSession } from "./types.ts";
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 
-/** The keys of each account by its id, in hex and with the newest first. */
-export type KeptVaultKeys = Record<
-  string,
-  { keys: string[]; label: string | null; server?: string }
->;
+/** The keys of each account by its id. */
+export type KeptVaultKeys = Record<string, KeyList & { label: string | null; server?: string }>;
 
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
   return keptKeysOf((await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL)).value) ?? {};
 }
 
-export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promise<string[]> {
+/**
+ * All keys of the account on this device. Only the first may be used again by itself: somebody who
+ * has an earlier one could publish that, and read what is written under it.
+ */
+export async function keptVaultKeysOf(
+  store: KeyStore,
+  accountId: string,
+  restored: KeyList[] = [],
+): Promise<KeyList> {
   const [lists, legacy, sessions] = await Promise.all([
     store.versions(KEPT_VAULT_KEYS_CREDENTIAL),
     store.get(legacyCredential(accountId)),
@@ -26,13 +33,48 @@ export async function keptVaultKeysOf(store: KeyStore, accountId: string): Promi
     store.versions(SESSION_CREDENTIAL),
   ]);
   const kept = lists.flatMap(
-    ({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[accountId]?.keys ?? [],
+    ({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[accountId] ?? [],
   );
-  const own = sessions.flatMap(({ secret }) => {
-    const session = sessionIn(secret);
-    return session.accountId === accountId && session.vaultKeyHex ? [session.vaultKeyHex] : [];
+  const own = sessions.flatMap(({ secret }): KeyList[] => {
+    const { accountId: id, vaultKeyHex, keySince } = sessionIn(secret);
+    return id === accountId && vaultKeyHex ? [{ keys: [vaultKeyHex], since: keySince }] : [];
   });
-  return distinct([...kept, ...(legacy ? [legacy] : []), ...own]);
+  const found = [...own, ...kept, { keys: legacy ? [legacy] : [] }, ...restored].sort(
+    (one, other) => (other.since ?? 0) - (one.since ?? 0),
+  );
+  const keys = [...new Set(found.flatMap((list) => list.keys))];
+  return { keys, since: found[0]?.since };
+}
+
+/**
+ * Returns the earlier accounts of whoever signs in, whose workspaces on this device go to the new
+ * one. On one server an address belongs to one account, so another one with it was deleted.
+ *
+ * Only the server says which account this is, and it could name that of somebody else who has used
+ * this device. So the user is asked, unless the address that is stored here has just signed in, or
+ * the key is the same.
+ */
+export async function claimNotesHere(
+  { credentials, confirm }: Pick<AccountManagerOptions, "credentials" | "confirm">,
+  { accountId, email, emailDoor, server: here, vaultKeyHex }: AccountSession,
+  isKeyClosed: boolean,
+): Promise<string[]> {
+  const { [accountId]: own, ...others } = await readKeptVaultKeys(credentials);
+  const earlier = Object.entries(others).filter(
+    ([, { label, server = here }]) => label !== null && label === email && server === here,
+  );
+  const isProven = own && (emailDoor && email ? own.label === email : own.keys[0] === vaultKeyHex);
+  const found = own ?? earlier[0]?.[1];
+  // While the keychain is locked, this device can't tell whose notes it has.
+  if (found ? !isProven : isKeyClosed && !emailDoor) {
+    const question = {
+      title: "Are the notes on this computer yours?",
+      text: `They were written by ${found?.label ?? "somebody who has signed out"}. If you go on, they come into the account that you are signing in to, and whoever uses that can read them.`,
+      action: "Yes, they are mine",
+    };
+    if ((await confirm?.(question)) === false) throw new Error(KEY_CHANGE_CANCELLED);
+  }
+  return own ? [] : earlier.map(([id]) => id);
 }
 
 /**
@@ -79,41 +121,25 @@ export async function deleteVaultKeys(
   }
 }
 
-/** Puts the key before the account's older ones, which still open what they have encrypted. */
-export async function keepVaultKey(
-  store: KeyStore,
-  session: AccountSession,
-  vaultKeyHex: string,
-): Promise<void> {
-  const older = await keptVaultKeysOf(store, session.accountId);
-  await writeKeys(store, session, [vaultKeyHex, ...older]);
-  await store.delete(legacyCredential(session.accountId));
-}
-
-/** Adds keys from the platform's key store after those that are already here. */
-export async function keepRestoredKeys(
-  store: KeyStore,
-  session: AccountSession,
-  restored: string[],
-): Promise<void> {
-  const known = await keptVaultKeysOf(store, session.accountId);
-  if (restored.every((key) => known.includes(key))) return;
-  await writeKeys(store, session, [...known, ...restored]);
-}
-
-async function writeKeys(
+/**
+ * Keeps the key of the session, and those restored from the platform's key store. The older ones
+ * still open what they have encrypted.
+ */
+export async function keepVaultKeys(
   store: KeyStore,
   { accountId, email, phone, server }: AccountSession,
-  keys: string[],
+  restored?: KeyList[],
 ): Promise<void> {
+  const list = await keptVaultKeysOf(store, accountId, restored);
   const stored = await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL);
   const kept = keptKeysOf(stored.value);
   if (stored.text !== undefined && !kept) {
     await setTextAside(store, KEPT_VAULT_KEYS_CREDENTIAL, stored.text);
   }
   const label = email ?? phone ?? kept?.[accountId]?.label ?? null;
-  const record: KeptVaultKeys = { ...kept, [accountId]: { keys: distinct(keys), label, server } };
+  const record: KeptVaultKeys = { ...kept, [accountId]: { ...list, label, server } };
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
+  await store.delete(legacyCredential(accountId));
 }
 
 export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
@@ -131,11 +157,12 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   if (!isRecord(value)) return undefined;
   const kept: KeptVaultKeys = {};
   for (const [accountId, entry] of Object.entries(value)) {
-    const { keys, label, server } = recordOf(entry);
+    const { keys, since, label, server } = recordOf(entry);
     const texts = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
     if (texts.length === 0) continue;
     kept[accountId] = {
       keys: texts,
+      ...(typeof since === "number" && { since }),
       label: typeof label === "string" ? label : null,
       ...(typeof server === "string" && { server }),
     };
@@ -146,8 +173,4 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
 /** Earlier versions stored one key for each account under this name. */
 function legacyCredential(accountId: string): string {
   return `account.vaultKey.${accountId}`;
-}
-
-function distinct(keys: string[]): string[] {
-  return [...new Set(keys)];
 }

@@ -26,8 +26,8 @@ import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
 import { AccountClient } from "../sync/client/account-client.ts";
 import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
+import { SyncTransport } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
-import { refreshAccount } from "./devices.ts";
 import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
 import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
@@ -277,9 +277,11 @@ export class DevicePairing {
     const installId = await account.installId();
     const device = { pairingId, grant, deviceName, devicePublicKey, installId };
     const result = await this.#client().enrollWithGrant(device);
-    const identity = { phone: null, email: null, devicePrivateKeyPem: privateKeyPem };
+    const { email = null } = await new SyncTransport({ baseUrl: serverUrl, tokens: result })
+      .me()
+      .catch(() => ({ email: null }));
+    const identity = { phone: null, email, devicePrivateKeyPem: privateKeyPem };
     await account.adoptSession(result, { ...identity, vaultKeyHex });
-    refreshAccount(account).catch((error: unknown) => account.onError("whose account", error));
     this.#startEngines();
     return { accountId: result.accountId, deviceId: result.deviceId };
   }

@@ -1,6 +1,7 @@
 // The ways to sign in to an account.
 
 import { generateDeviceKeyPair } from "../crypto/keys.ts";
+import { unverifiedIdTokenEmail } from "../connections/google-identity.ts";
 import {
   AccountClient,
   type DeviceIntroduction,
@@ -18,7 +19,7 @@ export async function signInWithGoogle(
   account: Account,
   { idToken, deviceName }: { idToken: string; deviceName: string },
 ): Promise<SignInOutcome> {
-  return signIn(account, "google", deviceName, (client, device) =>
+  return signIn(account, "google", idToken, deviceName, (client, device) =>
     client.signInWithGoogle({ idToken, ...device }),
   );
 }
@@ -28,7 +29,7 @@ export async function signInWithApple(
   params: { identityToken: string; authorizationCode?: string; deviceName: string },
 ): Promise<SignInOutcome> {
   const { deviceName, ...identity } = params;
-  return signIn(account, "apple", deviceName, (client, device) =>
+  return signIn(account, "apple", params.identityToken, deviceName, (client, device) =>
     client.signInWithApple({ ...identity, ...device }),
   );
 }
@@ -36,6 +37,7 @@ export async function signInWithApple(
 async function signIn(
   account: Account,
   emailDoor: "google" | "apple",
+  token: string,
   deviceName: string,
   request: (client: AccountClient, device: DeviceIntroduction) => Promise<SignInResult>,
 ): Promise<SignInOutcome> {
@@ -45,7 +47,8 @@ async function signIn(
   const result = await request(client, { deviceName, devicePublicKey: publicKey, installId });
   await account.adoptSession(result, {
     phone: null,
-    email: result.email ?? null,
+    // The server could name the address of somebody else who has used this device.
+    email: unverifiedIdTokenEmail(token) ?? null,
     emailDoor,
     devicePrivateKeyPem: privateKeyPem,
   });

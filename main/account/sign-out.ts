@@ -5,7 +5,7 @@ import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts"
 import { settledWithin } from "../lib/async.ts";
 import { systemClock } from "../lib/clock.ts";
 import type { Account } from "./account.ts";
-import { deleteVaultKeys, keepVaultKey, ownDeviceIds, readKeptVaultKeys } from "./kept-keys.ts";
+import { deleteVaultKeys, keepVaultKeys, ownDeviceIds, readKeptVaultKeys } from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
 import type { AccountSession } from "./types.ts";
 import { backfillSharingKey, holdsKeyElsewhere } from "./vault.ts";
@@ -67,7 +67,7 @@ export async function signOut(
     });
   }
   if (session?.vaultKeyHex && !forgetKey) {
-    await keepVaultKey(credentials, session, session.vaultKeyHex);
+    await keepVaultKeys(credentials, session);
   }
 
   account.stopSyncing();

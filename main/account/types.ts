@@ -71,6 +71,8 @@ export interface PlatformCopies {
 export interface AccountSession {
   accountId: string;
   server?: string;
+  /** Deleted accounts of the same person, whose workspaces on this device go to this one. */
+  earlierAccounts?: string[];
   /** Each sign-in gives a new one. */
   deviceId: string;
   phone: string | null;
@@ -82,6 +84,8 @@ export interface AccountSession {
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;
+  /** When this device got the key. */
+  keySince?: number;
   /** The key was made on this device, so no log contains anything older with this key. */
   isKeyNew?: true;
   /** The user has replaced the account's key with this one, and the server does not know yet. */

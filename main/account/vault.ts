@@ -9,7 +9,7 @@ import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions
 import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
-import { keepVaultKey, keptVaultKeysOf } from "./kept-keys.ts";
+import { keepVaultKeys, keptVaultKeysOf } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
 /** Whether the key was made on this device. Then no log contains anything older with it. */
@@ -74,7 +74,7 @@ export function tryKey(
   vaultKeyHex: string,
   { isNew }: { isNew: boolean },
 ): () => void {
-  session.vaultKeyHex = vaultKeyHex;
+  Object.assign(session, { vaultKeyHex, keySince: Date.now() });
   if (isNew) session.isKeyNew = true;
   session.replacesKey = true;
   return () => {
@@ -94,7 +94,7 @@ export async function storeReceivedKey(
   const before = session.vaultKeyHex;
   const isOther = before !== undefined && before !== key;
   // The account's logs and backups still contain data that was encrypted with the old key.
-  if (isOther) await keepVaultKey(account.options.credentials, session, before);
+  if (isOther) await keepVaultKeys(account.options.credentials, session);
   delete session.isKeyNew;
   delete session.replacesKey;
   await account.storeVaultKey(session, key);
@@ -112,10 +112,9 @@ export async function adoptKeptVaultKey(
   if (session.vaultKeyHex) return true;
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
-    const listed = await keptVaultKeysOf(account.options.credentials, session.accountId);
-    // A damaged key is skipped. But older keys that were replaced here aren't used: somebody who
-    // has taken one along and can sign in could publish it again and continue to read.
-    const latest = listed.find(isVaultKey);
+    const { keys } = await keptVaultKeysOf(account.options.credentials, session.accountId);
+    // A damaged key is skipped.
+    const latest = keys.find(isVaultKey);
     if (!latest) return false;
 
     const { publicKey } = await transport.getSharingKey();

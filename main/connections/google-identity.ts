@@ -69,8 +69,11 @@ export async function exchangeCodeForIdentity(
   return email === undefined ? { idToken } : { idToken, email };
 }
 
-/** The e-mail address in the token. It is only shown, as the signature isn't checked here. */
-function unverifiedIdTokenEmail(idToken: string): string | undefined {
+/**
+ * The e-mail address in the token. The signature isn't checked here, because the token has come from
+ * the provider itself.
+ */
+export function unverifiedIdTokenEmail(idToken: string): string | undefined {
   const payload = Buffer.from(idToken.split(".")[1] ?? "", "base64url").toString("utf8");
   const { email } = recordOf(parseJson(payload));
   return typeof email === "string" ? email : undefined;

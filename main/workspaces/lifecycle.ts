@@ -575,7 +575,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     const folder = join(profile, "accounts", accountId);
     const isNew = !holdsWorkspace(folder);
     if (isNew && !account.mayOpenFirst()) return;
-    if (!existsSync(folder)) await this.#takeOverEarlier(folder);
+    if (!existsSync(folder)) this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
     account.attachAccountScope({
@@ -617,8 +617,8 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
    * If an account was erased on the server, the same person gets a new one with another id. This
    * moves the files of the old account to the new one.
    */
-  async #takeOverEarlier(folder: string): Promise<void> {
-    for (const id of await this.#options.account.earlierAccounts()) {
+  #takeOverEarlier(folder: string): void {
+    for (const id of this.#options.account.earlierAccounts()) {
       const earlier = join(dirname(folder), id);
       if (!isSafeId(id) || !existsSync(earlier)) continue;
       // Changes that wait for a locked workspace belong to the old account's log.

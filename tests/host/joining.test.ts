@@ -1,12 +1,13 @@
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AccountSnapshotPayload } from "../../main/account/account-snapshot.ts";
 import { fromHex } from "../../main/crypto/encodings.ts";
 import { deriveSharingPrivateKey } from "../../main/crypto/keys.ts";
 import { generatePairingKeyPair } from "../../main/crypto/pairing.ts";
 import { openDatabase, type SqlValue } from "../../main/store/sqlite.ts";
+import { AccountClient } from "../../main/sync/client/account-client.ts";
 import { openWorkspaceKeys } from "../../main/sync/client/workspace-keyring.ts";
 import { sealChanges } from "../../main/sync/engine/log-records.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
@@ -130,6 +131,30 @@ test("a device without the key restores everything from a backup file", async ()
   const third = await home.device("third", { signedIn: false });
   await pair(desk, third);
   await expectEverything(third);
+});
+
+test("what somebody has written on this computer goes to nobody else's account, whatever the server says", async () => {
+  const laptop = await laptopWithData();
+  const { accountId } = await laptop.page.accountStatus();
+  await laptop.page.accountSignOut();
+  const { enrollWithGrant } = AccountClient.prototype;
+  const lie = vi.spyOn(AccountClient.prototype, "enrollWithGrant");
+  lie.mockImplementation(async function (this: AccountClient, ...device) {
+    return { ...(await enrollWithGrant.apply(this, device)), accountId: accountId! };
+  });
+  vi.spyOn(laptop.shell.dialogs, "ask").mockImplementation(async ({ message }) =>
+    message === "Are the notes on this computer yours?" ? 1 : 0,
+  );
+  const visitor = household(server, startHost);
+  const theirs = await visitor.device("theirs");
+  const { pairingId } = await invited(theirs, laptop);
+  await theirs.page.pairingPoll(pairingId);
+  const joined = laptop.page.pairingAwait(pairingId);
+  theirs.page.pairingApprove(pairingId).catch(() => {});
+  await expect(joined).rejects.toThrow("Nothing was changed");
+  expect(await laptop.page.accountStatus()).toMatchObject({ signedIn: false });
+  lie.mockRestore();
+  await visitor.close();
 });
 
 test("a key is sent to no device but the one whose code was shown", async () => {

@@ -45,9 +45,14 @@ export interface BackupEntry {
   sealed: string;
 }
 
-export interface BackupEntryBody {
-  /** As hex, with the present key first. */
+/** Keys as hex, with the present one first. */
+export interface KeyList {
   keys: string[];
+  /** When the present key came to the device. Earlier versions did not store it. */
+  since?: number;
+}
+
+export interface BackupEntryBody extends KeyList {
   cloud: string | null;
   /** The shares of the user's other installations. */
   shares: string[];
@@ -90,6 +95,7 @@ export function openEntry({ sealed }: BackupEntry, r: string): BackupEntryBody {
   const body = decryptJson(fromHex(r), fromBase64(sealed)) as Record<string, unknown>;
   return {
     keys: textsOf(body.keys),
+    ...(typeof body.since === "number" && { since: body.since }),
     cloud: typeof body.cloud === "string" ? body.cloud : null,
     shares: textsOf(body.shares),
   };

@@ -61,14 +61,14 @@ const vaultKeys = ["aa".repeat(32), "bb".repeat(32)];
 
 test("a new phone of the signed-in user finds the keys, a stranger with the entries does not", async () => {
   const old = aPhone("old");
-  await old.backup.backUpKeys(ada.transport, account(), vaultKeys);
+  await old.backup.backUpKeys(ada.transport, account(), { keys: vaultKeys });
   expect(await old.backup.status(account())).toMatchObject({ keySaved: true, keyError: null });
 
   const next = aPhone("next");
-  const found = { keys: vaultKeys, cloud: "ada's cloud" };
-  expect(await next.backup.restoreKeys(ada.transport, account())).toEqual(found);
+  const found = { lists: [{ keys: vaultKeys }], cloud: "ada's cloud" };
+  expect(await next.backup.restoreKeys(ada.transport, account())).toMatchObject(found);
   const eve = await server.signIn("eve@home.example");
-  expect((await next.backup.restoreKeys(eve.transport, account())).keys).toEqual([]);
+  expect((await next.backup.restoreKeys(eve.transport, account())).lists).toEqual([]);
   expect([...entries.values()].join()).not.toContain(vaultKeys[0]);
 
   // One damaged entry doesn't hide the others.
@@ -78,13 +78,13 @@ test("a new phone of the signed-in user finds the keys, a stranger with the entr
     ["y", "{"],
     [slot, data],
   ]);
-  expect(await next.backup.restoreKeys(ada.transport, account())).toEqual(found);
+  expect(await next.backup.restoreKeys(ada.transport, account())).toMatchObject(found);
   expect(next.onError).toHaveBeenCalledWith("platform backup: open entry", expect.anything());
 });
 
 test("an entry is written only when it would say something else", async () => {
   const phone = aPhone("phone");
-  const backUp = (keys = vaultKeys) => phone.backup.backUpKeys(ada.transport, account(), keys);
+  const backUp = (keys = vaultKeys) => phone.backup.backUpKeys(ada.transport, account(), { keys });
   await Promise.all([backUp(), backUp()]);
   expect(phone.write).toHaveBeenCalledTimes(1);
   await backUp([...vaultKeys].reverse());
@@ -101,9 +101,9 @@ test("an entry is written only when it would say something else", async () => {
 
 test("forgetting makes every entry useless, or says that it could not", async () => {
   const [one, two] = [aPhone("one"), aPhone("two")];
-  await one.backup.backUpKeys(ada.transport, account(), vaultKeys);
+  await one.backup.backUpKeys(ada.transport, account(), { keys: vaultKeys });
   await two.backup.restoreKeys(ada.transport, account());
-  await two.backup.backUpKeys(ada.transport, account(), vaultKeys);
+  await two.backup.backUpKeys(ada.transport, account(), { keys: vaultKeys });
   const stolen = new Map(entries);
 
   const before = new Map(two.credentials);
@@ -115,16 +115,16 @@ test("forgetting makes every entry useless, or says that it could not", async ()
   await two.backup.forget(ada.transport, account());
   expect([entries.size, two.credentials.size]).toEqual([0, 0]);
   entries = stolen;
-  expect((await aPhone("thief").backup.restoreKeys(ada.transport, account())).keys).toEqual([]);
+  expect((await aPhone("thief").backup.restoreKeys(ada.transport, account())).lists).toEqual([]);
 
   // A phone that still uses the account puts its share back at its next start.
   const { credentials } = one;
   const again = aPhone("one");
   credentials.forEach((value, key) => again.credentials.set(key, value));
-  await again.backup.backUpKeys(ada.transport, account(), vaultKeys);
-  expect((await aPhone("new").backup.restoreKeys(ada.transport, account())).keys).toEqual(
-    vaultKeys,
-  );
+  await again.backup.backUpKeys(ada.transport, account(), { keys: vaultKeys });
+  expect((await aPhone("new").backup.restoreKeys(ada.transport, account())).lists).toMatchObject([
+    { keys: vaultKeys },
+  ]);
 });
 
 test("the cloud's copy is renewed when something moved, hours passed or a workspace went", async () => {

@@ -19,6 +19,7 @@ import {
   type BackupMark,
   type BackupShare,
   type CloudSnapshotRecord,
+  type KeyList,
 } from "./backup-records.ts";
 
 const SNAPSHOT_MIN_INTERVAL_MS = 6 * 60 * 60_000;
@@ -114,11 +115,11 @@ export class PlatformBackup {
     return this.#options.snapshots !== undefined;
   }
 
-  async backUpKeys(transport: BackupTransport, accountId: string, keys: string[]): Promise<void> {
+  async backUpKeys(transport: BackupTransport, accountId: string, list: KeyList): Promise<void> {
     const store = this.#options.keys;
-    if (!store || keys.length === 0) return;
+    if (!store || list.keys.length === 0) return;
     try {
-      await this.#keyWrites.run(() => this.#writeKeys(store, transport, accountId, keys));
+      await this.#keyWrites.run(() => this.#writeKeys(store, transport, accountId, list));
       this.#keyErrors.delete(accountId);
     } catch (error) {
       this.#keyErrors.set(accountId, errorText(error));
@@ -130,7 +131,7 @@ export class PlatformBackup {
     store: PlatformKeyStore,
     transport: BackupTransport,
     accountId: string,
-    keys: string[],
+    { keys, since }: KeyList,
   ): Promise<void> {
     const { snapshots, installId } = this.#options;
     let share = await this.#notes.share(accountId);
@@ -142,6 +143,7 @@ export class PlatformBackup {
     const known = await this.#notes.knownShares(accountId);
     const body: BackupEntryBody = {
       keys: keys.slice(0, BACKUP_MAX_KEYS),
+      ...(since && { since }),
       cloud: (await snapshots?.cloudAccount(accountId).catch(() => null)) ?? null,
       shares: known.filter((id) => id !== shareId).slice(0, BACKUP_MAX_SHARES),
     };
@@ -198,13 +200,13 @@ export class PlatformBackup {
     }
   }
 
-  /** All keys in the account's entries, in the order in which they were found. */
+  /** The keys in each of the account's entries. */
   async restoreKeys(
     transport: BackupTransport,
     accountId: string,
-  ): Promise<{ keys: string[]; cloud: string | null }> {
+  ): Promise<{ lists: KeyList[]; cloud: string | null }> {
     const { keys: store, onError } = this.#options;
-    const found = { keys: [] as string[], cloud: null as string | null };
+    const found = { lists: [] as KeyList[], cloud: null as string | null };
     if (!store) return found;
     try {
       const own = await this.#notes.share(accountId);
@@ -217,7 +219,7 @@ export class PlatformBackup {
           const r = isOwn ? own.r : await transport.getBackupShare(entry.shareId);
           if (r === null) continue;
           const body = openEntry(entry, r);
-          found.keys = unique([...found.keys, ...body.keys]);
+          found.lists.push(body);
           found.cloud ??= body.cloud;
           if (!isOwn) learned.push(entry.shareId, ...body.shares);
         } catch (error) {
