@@ -573,7 +573,7 @@ export function eventRuleSummary(rule: EventRule | undefined): DocumentData {
   return {
     recur: rule.recur,
     ...(rule.interval > 1 && { recur_every: rule.interval }),
-    ...(rule.until !== undefined && { recur_until: rule.until }),
+    recur_until: rule.until,
   };
 }
 
@@ -586,7 +586,7 @@ export function eventTimesSummary(event: DocumentData): DocumentData {
     day: weekdayOf(start),
     start,
     ...(end ? { end: typeof start === "string" && isDateOnly(start) ? said(end) : end } : {}),
-    ...(seriesStart !== undefined && { series_start: seriesStart }),
+    series_start: seriesStart,
     ...(seriesEnd !== undefined && { series_end: said(seriesEnd) }),
   };
 }

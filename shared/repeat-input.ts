@@ -120,7 +120,7 @@ export function recurToInput(rule: RecurRule): RepeatInput {
     ...(interval !== undefined && interval !== 1 && { interval }),
     ...(freq === "weekly" && weekdayIds && { weekdays: weekdayIds }),
     ...(freq !== "weekly" && monthDay !== undefined && { monthDay }),
-    ...(until !== undefined && { until }),
-    ...(count !== undefined && { count }),
+    until,
+    count,
   };
 }

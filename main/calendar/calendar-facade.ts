@@ -135,7 +135,7 @@ export class CalendarFacade {
         title,
         data,
         ...(notes && { body: notes }),
-        ...(tags && { tags }),
+        tags,
         ...(space && { space }),
       });
       onDocsChanged();

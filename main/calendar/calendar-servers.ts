@@ -76,7 +76,7 @@ export function parseCalendars(result: unknown): RemoteCalendar[] {
       {
         id,
         name: firstText([summary, name, title].filter(Boolean)) ?? id,
-        ...(shownColor !== undefined && { color: shownColor }),
+        color: shownColor,
         ...(primary === true && { primary }),
         ...((accessRole === "reader" || accessRole === "freeBusyReader") && { readOnly: true }),
       },
@@ -115,11 +115,11 @@ function normalizeEvent(raw: unknown): NormalizedEvent | undefined {
     id,
     title: firstText([title, summary]) ?? "(untitled)",
     start,
-    ...(end !== undefined && { end }),
+    end,
     ...entries,
     ...(typeof description === "string" && { notes: notesText(description) }),
     ...(typeof calendarId === "string" && { calendarId }),
-    ...(iCalUID !== undefined && { iCalUID }),
+    iCalUID,
   };
 }
 

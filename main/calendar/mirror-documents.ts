@@ -204,10 +204,10 @@ function toData(event: NormalizedEvent, serverId: string, sourceKey: string): Mi
     start: toStoredTime(start) ?? start,
     ...(end !== undefined && { end: toStoredTime(end) ?? end }),
     ...eachEntry((field) => event[field]),
-    ...(calendarId !== undefined && { calendarId }),
-    ...(calendarName !== undefined && { calendarName }),
-    ...(color !== undefined && { color }),
-    ...(iCalUID !== undefined && { iCalUID }),
+    calendarId,
+    calendarName,
+    color,
+    iCalUID,
   };
 }
 

@@ -55,7 +55,7 @@ export function createGoogleCalendarOAuth(
   const client = { clientId, clientSecret };
   return {
     ...client,
-    ...(send && { fetch: send }),
+    fetch: send,
     authorize: () =>
       authorizeViaLoopback(
         {

@@ -132,7 +132,7 @@ export function buildStdioTransport(request: StdioTransportRequest): StdioClient
   if (!command) throw new Error(missingCommandMessage(config.command));
   const transport = new LocalCommandTransport({
     command,
-    ...(config.args && { args: config.args }),
+    args: config.args,
     env,
     stderr: "pipe",
     maxBufferSize: MESSAGE_LIMIT_BYTES,

@@ -267,7 +267,7 @@ export class McpConnection implements McpConnectionLike {
     }
     const options = {
       fetch: ownServerFetch(url, headers, this.#options.fetch),
-      ...(oauthProvider && { authProvider: oauthProvider }),
+      authProvider: oauthProvider,
     };
     return transport.sse
       ? new SSEClientTransport(url, options)

@@ -46,7 +46,7 @@ export class McpHost implements Connections {
       return this.#auth(config, isAsked);
     };
     const connection = new McpConnection(config, auth, {
-      ...(this.#options.fetch && { fetch: this.#options.fetch }),
+      fetch: this.#options.fetch,
       onStatus: () => {
         if (this.get(config.id) === connection) this.#options.onStatus?.();
       },

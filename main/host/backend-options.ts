@@ -46,7 +46,7 @@ export function buildBackendOptions(
     ...syncInterval(environment),
     ...(key && { encryption: { key } }),
     credentials: workspaceCredentials(dataDir, shell.secrets),
-    ...(googleCalendarOAuth && { googleCalendarOAuth }),
+    googleCalendarOAuth,
     remoteOAuth: (config, credentials, interactive) =>
       createRemoteOAuthProvider(config, credentials, {
         openBrowser: (url) => shell.openExternal(url),

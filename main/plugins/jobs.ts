@@ -201,11 +201,11 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
     ...(script ? { script: { name: script, ...scriptParams(input.params) } } : { prompt }),
     status: "scheduled",
     ...(next ?? { nextRun: first }),
-    ...(everyMinutes !== undefined && { everyMinutes }),
-    ...(everySeconds !== undefined && { everySeconds }),
+    everyMinutes,
+    everySeconds,
     ...(until && { until }),
     ...(effects.length && { effects }),
-    ...(missedPolicy && { missedPolicy }),
+    missedPolicy,
   };
 }
 

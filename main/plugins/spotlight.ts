@@ -119,10 +119,10 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
           const data: SpotlightData = {
             priority: (input.priority ?? 0) as number,
             ...(key && { key }),
-            ...(accent && { accent }),
+            accent,
             ...(subjectId && { subjectId }),
             ...(actionLabel && { actionLabel }),
-            ...(action && { action }),
+            action,
             ...(isPositive(lifeMinutes) && {
               expiresAt: new Date(now() + lifeMinutes * 60_000).toISOString(),
             }),
@@ -147,7 +147,7 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
           const card = resolveDoc(store, SPOTLIGHT_TYPE, referenceOf(input), "spotlight card");
           const alsoDismissed = dismissSubject(store, card, now());
           store.delete(card.id);
-          return { dismissed: card.id, title: card.title, ...(alsoDismissed && { alsoDismissed }) };
+          return { dismissed: card.id, title: card.title, alsoDismissed };
         },
       },
       {

@@ -123,7 +123,7 @@ export class EngineRun {
     try {
       this.#installPrelude();
       const valueText = await this.#runScript();
-      end = { ...(valueText !== undefined && { valueText }) };
+      end = { valueText };
     } catch (error) {
       end = { error: error instanceof RunFailure ? error.error : bindingFailure(error) };
     }

@@ -37,7 +37,7 @@ export function toGrant(input: unknown): CapabilityGrant {
     tools: textsOf(given.tools) ?? [],
     docTypes: textsOf(given.doc_types) ?? [],
     // With an empty list no space is allowed; without a list every space is.
-    ...(spaces && { spaces }),
+    spaces,
     network: (textsOf(given.network) ?? []).map(hostOf),
     ...(effects.length > 0 && { effects }),
   };

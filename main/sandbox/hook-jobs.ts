@@ -120,7 +120,7 @@ export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: num
         hook: { pluginId, hook: impl },
         status: "scheduled",
         nextRun,
-        ...(everySeconds !== undefined && { everySeconds }),
+        everySeconds,
         ...(effects?.length && { effects }),
       };
       store.create({ type: JOB_TYPE, title: `${name}: ${impl}`, data });

@@ -154,8 +154,8 @@ export function pluginSummary({ data }: PluginDocument) {
     enabled,
     tools: manifest.tools.map(({ name }) => name),
     grant,
-    ...(learned && { learned }),
-    ...(disabled && { disabled }),
+    learned,
+    disabled,
   };
 }
 
@@ -184,7 +184,7 @@ function scriptBackedTool(
     name,
     description,
     inputSchema,
-    ...(outputSchema && { outputSchema }),
+    outputSchema,
     pluginId,
     runsOnce: true,
     async execute(input, call) {

@@ -189,7 +189,7 @@ export function pluginsPlugin(options: PluginsPluginOptions): PluginDefinition {
           const timersOn = data.enabled ? data.timersOn : here();
           store.transaction(() => {
             const changed = store.update(documentId, {
-              data: { ...data, enabled: wanted, ...(timersOn && { timersOn }) },
+              data: { ...data, enabled: wanted, timersOn },
             });
             restartTimerJobs(store, changed as PluginDocument, here(), Date.now());
           });
@@ -227,7 +227,7 @@ async function installPlugin(
   const candidate = {
     manifest,
     impls: (input.impls ?? {}) as Record<string, { source: string }>,
-    ...(hooks && { hooks }),
+    hooks,
     grant,
   };
   const { problems, warnings: found, impls } = await validate(candidate);
@@ -256,11 +256,11 @@ async function installPlugin(
   const data: PluginData = {
     manifest,
     impls,
-    ...(hooks && { hooks }),
+    hooks,
     grant,
     approvedGrant: grant,
-    ...(learned && { learned }),
-    ...(disabled && { disabled }),
+    learned,
+    disabled,
     enabled: existing?.data.enabled ?? true,
     timersOn: existing?.data.timersOn ?? here(),
     ...(existing?.data.begun && { begun: existing.data.begun }),
@@ -269,7 +269,7 @@ async function installPlugin(
       version,
       manifest,
       impls: sourcesOf(impls),
-      ...(hooks && { hooks }),
+      hooks,
       grant,
       savedAt: new Date().toISOString(),
       ...(note && { note }),
@@ -347,7 +347,7 @@ export function reviewOf(
   );
   return {
     kind: "plugin",
-    ...(learned && { learned }),
+    learned,
     tools: manifest.tools.map(({ name, description }) => ({ name, description })),
     hooks: [...timers, ...changes],
     views: (manifest.ui?.views ?? []).map(({ label }) => label),
@@ -383,5 +383,5 @@ export function setPluginCapabilityDisabled(
   const { tools = [], hooks = [] } = data.disabled ?? {};
   const { disabled: _, ...rest } = data;
   const disabled = isTool ? disabledOf(switched(tools), hooks) : disabledOf(tools, switched(hooks));
-  store.update(id, { data: { ...rest, ...(disabled && { disabled }) } });
+  store.update(id, { data: { ...rest, disabled } });
 }

@@ -53,17 +53,13 @@ export function createScriptValidator(options: ScriptValidatorOptions): Validate
     const result = await dryRun(draft, compiledSource ?? draft.source, options);
     if (result.ok) {
       const isIdle = result.value === undefined && result.stats.hostCalls === 0;
-      return { problems: [], warnings: isIdle ? [IDLE] : [], ...compiled(compiledSource) };
+      return { problems: [], warnings: isIdle ? [IDLE] : [], compiledSource };
     }
     const failure = failureText(result);
     if (isCertain(result.error, draft.source)) return { problems: [failure], warnings: [] };
-    return { problems: [], warnings: [`${failure}\n${FALSE_ALARM}`], ...compiled(compiledSource) };
+    return { problems: [], warnings: [`${failure}\n${FALSE_ALARM}`], compiledSource };
   };
 }
-
-const compiled = (compiledSource: string | undefined) => ({
-  ...(compiledSource !== undefined && { compiledSource }),
-});
 
 const IDLE =
   "It is saved, but the trial used no tool and returned nothing. If the work stands in a function, end with a call of it, such as: return main();";

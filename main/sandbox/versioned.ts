@@ -114,11 +114,7 @@ export function keptVersion<Entry extends Version>(
 }
 
 export function versionList(versions: readonly Version[] | undefined): Version[] {
-  return (versions ?? []).map(({ version, savedAt, note }) => ({
-    version,
-    savedAt,
-    ...(note !== undefined && { note }),
-  }));
+  return (versions ?? []).map(({ version, savedAt, note }) => ({ version, savedAt, note }));
 }
 
 /**

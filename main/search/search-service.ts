@@ -588,7 +588,7 @@ function toSearchHit(index: ChunkIndex, hit: FusedHit): SearchHit[] {
       uri,
       score: hit.score,
       matched: hit.matched,
-      ...(hit.semanticSimilarity !== undefined && { semanticSimilarity: hit.semanticSimilarity }),
+      semanticSimilarity: hit.semanticSimilarity,
       citation: citationOf(source, docId),
     },
   ];

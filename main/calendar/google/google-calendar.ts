@@ -53,7 +53,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
     this.#onStatus = onStatus;
     this.config = googleCalendarConfig(id, label);
     const timers = seams?.timers;
-    this.#api = new GoogleApi({ tokens, ...(send && { fetch: send }), ...(timers && { timers }) });
+    this.#api = new GoogleApi({ tokens, fetch: send, timers });
     this.#writes = new EventWrites(this.#api, seams);
   }
 
@@ -139,7 +139,7 @@ export class GoogleCalendarConnection implements McpConnectionLike {
         const query = filled(args.query);
         if (!query) throw new PluginError("search-events needs a query");
         const { events, unread } = await this.#listEvents(args, query);
-        return { events, totalCount: events.length, ...(unread && { unread }) };
+        return { events, totalCount: events.length, unread };
       }
       case "get-event": {
         const eventId = requireEventId(name, args);

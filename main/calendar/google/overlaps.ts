@@ -193,7 +193,7 @@ export function withReport<Answer extends object>(
     ...answer,
     ...(told.conflicts.length && { conflicts: told.conflicts }),
     ...(told.duplicates.length && { duplicates: told.duplicates }),
-    ...(warnings && { warnings }),
+    warnings,
   };
 }
 

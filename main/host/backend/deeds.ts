@@ -44,7 +44,7 @@ export function stepsOf(
     });
     return [...before].flatMap(([id, old]): DocumentStep[] => {
       const after = store.get(id);
-      return old || after ? [{ ...(old && { before: old }), ...(after && { after }) }] : [];
+      return old || after ? [{ before: old, after }] : [];
     });
   });
 }
