@@ -136,19 +136,12 @@ export function recordJobRun(
 ): Document {
   const job = store.get(id);
   if (job?.type !== JOB_TYPE) throw new PluginError(`no job with id ${id}`);
-  const { lastError: _, ...data } = job.data as JobData;
+  const data = job.data as JobData;
   const next: Partial<JobData> = plannedRunAfter(data, ranAtMs) ?? { status: "cancelled" };
   const lastRun = new Date(ranAtMs).toISOString();
   const lastError = failure?.slice(0, LONGEST_FAILURE);
-  return store.update(id, {
-    data: {
-      ...data,
-      lastRun,
-      runs: (data.runs ?? 0) + 1,
-      ...next,
-      ...(lastError && { lastError }),
-    },
-  });
+  const runs = (data.runs ?? 0) + 1;
+  return store.update(id, { data: { ...data, lastRun, runs, ...next, lastError } });
 }
 
 const isScheduled = (job: Document) => job.data.status === "scheduled";
@@ -178,7 +171,7 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   // "Every hour until six" ends at six; a job that runs once a day or less ends with the day.
   const isHourly = (jobIntervalMs({ everySeconds, everyMinutes }) ?? DAY_MS) < DAY_MS;
   const until = end && end.slice(0, isHourly && !isDateOnly(last) ? 16 : 10);
-  const interval = { everySeconds, everyMinutes, ...(until && { until }) };
+  const interval = { everySeconds, everyMinutes, until };
   // A day without a time means nine in the morning, not midnight.
   const first = at
     ? parseIsoInstant(isDateOnly(at) ? `${at}T09:00` : at, "at")
@@ -201,9 +194,7 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
     ...(script ? { script: { name: script, ...scriptParams(input.params) } } : { prompt }),
     status: "scheduled",
     ...(next ?? { nextRun: first }),
-    everyMinutes,
-    everySeconds,
-    ...(until && { until }),
+    ...interval,
     ...(effects.length && { effects }),
     missedPolicy,
   };

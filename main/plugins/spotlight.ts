@@ -111,21 +111,18 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
           const title = textOf(input.title);
           if (!title) throw new PluginError("a card needs a title");
           const accent = choiceOf(input.accent, ACCENTS, "accent");
-          const action = actionOf(input, title);
           const lifeMinutes = input.expires_in_minutes;
-          const subjectId = subjectOf(store, input.about_id);
           const key = textOf(input.key) || undefined;
-          const actionLabel = textOf(input.action_label) || undefined;
           const data: SpotlightData = {
             priority: (input.priority ?? 0) as number,
-            ...(key && { key }),
+            key,
             accent,
-            ...(subjectId && { subjectId }),
-            ...(actionLabel && { actionLabel }),
-            action,
-            ...(isPositive(lifeMinutes) && {
-              expiresAt: new Date(now() + lifeMinutes * 60_000).toISOString(),
-            }),
+            subjectId: subjectOf(store, input.about_id),
+            actionLabel: textOf(input.action_label) || undefined,
+            action: actionOf(input, title),
+            expiresAt: isPositive(lifeMinutes)
+              ? new Date(now() + lifeMinutes * 60_000).toISOString()
+              : undefined,
           };
 
           const body = textOf(input.detail);

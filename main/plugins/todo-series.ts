@@ -179,12 +179,11 @@ function openInstance(
 
 /** Marks a to-do as done or open. When a repeating one is done, the next one is created. */
 export function setDone(store: DocumentWriter, todo: Document, isDone: boolean): Document {
-  const { completedAt: _, ...data } = todo.data;
-  if (!isDone) return store.update(todo.id, { data: { ...data, status: "open" } });
-  const completedAt = new Date().toISOString();
-  const done = store.update(todo.id, { data: { ...data, status: "done", completedAt } });
-  if (isOpen(todo)) ensureNextInstance(store, done);
-  return done;
+  const status = isDone ? "done" : "open";
+  const completedAt = isDone ? new Date().toISOString() : undefined;
+  const changed = store.update(todo.id, { data: { ...todo.data, status, completedAt } });
+  if (isDone && isOpen(todo)) ensureNextInstance(store, changed);
+  return changed;
 }
 
 /**

@@ -381,7 +381,6 @@ export function setPluginCapabilityDisabled(
     ...(off ? [name] : []),
   ];
   const { tools = [], hooks = [] } = data.disabled ?? {};
-  const { disabled: _, ...rest } = data;
   const disabled = isTool ? disabledOf(switched(tools), hooks) : disabledOf(tools, switched(hooks));
-  store.update(id, { data: { ...rest, disabled } });
+  store.update(id, { data: { ...data, disabled } });
 }

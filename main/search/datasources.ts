@@ -13,8 +13,7 @@ import { dataText } from "../documents/document-text.ts";
 import type { Datasource } from "./types.ts";
 
 export function documentStoreDatasource(
-  store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list"> &
-    Partial<Pick<DocumentStore, "onChange">>,
+  store: Pick<DocumentStore, "contentVersions" | "contentVersion" | "get" | "list" | "onChange">,
   /** Documents of the types in `leftOut` only serve the application: nobody should find them. */
   { id = "docs", leftOut = [] }: { id?: string; leftOut?: readonly string[] } = {},
 ): Datasource {
@@ -39,12 +38,8 @@ export function documentStoreDatasource(
       const version = stamp && versionOf({ id: docId, version: stamp }).version;
       return { docId, title, text, space, type, tags, version };
     },
-    ...(store.onChange && {
-      subscribe: (listener) =>
-        store.onChange?.((change) =>
-          listener({ docId: change.id, ...(change.kind === "delete" && { deleted: true }) }),
-        ) ?? (() => {}),
-    }),
+    subscribe: (listener) =>
+      store.onChange(({ id: docId, kind }) => listener({ docId, deleted: kind === "delete" })),
   };
 }
 
@@ -60,8 +55,7 @@ function wordsIn({ type, data }: Document): DocumentData {
 }
 
 export function transcriptDatasource(
-  store: Pick<SqliteTaskStore, "listTasks" | "getMessages" | "transcriptVersions"> &
-    Partial<Pick<SqliteTaskStore, "onChange">>,
+  store: Pick<SqliteTaskStore, "listTasks" | "getMessages" | "transcriptVersions" | "onChange">,
   options: { id?: string; includeSystem?: boolean } = {},
 ): Datasource {
   const { id = "transcripts", includeSystem = false } = options;
@@ -86,10 +80,7 @@ export function transcriptDatasource(
       return { docId, title, text, type: "conversation", version };
     },
     // The search notices that a deleted conversation can't be read any more.
-    ...(store.onChange && {
-      subscribe: (listener) =>
-        store.onChange?.(({ taskId }) => listener({ docId: taskId })) ?? (() => {}),
-    }),
+    subscribe: (listener) => store.onChange(({ taskId }) => listener({ docId: taskId })),
   };
 }
 
