@@ -7,8 +7,8 @@ import { readAppearance } from "./host/appearance-file.ts";
 import { developmentPage } from "./host/environment.ts";
 import { explainStart, makePrivateFolder, profileFolder } from "./host/profile-folder.ts";
 import { findBrowser, missingBrowserMessage } from "./shell/browser/find-browser.ts";
-import { browserFolder, launchBrowser, type BrowserLaunch } from "./shell/browser/launch.ts";
-import { endEarlierBrowser, PAGE_ORIGIN } from "./shell/browser/profile.ts";
+import { launchBrowser, type BrowserLaunch } from "./shell/browser/launch.ts";
+import { PAGE_ORIGIN } from "./shell/browser/profile.ts";
 import { launch, notifyCommand } from "./shell/platform.ts";
 import { claimInstance } from "./shell/single-instance.ts";
 
@@ -40,8 +40,7 @@ export async function runApplication(folder: string): Promise<void> {
     const flags = packaged ? [] : process.env.ASSISTANT_BROWSER_FLAGS?.split(" ").filter(Boolean);
     const launching: BrowserLaunch = { browser, profile, flags };
     const pageUrl = developmentPage({ packaged }) ?? `${PAGE_ORIGIN}/`;
-    await endEarlierBrowser(browserFolder(launching));
-    const launched = launchBrowser(launching, readAppearance(profile), pageUrl);
+    const launched = await launchBrowser(launching, readAppearance(profile), pageUrl);
     const { runDesktop } = await import("./desktop.ts");
     await runDesktop({ folder, manifest, argv, claim, launch: launching, launched });
   } catch (error) {

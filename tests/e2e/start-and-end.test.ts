@@ -57,6 +57,12 @@ test("a browser that outlives its killed application makes way for the next one"
   expect(left.signalCode).toBe("SIGKILL");
 });
 
+test("a browser that ends as it starts gets a second chance", async () => {
+  const browser = script(`[ -e "$0.tried" ] && exec "${findBrowser()}" "$@"; touch "$0.tried"`);
+  await using app = await openApplication({ environment: { ASSISTANT_BROWSER: browser } });
+  await app.page.getByText("Sign in").first().waitFor();
+});
+
 describe("with somebody signed in", () => {
   const shared = oneApplication();
 

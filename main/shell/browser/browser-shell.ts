@@ -115,7 +115,7 @@ export class BrowserShell implements DesktopShell {
   #ahead: { url: string; target?: Target } | undefined;
   #files: MadeFiles = new Map();
   #key = `_${randomBytes(8).toString("hex")}`;
-  #theme: ThemeSource = "system";
+  #theme: ThemeSource;
   /** The colours with which the browser was started. */
   #browserTheme: ThemeSource = "system";
   #accelerators = new Map<string, () => void>();
@@ -128,11 +128,7 @@ export class BrowserShell implements DesktopShell {
     this.app = options.app;
     this.secrets = options.secrets;
     this.updates = options.updates;
-    if (options.launched) {
-      const { theme, pageUrl } = options.launched;
-      this.#theme = theme;
-      if (pageUrl) this.#ahead = { url: pageUrl };
-    }
+    this.#theme = options.launched?.theme ?? "system";
     this.ended = new Promise((resolve) => (this.#end = resolve));
     this.dialogs = {
       open: async (window, question) =>
@@ -235,10 +231,31 @@ export class BrowserShell implements DesktopShell {
   }
 
   async #start(): Promise<DevTools> {
-    const { browser, profile } = this.#options;
-    const { devTools, theme } = this.#options.launched ?? launchBrowser(this.#options, this.#theme);
-    this.#browserTheme = theme;
+    const { browser, profile, launched } = this.#options;
+    const first = launched ?? (await launchBrowser(this.#options, this.#theme));
+    this.#browserTheme = first.theme;
+    let devTools = await this.#connect(first);
+    if (!devTools && !this.#quitting) {
+      // On a busy computer, a browser sometimes fails as it starts, and the next one works.
+      const second = await launchBrowser(this.#options, first.theme, first.pageUrl);
+      devTools = await this.#connect(second);
+    }
+    if (!devTools) {
+      const code = await this.#devTools?.ended;
+      throw new Error(
+        `The browser ${browser} ended as soon as it was started (${code ?? "killed"}). Is there a display, and is no other copy of Velmora using ${profile}?`,
+      );
+    }
+    debug("shell", () => "the browser answers");
+    void devTools.ended.then((code) => this.#browserEnded(code));
+    this.#watchForWaking();
+    return devTools;
+  }
+
+  /** Returns undefined if the browser has ended. */
+  async #connect({ devTools, pageUrl }: LaunchedBrowser): Promise<DevTools | undefined> {
     this.#devTools = devTools;
+    this.#ahead = pageUrl ? { url: pageUrl } : undefined;
     devTools.listen((method, params, sessionId) => this.#hear(method, params, sessionId));
 
     const answered = Promise.all([
@@ -264,19 +281,16 @@ export class BrowserShell implements DesktopShell {
     let failure: unknown;
     answered.catch((error: unknown) => (failure = error));
     const inTime = await settledWithin(answered, ANSWER_LIMIT_MS);
-    if (!inTime || failure) {
-      devTools.kill();
-      const code = await devTools.ended;
+    if (inTime && !failure) return devTools;
+    devTools.kill();
+    await devTools.ended;
+    if (!inTime) {
       throw new Error(
-        inTime
-          ? `The browser ${browser} ended as soon as it was started (${code ?? "killed"}). Is there a display, and is no other copy of Velmora using ${profile}?`
-          : `The browser ${browser} does not answer. Some installations forbid other programs to drive the browser; name another one in ASSISTANT_BROWSER.`,
+        `The browser ${this.#options.browser} does not answer. Some installations forbid other programs to drive the browser; name another one in ASSISTANT_BROWSER.`,
       );
     }
-    debug("shell", () => "the browser answers");
-    void devTools.ended.then((code) => this.#browserEnded(code));
-    this.#watchForWaking();
-    return devTools;
+    debug("shell", () => `the browser failed as it started: ${errorText(failure)}`);
+    return undefined;
   }
 
   #browserEnded(code: number | null): void {

@@ -3,7 +3,13 @@
 import { join } from "node:path";
 import type { ThemeSource } from "../types.ts";
 import { DevTools } from "./devtools.ts";
-import { browserFlags, prepareBrowserProfile, themeEnvironment, WAITING_PAGE } from "./profile.ts";
+import {
+  browserFlags,
+  endEarlierBrowser,
+  prepareBrowserProfile,
+  themeEnvironment,
+  WAITING_PAGE,
+} from "./profile.ts";
 
 export interface BrowserLaunch {
   /** The browser's program. */
@@ -14,13 +20,14 @@ export interface BrowserLaunch {
   flags?: string[] | undefined;
 }
 
-export type LaunchedBrowser = ReturnType<typeof launchBrowser>;
+export type LaunchedBrowser = Awaited<ReturnType<typeof launchBrowser>>;
 
 /**
  * `pageUrl` is the address for the first window. The browser opens this window as it starts, because
  * that is quicker than asking for one later. It waits there until the host is ready.
  */
-export function launchBrowser(launch: BrowserLaunch, theme: ThemeSource, pageUrl?: string) {
+export async function launchBrowser(launch: BrowserLaunch, theme: ThemeSource, pageUrl?: string) {
+  await endEarlierBrowser(browserFolder(launch));
   prepareBrowserProfile(browserFolder(launch), theme);
   const first = pageUrl ? `--app=${WAITING_PAGE}` : "--no-startup-window";
   const flags = [first, ...windowFlags(launch)];
