@@ -101,6 +101,11 @@ export function stepTextSize(delta: number): void {
   if (size) applyTextSize(size.id);
 }
 
+/** Whether the screens are dark now. The default theme follows the system. */
+export function isDark(): boolean {
+  return getTheme() !== "paper" || matchMedia("(prefers-color-scheme: dark)").matches;
+}
+
 /** Applies the stored looks before anything is drawn, so there is no "themechange" event. */
 export function initTheme(): void {
   paintTheme(getTheme());

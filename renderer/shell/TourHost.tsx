@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { TOUR_DONE } from "../../shared/tour.ts";
-import { getTheme } from "../lib/appearance.ts";
+import { isDark } from "../lib/appearance.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
 import { closeTour, greetWithTour, useTour } from "../lib/tour.ts";
 
@@ -33,8 +33,7 @@ export function TourHost() {
   if (!open) return null;
 
   // The frame can find out the system's colours, but not those chosen for the application.
-  const isDark = getTheme() !== "paper" || matchMedia("(prefers-color-scheme: dark)").matches;
-  const query = new URLSearchParams({ first: first ? "1" : "0", dark: isDark ? "1" : "0" });
+  const query = new URLSearchParams({ first: first ? "1" : "0", dark: isDark() ? "1" : "0" });
   return (
     <div className="tour">
       <iframe

@@ -3,7 +3,7 @@
 
 import type { Mermaid } from "mermaid";
 import { useSyncExternalStore } from "react";
-import { onThemeChange } from "../../lib/appearance.ts";
+import { isDark, onThemeChange } from "../../lib/appearance.ts";
 
 const THEME_VARIABLES = {
   background: "--bg-deep",
@@ -70,12 +70,16 @@ function loadMermaid(): Promise<Mermaid> {
 }
 
 function themeVariables(): Record<string, string | boolean> {
-  const style = getComputedStyle(document.documentElement);
-  const settings: Record<string, string | boolean> = { darkMode: style.colorScheme === "dark" };
+  const settings: Record<string, string | boolean> = { darkMode: isDark() };
+  // The library calculates with the colours, so it needs what the names stand for.
+  const sample = document.body.appendChild(document.createElement("i"));
+  // Otherwise each colour would be read while it is still the one before.
+  sample.style.transition = "none";
   for (const [setting, name] of Object.entries(THEME_VARIABLES)) {
-    const value = style.getPropertyValue(name).trim();
-    if (value) settings[setting] = value;
+    sample.style.color = `var(${name})`;
+    settings[setting] = getComputedStyle(sample).color;
   }
+  sample.remove();
   return settings;
 }
 
