@@ -1,3 +1,5 @@
+// First, because every other sheet builds on it.
+import "./styles/index.css";
 import { StrictMode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -6,7 +8,6 @@ import { loadTheRest } from "./parts/later.tsx";
 import { App } from "./shell/App.tsx";
 import { initTheme } from "./lib/appearance.ts";
 import { watchForCopiedPictures } from "./lib/copied-picture.ts";
-import "./styles/index.css";
 
 const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");

@@ -11,7 +11,7 @@ interface AccountSectionProps {
 export function AccountSection({ title, action, children }: AccountSectionProps) {
   const id = useId();
   return (
-    <section className="account-section" aria-labelledby={id}>
+    <section className="stack account-section" aria-labelledby={id}>
       <header>
         <h2 id={id}>{title}</h2>
         {action}

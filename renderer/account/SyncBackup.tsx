@@ -46,7 +46,7 @@ export function SyncBackup() {
           onCancel={() => setExporting(false)}
         />
       ) : (
-        <div className="account-buttons">
+        <div className="buttons">
           <Button
             onClick={() => {
               setMessage(null);

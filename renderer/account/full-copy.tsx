@@ -133,7 +133,7 @@ function SyncBootstrapActions() {
           press “Send my data”.
         </p>
       )}
-      <div className="account-buttons">
+      <div className="buttons">
         {!waiting && (
           <Button small look="primary" disabled={busy} onClick={() => void request()}>
             {busy ? "Requesting…" : "Request from another device"}

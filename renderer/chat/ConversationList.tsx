@@ -59,7 +59,7 @@ interface ConversationRowProps {
 const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
   const { chat, active, busy, session } = props;
   return (
-    <div className="chat-row" role="listitem">
+    <div className="row dim chat-row" role="listitem">
       <button
         type="button"
         className="chat-row-open"
@@ -73,7 +73,7 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
       </button>
       <button
         type="button"
-        className="chat-row-delete"
+        className="on-hover chat-row-delete"
         title="Delete chat"
         aria-label="Delete chat"
         disabled={busy}

@@ -85,7 +85,7 @@ export function HomeCard({
       >
         {note && (
           <p
-            className={note.failed ? "home-note field-error" : "home-note"}
+            className={note.failed ? "home-note field-error" : "home-note dim"}
             role={note.failed ? "alert" : undefined}
           >
             {note.text}

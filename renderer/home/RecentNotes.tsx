@@ -37,7 +37,7 @@ export function RecentNotes({ nowMs, onOpen, onOpenNote, firstStep }: RecentNote
           key={note.id}
           type="button"
           data-row
-          className="home-row"
+          className="row home-row"
           disabled={!onOpen}
           onClick={() => onOpenNote(note.id)}
         >

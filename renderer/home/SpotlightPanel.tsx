@@ -68,7 +68,7 @@ export function SpotlightPanel({ openView, hasView }: SpotlightPanelProps) {
       className={active ? "card spotlight" : "card spotlight leaving"}
       aria-label="Spotlight"
     >
-      <h2>
+      <h2 className="group-title">
         <span aria-hidden="true">✦</span> Spotlight
       </h2>
       <div className="spotlight-panels" data-live={live.length || slots.length}>

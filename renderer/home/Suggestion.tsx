@@ -55,9 +55,9 @@ export function Suggestion(props: SuggestionProps) {
   if (single) {
     return (
       <div className="suggestion" data-accent={doc.data.accent}>
-        <h2>{doc.title}</h2>
+        <h2 className="dim">{doc.title}</h2>
         {doc.body && <Markdown text={doc.body} />}
-        <div className="suggestion-actions">
+        <div className="form-buttons suggestion-actions">
           <Button look="quiet" disabled={busy} onClick={() => void dismiss()}>
             Dismiss
           </Button>
@@ -73,7 +73,7 @@ export function Suggestion(props: SuggestionProps) {
 
   const detail = firstLine(doc.body);
   return (
-    <div className="suggestion-row" data-accent={doc.data.accent}>
+    <div className="row suggestion-row" data-accent={doc.data.accent}>
       <span aria-hidden="true">✦</span>
       <button
         type="button"

@@ -62,7 +62,7 @@ export function TimerCard({ doc, onError }: TimerCardProps) {
       </div>
       <div className="timer-title ellipsis">{doc.title}</div>
       <div
-        className="timer-bar"
+        className="bar timer-bar"
         role="progressbar"
         aria-label="Time passed"
         aria-valuenow={Math.round(progress * 100)}

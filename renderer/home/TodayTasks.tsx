@@ -104,7 +104,7 @@ function TodoRow({ todo, nowMs, width, isReadOnly, onError }: TodoRowProps) {
   return (
     <label
       data-row
-      className={isDone ? "home-row todo-row done" : "home-row todo-row"}
+      className={isDone ? "row home-row todo-row done" : "row home-row todo-row"}
       onClickCapture={skipSecondPress}
     >
       <input

@@ -81,7 +81,7 @@ export function CalendarCard(props: CardProps & { firstStep: FirstStep | undefin
     >
       {days.map(({ dayMs, events: dayEvents }) => (
         <section key={dayMs} className="coming-day">
-          <h2>{dayLabel(dayMs, nowMs)}</h2>
+          <h2 className="group-title">{dayLabel(dayMs, nowMs)}</h2>
           {dayEvents.map((event) => (
             <AgendaRow key={event.id} event={event} dayMs={dayMs} />
           ))}

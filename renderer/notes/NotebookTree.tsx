@@ -384,7 +384,7 @@ function Row({ level, mark, ...rest }: RowProps) {
   return (
     <div
       {...rest}
-      className="notebook-row"
+      className="row notebook-row"
       role="treeitem"
       aria-level={level + 1}
       data-drop={mark}
@@ -410,7 +410,9 @@ function DraftTitle({ draft }: { draft: NoteDraft }) {
   return (
     <>
       <span className="notebook-title ellipsis">{title || UNTITLED}</span>
-      {dirty && <span className="notebook-dirty" role="img" aria-label="Unsaved changes" />}
+      {dirty && (
+        <span className="status-dot notebook-dirty" role="img" aria-label="Unsaved changes" />
+      )}
     </>
   );
 }
@@ -437,7 +439,7 @@ function RenameField({ level, title, onRename, onCancel }: RenameFieldProps) {
     if (!cancelled.current && next && next !== title) void onRename(next);
   };
   return (
-    <div className="notebook-row" style={indent(level)}>
+    <div className="row notebook-row" style={indent(level)}>
       <input
         autoFocus
         className="input"

@@ -277,5 +277,5 @@ export function ScreenTitle({ id, emoji, children }: ScreenTitleProps) {
 }
 
 export function Waiting({ label }: { label: string }) {
-  return <span className="waiting-mark" role="img" aria-label={label} title={label} />;
+  return <span className="status-dot waiting-mark" role="img" aria-label={label} title={label} />;
 }

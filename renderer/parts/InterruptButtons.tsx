@@ -27,7 +27,7 @@ export function InterruptRecall() {
   return (
     <button
       type="button"
-      className="btn quiet small interrupt-recall"
+      className="btn quiet small"
       title={`${labels} — click to show again`}
       aria-label={`${count}. Show again.`}
       onClick={restoreInterrupts}

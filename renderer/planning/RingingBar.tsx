@@ -42,7 +42,7 @@ export function RingingBar() {
           </strong>
           {first.quiet ? " ended." : " is ringing."}
         </div>
-        <div className="ringing-detail">
+        <div className="field-hint">
           {first.detail}
           {others > 0 && ` · ${others} more ringing`}
         </div>

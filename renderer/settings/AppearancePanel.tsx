@@ -141,7 +141,7 @@ function ThemeCard({ theme, selected, onPick }: ThemeCardProps) {
         {theme.label}
         {selected && " ✓"}
       </b>
-      <span>{theme.tagline}</span>
+      <small>{theme.tagline}</small>
     </button>
   );
 }

@@ -105,7 +105,7 @@ export function ModelServers({ settings, patch, follow }: ModelTabProps) {
       </div>
       {addForm ? (
         <form
-          className="server-form card"
+          className="card stack loose server-form"
           onSubmit={(event) => {
             event.preventDefault();
             add();
@@ -225,13 +225,13 @@ function ServerRow(props: ServerRowProps) {
           <i className={lastError ? "status-dot bad" : "status-dot ok"} />
           <span className="server-name">
             <b>{name}</b>
-            <span className="ellipsis">{url || "no URL"}</span>
+            <small className="ellipsis">{url || "no URL"}</small>
           </span>
-          <span className={lastError ? "server-state bad" : "server-state"}>
+          <span className={lastError ? "field-error" : "field-hint"}>
             {lastError ? "Error" : routeCount(server)}
           </span>
         </button>
-        <div className="server-buttons">
+        <div className="buttons">
           <Button small disabled={isRefreshing} onClick={props.onRefresh}>
             {isRefreshing ? "Refreshing…" : "Refresh models"}
           </Button>
@@ -309,7 +309,7 @@ function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
     });
   return (
     <form
-      className="server-edit"
+      className="stack loose server-edit"
       onSubmit={(event) => {
         event.preventDefault();
         onSave();

@@ -33,7 +33,7 @@ export function ModelTab(props: ModelTabProps) {
               onClick={() => patch({ modelProvider: id })}
             >
               <b>{label}</b>
-              <span>{line}</span>
+              <small>{line}</small>
             </button>
           ))}
         </div>

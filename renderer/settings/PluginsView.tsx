@@ -131,7 +131,7 @@ function PluginCard({ plugin, busy, run }: PluginCardProps) {
           </ul>
         </Disclosure>
       )}
-      <footer>
+      <footer className="buttons">
         <Button disabled={busy} onClick={() => setEnabled(!enabled)}>
           {enabled ? "Disable" : "Enable"}
         </Button>

@@ -54,6 +54,7 @@ export function SettingsView() {
             <button
               key={id}
               type="button"
+              className="row dim"
               aria-current={id === tab ? "page" : undefined}
               onClick={() => setTab(id)}
             >

@@ -118,7 +118,12 @@ export function AssistantRail(props: AssistantRailProps) {
           <PairingProgressBar />
         </>
       ) : (
-        <button type="button" className="rail-open" title="Open assistant" onClick={openToWrite}>
+        <button
+          type="button"
+          className="row dim rail-open"
+          title="Open assistant"
+          onClick={openToWrite}
+        >
           <Glyph name="chat" size={20} />
           <span>Assistant</span>
         </button>

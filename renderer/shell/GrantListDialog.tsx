@@ -37,7 +37,7 @@ export function GrantListDialog({ asked, busy, decide }: GrantRequests) {
         They came with the shared workspace and were not made on this device. Untick what you don’t
         know.
       </p>
-      <ul className="grant-list">
+      <ul className="stack loose grant-list">
         {asked.map(({ id, request }) => {
           if ("title" in request) return null;
           const { scriptName, description, expansions, review } = request;

@@ -37,7 +37,7 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
           <p className="dim">{review.learned.summary}</p>
         </div>
       )}
-      <section className="grant-section asked">
+      <section className="stack grant-section asked">
         <h3>It is asking for</h3>
         <ul>
           {expansions.map((expansion) => (
@@ -45,7 +45,7 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
           ))}
         </ul>
       </section>
-      <section className="grant-section">
+      <section className="stack grant-section">
         <h3>Full scope after approval</h3>
         <Chips label="Tools" items={grant.tools} />
         <Chips label="Documents" items={grant.docTypes} />
@@ -54,7 +54,7 @@ export function GrantReviewDialog({ request, busy, onDecide }: GrantReviewDialog
         <Chips label="Effects" items={grant.effects ?? []} />
       </section>
       {setsUp && (
-        <section className="grant-section">
+        <section className="stack grant-section">
           <h3>What it sets up</h3>
           {review.tools.length > 0 && (
             <ul>

@@ -31,7 +31,7 @@ export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: Side
     <button
       key={panel.id}
       type="button"
-      className="nav-item"
+      className="row dim nav-item"
       title={panel.label}
       aria-label={panel.label}
       aria-current={panel.id === activeId ? "page" : undefined}
@@ -69,11 +69,11 @@ export function Sidebar({ panels, activeId, workspaceMenu, error, onOpen }: Side
           <>
             <button
               type="button"
-              className="nav-item"
+              className="row dim nav-item"
               title="Assistant"
               aria-label="Assistant"
               aria-expanded={groupOpen}
-              data-active={groupActive || undefined}
+              aria-current={groupActive || undefined}
               onClick={() => setGroupOpen(!groupOpen)}
             >
               <Glyph name="assistant" />

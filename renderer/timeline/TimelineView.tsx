@@ -68,14 +68,14 @@ export function TimelineView() {
             {({ id, title, status, model }) => (
               <button
                 type="button"
-                className="timeline-task"
+                className="row timeline-task"
                 aria-current={id === selected || undefined}
                 onClick={() => void select(id)}
               >
                 <i className={`status-dot ${DOT[status]}`} />
                 <span>
                   <b className="ellipsis">{title}</b>
-                  <span className="ellipsis">{model ? `${status} · ${model}` : status}</span>
+                  <small className="ellipsis">{model ? `${status} · ${model}` : status}</small>
                 </span>
               </button>
             )}
@@ -99,7 +99,7 @@ function TaskDetail({ task, feed }: { task: ConversationSummary; feed: BackendEv
   const usage = usageSummary(feed);
   return (
     <>
-      <header>
+      <header className="stack">
         <h2>{title}</h2>
         <div className="timeline-meta">
           <span className={`chip ${DOT[status]}`}>{status}</span>

@@ -412,7 +412,7 @@ function ChartView({ component, context }: ComponentProps<UiChart>) {
             {groups.map(({ label, count }, index) => (
               <div key={label} title={told[index]}>
                 <span className="ellipsis">{label}</span>
-                <span className="schema-bar">
+                <span className="bar schema-bar">
                   <span style={{ width: `${(count / most) * 100}%` }} />
                 </span>
                 <span>{count}</span>

@@ -32,7 +32,7 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
   return (
     <>
       <section className="switcher-invites" aria-label="Workspace invites">
-        <h2>Invites</h2>
+        <h2 className="group-title">Invites</h2>
         {invites.map((invite) => (
           <WaitingRow
             key={invite.id}

@@ -14,7 +14,7 @@ export function OtherWorkspaces({ exceptId, workspaces, onSwitch }: OtherWorkspa
   if (others.length === 0) return null;
   return (
     <section className="lock-others">
-      <h2>Or open another workspace</h2>
+      <h2 className="group-title">Or open another workspace</h2>
       {others.map((workspace) => (
         <Button key={workspace.id} look="quiet" onClick={() => onSwitch(workspace.id)}>
           {workspace.icon} {workspace.name}

@@ -176,7 +176,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
         </ul>
       )}
       {isOwner && (
-        <div className="people-buttons">
+        <div className="buttons people-buttons">
           <input
             className="input"
             type="email"

@@ -56,7 +56,7 @@ export function WorkspaceSwitcher(props: WorkspaceSwitcherProps) {
       <button
         ref={trigger}
         type="button"
-        className="switcher"
+        className="row switcher"
         title={active?.name ?? "Workspace"}
         aria-haspopup="menu"
         aria-expanded={place !== null}

@@ -52,7 +52,7 @@ export function AddDeviceDialog({ progress, onClose }: AddDeviceDialogProps) {
       onClose={stage === "confirm" ? invite.deny : onClose}
       staysOnPress={!isOver}
     >
-      <div className="pairing-news" aria-live="polite">
+      <div className="stack loose pairing-news" aria-live="polite">
         <News {...state} />
       </div>
       {stage === "waiting" && state.invite && (

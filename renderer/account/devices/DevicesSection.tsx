@@ -119,7 +119,7 @@ function DeviceName({ name, onRename }: { name: string; onRename: (name: string)
     return (
       <button
         type="button"
-        className="device-rename"
+        className="row device-rename"
         title="Rename this device"
         autoFocus={takesFocus}
         onClick={() => {

@@ -33,7 +33,7 @@ function LinkForm({ link }: { link: DeviceLink }) {
   useEffect(() => void link.suggestName(), [link]);
   return (
     <form
-      className="link-form"
+      className="stack loose link-form"
       onSubmit={(event) => {
         event.preventDefault();
         if (looksLikePairInvite(invite)) void link.join();
@@ -78,7 +78,7 @@ function Joining({ progress }: { progress?: PairingProgress }) {
   const phase = progress?.side === "new" ? progress.phase : undefined;
   return (
     <>
-      <div className="pairing-news" aria-live="polite">
+      <div className="stack loose pairing-news" aria-live="polite">
         <p className="dim">{phase ? phaseLabel(phase) : "Claiming the invite…"}</p>
       </div>
       <HandoverSteps

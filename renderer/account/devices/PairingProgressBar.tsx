@@ -26,7 +26,7 @@ export function PairingProgressBar() {
         )}
       </div>
       <div
-        className="rail-pairing-track"
+        className="bar rail-pairing-track"
         role="progressbar"
         aria-label="Device handover progress"
         aria-valuemin={0}

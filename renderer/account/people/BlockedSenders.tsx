@@ -69,7 +69,7 @@ export function BlockedSenders() {
       )}
       {isTyping ? (
         <form
-          className="people-buttons"
+          className="buttons people-buttons"
           noValidate
           onSubmit={(event) => {
             event.preventDefault();
@@ -95,7 +95,7 @@ export function BlockedSenders() {
           </CancelOrSubmit>
         </form>
       ) : (
-        <div className="people-buttons">
+        <div className="buttons people-buttons">
           <Button disabled={busy} onClick={() => setIsTyping(true)}>
             Block an address
           </Button>

@@ -121,7 +121,7 @@ export function ShareDialog(props: ShareDialogProps) {
         “{label}” — recipients are invited by the email address they sign in with, and see it after
         they accept. Everything stays end-to-end encrypted.
       </p>
-      <div className="people-buttons">
+      <div className="buttons people-buttons">
         <input
           className="input"
           type="email"
@@ -258,14 +258,14 @@ function RemovalChoice({ email, busy, onRemove, onCancel }: RemovalChoiceProps) 
   return (
     <div className="removal" role="group" aria-label={`Remove ${email}`}>
       <p>How should “{email}” lose access?</p>
-      <dl>
+      <dl className="stack">
         <div>
           <dt>
             <Button small autoFocus disabled={busy} onClick={() => onRemove("stop")}>
               Stop sharing
             </Button>
           </dt>
-          <dd>
+          <dd className="field-hint">
             Rotates keys so they can't read future updates. They keep whatever already synced to
             their device.
           </dd>
@@ -276,7 +276,7 @@ function RemovalChoice({ email, busy, onRemove, onCancel }: RemovalChoiceProps) 
               Remove all access
             </Button>
           </dt>
-          <dd>
+          <dd className="field-hint">
             Also re-encrypts everything already shared so their cached keys decrypt nothing. May
             take a while on large collections. Note: anything they already exported off their device
             cannot be recalled.

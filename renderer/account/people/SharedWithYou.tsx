@@ -133,7 +133,7 @@ function InviteRow(props: InviteRowProps) {
           {role ? ROLE_TEXT[role] : "Shared collection"} · invited {dateLabel(createdAt)}
         </small>
       </div>
-      <div className="person-actions">
+      <div className="buttons">
         {fromEmail && (
           <>
             <Button

@@ -28,7 +28,7 @@ export function VaultScreen({ gate }: VaultScreenProps) {
     return (
       <AuthScreen>
         <AuthSign>
-          <span className="spinner auth-spinner" />
+          <span className="spinner" />
         </AuthSign>
         <AuthTitle>Setting up encryption</AuthTitle>
         <AuthText>Locking this computer's copy of your data. One moment.</AuthText>

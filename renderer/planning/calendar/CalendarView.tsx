@@ -180,7 +180,7 @@ export function CalendarView({ startsNew = false }: { startsNew?: boolean }) {
         }
       />
       <div className="planning-main">
-        <header className="planning-bar" onClick={(event) => event.stopPropagation()}>
+        <header className="buttons planning-bar" onClick={(event) => event.stopPropagation()}>
           <ScreenTitle id="events">Calendar</ScreenTitle>
           <Segments label="View" value={mode} options={MODES} onChange={show} />
           <div className="calendar-title">
@@ -288,13 +288,14 @@ interface CalendarListProps {
 function CalendarList({ calendars, hidden, onHidden }: CalendarListProps) {
   return (
     <aside className="planning-side calendar-list" aria-label="Calendars">
-      <h2>Calendars</h2>
+      <h2 className="group-title">Calendars</h2>
       {calendars.map(({ key, name, color, editable }) => {
         const isShown = !hidden.has(key);
         return (
           <button
             key={key}
             type="button"
+            className="row"
             aria-pressed={isShown}
             title={`${isShown ? "Hide" : "Show"} ${name}`}
             onClick={(event) => {

@@ -232,7 +232,7 @@ function CalendarChoice({
       <span className="field-label">Calendar</span>
       <div className="calendar-choices">
         {editing ? (
-          <span className="calendar-choice chosen">
+          <span className="row calendar-choice chosen">
             <i style={{ background: calendar?.color ?? "var(--accent)" }} />
             {calendar?.name ?? "Calendar"}
           </span>
@@ -244,7 +244,7 @@ function CalendarChoice({
                 type="button"
                 role="radio"
                 aria-checked={key === target}
-                className={key === target ? "calendar-choice chosen" : "calendar-choice"}
+                className={key === target ? "row calendar-choice chosen" : "row calendar-choice"}
                 onClick={() => onTarget(key)}
               >
                 <i style={{ background: color }} />
@@ -252,7 +252,7 @@ function CalendarChoice({
               </button>
             ))}
             {readOnlyCalendars.map(({ key, name, color, isElsewhere }) => (
-              <span key={key} className="calendar-choice read-only">
+              <span key={key} className="row calendar-choice read-only">
                 <i style={{ background: color }} />
                 {name}
                 <small>{isElsewhere ? "connect it here first" : "read-only"}</small>

@@ -33,7 +33,7 @@ export function ItemRow(props: ItemRowProps) {
       data-dragged={drag.isDragged || undefined}
       data-over={drag.isOver || undefined}
     >
-      {moves ? <Grip drag={moves} title={head} /> : <span className="grip" />}
+      {moves ? <Grip drag={moves} title={head} /> : <span className="on-hover grip" />}
       <button
         type="button"
         role="checkbox"
@@ -60,7 +60,7 @@ export function ItemRow(props: ItemRowProps) {
       {!isReadOnly && (
         <IconButton
           small
-          className="list-delete"
+          className="on-hover list-delete"
           title="Delete item"
           label={`Delete “${head}”`}
           onClick={onDelete}

@@ -20,7 +20,7 @@ export function ListRow({ list, isSelected, isShared, isOver, onSelect, drag }: 
   return (
     <button
       type="button"
-      className="list-row"
+      className="row list-row"
       data-flip={list.id}
       aria-current={isSelected || undefined}
       data-done={allDone || undefined}
@@ -46,7 +46,7 @@ export function ListRow({ list, isSelected, isShared, isOver, onSelect, drag }: 
 
 export function ProgressBar({ pct }: { pct: number }) {
   return (
-    <span className="list-progress" aria-hidden="true">
+    <span className="bar list-progress" aria-hidden="true">
       <i style={{ width: `${pct}%` }} />
     </span>
   );

@@ -118,9 +118,9 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
         onChange={(event) => change({ label: event.target.value })}
       />
       {isAlarm && (
-        <div className="ring-days">
+        <div className="stack">
           <DayPicker days={days} onChange={(next) => change({ days: next })} />
-          <div className="ring-presets">
+          <div className="buttons ring-presets">
             {DAY_SETS.map((set) => (
               <Button key={set.label} small look="quiet" onClick={() => change({ days: set.days })}>
                 {set.label}
@@ -137,7 +137,7 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
           onChange={(event) => change({ silent: event.target.checked })}
         />
       )}
-      <div className="ring-submit">
+      <div className="buttons ring-submit">
         {sound}
         <Button look="quiet" onClick={() => onChange(cleared(composer))}>
           Clear
@@ -151,8 +151,8 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
           {!isAlarm ? "Start timer" : isEditing ? "Save alarm" : "Set alarm"}
         </Button>
       </div>
-      <h3>{isAlarm ? "Time presets" : "Duration presets"}</h3>
-      <div className="ring-presets">
+      <h3 className="group-title">{isAlarm ? "Time presets" : "Duration presets"}</h3>
+      <div className="buttons ring-presets">
         {PRESETS[mode].map((preset) => (
           <Button key={preset.label} small onClick={() => onChange(withPreset(composer, preset))}>
             {use24h ? (preset.label24 ?? preset.label) : preset.label}

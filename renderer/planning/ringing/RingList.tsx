@@ -25,19 +25,13 @@ interface RingListProps {
 export function RingList(props: RingListProps) {
   const { active, alarms, recent, nowMs, use24h, me, selectedId, onSelect, onDelete } = props;
   const row = (kind: Mode, doc: Document<TimerData | AlarmData>, line: string, end: ReactNode) => (
-    <div
-      key={doc.id}
-      className="ring-row"
-      data-kind={kind}
-      data-status={doc.data.status}
-      data-selected={doc.id === selectedId || undefined}
-    >
+    <div key={doc.id} className="row ring-row" data-kind={kind} data-status={doc.data.status}>
       <button
         type="button"
         aria-current={doc.id === selectedId || undefined}
         onClick={() => onSelect({ kind, id: doc.id })}
       >
-        <span className="ring-dot" />
+        <span className="status-dot ring-dot" />
         <span className="ring-row-text">
           <span className="ellipsis">{doc.title}</span>
           <small>{line}</small>
@@ -56,7 +50,7 @@ export function RingList(props: RingListProps) {
           + New
         </Button>
       </header>
-      <h2>Active</h2>
+      <h2 className="group-title">Active</h2>
       {active.length === 0 && <p className="ring-none">No live timers</p>}
       {active.map((doc) =>
         row(
@@ -66,14 +60,14 @@ export function RingList(props: RingListProps) {
           <SoundToggle doc={doc} me={me} />,
         ),
       )}
-      <h2>Alarms</h2>
+      <h2 className="group-title">Alarms</h2>
       {alarms.length === 0 && <p className="ring-none">No alarms</p>}
       {alarms.map((doc) => {
         const { hour, minute, second, days } = doc.data;
         const line = `${formatAlarmTime(hour, minute, second, use24h)} ${formatAlarmDays(days)}`;
         return row("alarm", doc, line, <SoundToggle doc={doc} me={me} />);
       })}
-      {recent.length > 0 && <h2>Recent timers</h2>}
+      {recent.length > 0 && <h2 className="group-title">Recent timers</h2>}
       {recent.map((doc) =>
         row(
           "timer",
@@ -81,7 +75,7 @@ export function RingList(props: RingListProps) {
           `${formatHMS(doc.data.durationMs)} done`,
           <button
             type="button"
-            className="ring-delete"
+            className="on-hover ring-delete"
             title="Delete"
             aria-label={`Delete ${doc.title}`}
             onClick={() => onDelete(doc.id)}

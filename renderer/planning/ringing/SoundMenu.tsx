@@ -43,7 +43,11 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
   const row = (chime: Chime) => {
     const isPlaying = chime.id === playing;
     return (
-      <div key={chime.id} className="sound-row" data-chosen={chime.id === chosen.id || undefined}>
+      <div
+        key={chime.id}
+        className="row sound-row"
+        data-chosen={chime.id === chosen.id || undefined}
+      >
         <button
           type="button"
           className="sound-play"
@@ -103,7 +107,7 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
           <div className="sound-list">
             {chimeSections(side).map(([group, chimes]) => (
               <section key={group}>
-                <h3>{group}</h3>
+                <h3 className="group-title">{group}</h3>
                 {chimes.map(row)}
               </section>
             ))}

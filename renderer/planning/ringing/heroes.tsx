@@ -61,14 +61,14 @@ export function TimerHero({ doc, use24h, ...on }: TimerHeroProps) {
       </div>
       <p className="ring-hint">{lines[status]}</p>
       <div
-        className="hero-bar"
+        className="bar hero-bar"
         role="progressbar"
         aria-label="Time passed"
         aria-valuenow={Math.round(passed)}
       >
         <div style={{ width: `${passed}%` }} />
       </div>
-      <div className="hero-actions">
+      <div className="buttons hero-actions">
         {!isOver && (
           <>
             <Button onClick={on.onAddMin}>+1 min</Button>
@@ -127,7 +127,7 @@ export function AlarmHero({ doc, use24h, ...on }: AlarmHeroProps) {
       <p className="ring-hint">{isRinging ? "Ringing" : isOn ? "Enabled" : "Off"}</p>
       <DayPicker days={days} onChange={on.onDays} />
       <RepeatSummary days={days} />
-      <div className="hero-actions">
+      <div className="buttons hero-actions">
         <Button look="danger" onClick={on.onDelete}>
           Delete
         </Button>

@@ -38,10 +38,10 @@ export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsPr
   const entry = openTag === null ? undefined : entryOf(openTag);
   return (
     <section>
-      <h2>Shared tags</h2>
+      <h2 className="group-title">Shared tags</h2>
       <button
         type="button"
-        className="side-choice share-tag"
+        className="row side-choice share-tag"
         title="Share a tag with someone"
         onClick={() => setPicking(true)}
       >
@@ -52,7 +52,7 @@ export function SharedTags({ shared, onChanged, todos, knownTags }: SharedTagsPr
         <button
           key={`${space} ${tag}`}
           type="button"
-          className="side-choice"
+          className="row side-choice"
           title={`Manage sharing for “${tag}”`}
           onClick={() => setOpenTag(tag.toLowerCase())}
         >
@@ -129,7 +129,7 @@ function TagPickerDialog({ tags, onPick, onClose }: TagPickerDialogProps) {
         end-to-end encrypted.
       </p>
       {tags.length > 0 && (
-        <div className="share-tags">
+        <div className="buttons">
           {tags.map((tag, index) => (
             <Button key={tag} small autoFocus={index === 0} onClick={() => onPick(tag)}>
               {tag}

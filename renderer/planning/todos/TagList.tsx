@@ -34,7 +34,7 @@ export function TagList({ tags, order, chosen, onChoose, onOrder }: TagListProps
 
   return (
     <section ref={container} className="side-tags" {...area}>
-      <h2>Tags</h2>
+      <h2 className="group-title">Tags</h2>
       {shown.map((tag) => {
         const drag = dragOf(tag);
         const known = tags.find((other) => other.tag === tag);
@@ -49,7 +49,7 @@ export function TagList({ tags, order, chosen, onChoose, onOrder }: TagListProps
               <Grip drag={drag} title={tag} />
               <button
                 type="button"
-                className="side-choice"
+                className="row side-choice"
                 aria-pressed={tag === chosen}
                 onClick={() => onChoose(tag)}
               >

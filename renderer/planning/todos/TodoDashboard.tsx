@@ -117,7 +117,7 @@ function Figure({ value, label, color }: { value: ReactNode; label: string; colo
   return (
     <div className="card figure">
       <b style={{ color }}>{value}</b>
-      <span>{label}</span>
+      <small>{label}</small>
     </div>
   );
 }

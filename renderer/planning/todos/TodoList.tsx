@@ -117,7 +117,7 @@ export function TodoList(props: TodoListProps) {
                   {...actions}
                 />
               ) : (
-                <h2 className="todo-heading">
+                <h2 className="group-title todo-heading">
                   {line.heading} <span>{line.count}</span>
                 </h2>
               )
@@ -130,7 +130,7 @@ export function TodoList(props: TodoListProps) {
           className="todo-done"
           defaultOpen={status === "done"}
           label={
-            <span className="todo-heading">
+            <span className="group-title todo-heading">
               Done <span>{done.length}</span>
             </span>
           }

@@ -27,7 +27,7 @@ export function Grip({ drag, title }: { drag: DragActions; title: string }) {
   return (
     <button
       type="button"
-      className="grip"
+      className="on-hover grip"
       title="Drag to reorder"
       aria-label={`Move “${title}” with the arrow keys`}
       draggable
@@ -71,7 +71,11 @@ export function TodoRow({ todo, todayKey, showPriority = true, drag, ...actions 
       data-done={isDone || undefined}
       data-dragged={moves?.isDragged || undefined}
     >
-      {moves ? <Grip drag={moves} title={todo.title} /> : drag && <span className="grip" />}
+      {moves ? (
+        <Grip drag={moves} title={todo.title} />
+      ) : (
+        drag && <span className="on-hover grip" />
+      )}
       <button
         type="button"
         role="checkbox"
@@ -100,7 +104,7 @@ export function DelButton({ todo, onDelete }: { todo: Todo; onDelete: (todo: Tod
   return (
     <IconButton
       small
-      className="todo-delete"
+      className="on-hover todo-delete"
       title="Delete"
       label={`Delete “${todo.title}”`}
       onClick={(event) => {

@@ -187,7 +187,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
           )}
         </aside>
         <div className="planning-main">
-          <header className="planning-bar">
+          <header className="buttons planning-bar">
             <Segments label="View" value={mode} options={MODES} onChange={setMode} />
             <span className="planning-count">
               {open.length} open · {done.length} done
@@ -270,12 +270,12 @@ interface ChoicesProps<Value extends string> {
 function Choices<Value extends string>({ title, chosen, options, onChoose }: ChoicesProps<Value>) {
   return (
     <section>
-      <h2>{title}</h2>
+      <h2 className="group-title">{title}</h2>
       {options.map(({ value, label, color, count }) => (
         <button
           key={value}
           type="button"
-          className="side-choice"
+          className="row side-choice"
           aria-pressed={value === chosen}
           onClick={() => onChoose(value)}
         >

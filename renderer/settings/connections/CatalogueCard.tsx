@@ -85,7 +85,7 @@ export function CatalogueCard(props: CatalogueCardProps) {
           onChange={(event) => setSecret(event.target.value)}
         />
       )}
-      <footer>
+      <footer className="buttons">
         <Button disabled={isBusy || (isKeyOpen && !secret.trim())} onClick={action.run}>
           {action.label}
         </Button>

@@ -42,7 +42,7 @@ export function ConnectionsView() {
         {!connections && !state.error && <Loading />}
         {connections?.length === 0 && <p className="panel-lead">No connections yet.</p>}
         {connections && connections.length > 0 && (
-          <ul className="connections-saved" aria-label="Saved connections">
+          <ul className="stack loose" aria-label="Saved connections">
             {connections.map((connection) => (
               <SavedConnection
                 key={connection.id}
