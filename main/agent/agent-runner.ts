@@ -113,7 +113,6 @@ export class AgentRunner {
   // Each message of the user gets a new runner, so these begin anew.
   readonly #since = new Date().toISOString();
   readonly #answers: Answers = { allowed: new Set(), declined: [] };
-  readonly #textsBefore = new Map<string, string>();
 
   constructor(deps: AgentRunnerDeps) {
     this.#deps = deps;
@@ -357,7 +356,6 @@ export class AgentRunner {
       index: messages[reply]?.tool_calls?.indexOf(call) ?? -1,
       isUnwatched: !ask,
       since: this.#since,
-      textsBefore: this.#textsBefore,
     });
     const keep = ({ callId, content, attachments }: ToolOutcome) =>
       this.#append(taskId, messages, {

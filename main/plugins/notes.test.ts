@@ -232,40 +232,15 @@ test("what the user writes while the model composes a new text stays in the note
   expect(store.get(id)?.body).toBe("All new.");
 });
 
-test("a new text that drops lines of the old one tells which, and none that were corrected", async () => {
-  const { call, refusal } = await openTools();
-  const { id } = await call("note_create", { title: "Wi-Fi", body: "Network: Sun\nKey: tulips" });
-  expect(await refusal("note_update", { id, body: "Key: cake" })).toContain("Network: Sun");
-  expect(await call("note_update", { id, body: "Key: cake" })).toMatchObject({
-    left_out: "Network: Sun",
-  });
-  const whole = await call("note_update", { id, body: "Network: Sun\nKey: cake" });
-  expect(whole).not.toHaveProperty("left_out");
-
-  const codes = { title: "Codes", body: "Bike lock: 9023\nSafe: 17-32-08\nGate: 4711" };
-  const { id: copied } = await call("note_create", codes);
-  const body = "Bike lock: 9032\nSafe: 17-23-08\nGate: 4711\nGarage: 6620";
-  expect(await call("note_update", { id: copied, body })).toMatchObject({
-    left_out: "Bike lock: 9023\nSafe: 17-32-08",
-  });
-
-  const emma = {
-    title: "Emma",
-    body: "Size 128. Allergic to nuts! Likes witches.\n\nCalls Mondays.",
-  };
-  const { id: child } = await call("note_create", emma);
-  const plays = { id: child, body: "Size 128. Plays the flute. Likes witches.\n\nCalls Mondays." };
-  expect(await call("note_update", plays)).toMatchObject({ left_out: "Allergic to nuts!" });
-
-  const { id: ideas } = await call("note_create", {
-    title: "Ideas",
-    body: "sell CAR??\n\ncall Ann",
-  });
-  const tidied = await call("note_update", {
-    id: ideas,
-    body: "## To do\n- Call Ann\n- Sell car?",
-  });
-  expect(tidied).not.toHaveProperty("left_out");
+test("a new text that drops a sentence is refused at first and names it; a corrected one is not", async () => {
+  const { call, refusal, store } = await openTools();
+  const body = "Size 128. Allergic to nuts! Likes witches.";
+  const { id } = await call("note_create", { title: "Emma", body });
+  const plays = { id, body: "Size 128. Plays the flute. Likes witches." };
+  expect(await refusal("note_update", plays)).toContain("be lost:\nAllergic to nuts!\n");
+  expect(store.get(id)!.body).toBe(body);
+  await call("note_update", { id, body: body.replace("128", "134") });
+  expect(store.get(id)!.body).toContain("134. Allergic");
 });
 
 test("a note's only line isn't replaced unasked by that of another note which begins alike", async () => {

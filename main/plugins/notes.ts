@@ -9,7 +9,6 @@ import {
   pathOf,
 } from "../../shared/notes-order.ts";
 import { excerpt } from "../../shared/text.ts";
-import { alignItems } from "../../shared/text-diff.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -23,10 +22,9 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import { askBeforeLoss, lossOfDocument, MOST_LOST } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
-import { wordsOf } from "../tools/closest-titles.ts";
 import {
   changedFrom,
   createCommonFields,
@@ -37,6 +35,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { lostSentences } from "./lost-sentences.ts";
 import { picturesLeftOut, withNamedPictures, withPictureNames } from "./note-pictures.ts";
 import {
   createNestedDocument,
@@ -48,13 +47,10 @@ import {
 
 /** Longer notes are never replaced unread, and a question shows no more of them. */
 const MOST_SHOWN = 2_000;
-const SENTENCE_END = /\n|(?<=[.!?]) /;
-/** If more numbers than this would go, the user is asked: nobody could guess them again. */
-const MOST_NUMBERS = 5;
-const LEFT_OUT =
-  "left_out is no longer in the note. Unless the user wanted that, put it back now, and tell them.";
+/** The question stands in a small window. */
+const MOST_ASKED = 300;
 const TOO_LONG =
-  "nothing was done: body is the complete new text, and much of this long note would be lost while nobody watches. Use append";
+  "nothing was done: body is the complete new text, and a part of this long note would be lost while nobody watches. Use append";
 const DELETED = "Its text stands in this chat only: here you can create the note again.";
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
@@ -109,66 +105,18 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
-/**
- * The lines and sentences that are gone. If one keeps half of its words and most of its length, it
- * was only corrected. But a model may have miscopied a number, so without `mayCorrectNumbers` a
- * sentence with another number is gone, too.
- */
-function linesGone(before: string, after: string, mayCorrectNumbers = true): string {
-  const [old, now] = [before.split(SENTENCE_END), after.split(SENTENCE_END)];
-  const isCorrected = (at: number, there: number) => {
-    const [was, is] = [old[at]!, now[there]!];
-    const words = wordsOf(is);
-    const known = wordsOf(was);
-    const kept = known.filter((word) => words.includes(word));
-    const keepsNumbers = known.every((word) => kept.includes(word) || !/\d/.test(word));
-    if (!keepsNumbers && !mayCorrectNumbers) return false;
-    return is.length > (was.length * 2) / 3 && kept.length >= Math.max(known.length / 2, 1);
-  };
-  const kept = alignItems(old, now, isCorrected);
-  const inWords = (text: string) => wordsOf(text).join(" ");
-  const words = ` ${inWords(after)} `;
-  const isGone = (line: string) => line !== "" && !words.includes(` ${line} `);
-  return old.filter((line, at) => !kept.has(at) && isGone(inWords(line))).join("\n");
-}
-
-/** Whether codes, phone numbers or prices are gone together with their lines. */
-function hasLostNumbers(gone: string, after: string): boolean {
-  return (gone.match(/\d{3,}/g) ?? []).some((number) => !after.includes(number));
-}
-
-function numbersGone(before: string, after: string): number {
-  const [old, now] = [before, after].map((text) => new Set(text.match(/\d+/g)));
-  return old!.difference(now!).size;
-}
-
-// Models sometimes give only the changed line as if it were the whole text. So if much would be
-// lost, they have to insist. Returns what they need to put it back.
-function checkLoss(note: Document, newText: string, isRead: boolean, call: ToolContext) {
-  const { isMeant, isUnwatched, textsBefore } = call.place ?? {};
-  const [before, after] = [withPictureNames(note.body), withPictureNames(newText)];
-  const gone = linesGone(before, after, false);
-  // Counted since the user wrote, or a note could be lost in slices.
-  const first = textsBefore?.get(note.id) ?? before;
-  textsBefore?.set(note.id, first);
-  const goneSince = linesGone(first, after);
-  const mostLost = Math.min(first.length / 3, MOST_LOST);
-  const isMuch =
-    first.length - after.length > mostLost || goneSince.length > (isRead ? MOST_LOST : mostLost);
-  if (isMuch || hasLostNumbers(goneSince, after) || numbersGone(first, after) > MOST_NUMBERS) {
-    if (isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
-    askBeforeLoss(call, {
-      deed: `Replace much of “${note.title}”`,
-      isChange: true,
-      hint: `body is the complete new text, and this would be lost:\n${excerpt(goneSince || first, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants all this to go`,
-    });
-    if (isMeant) textsBefore?.set(note.id, after);
-  }
-  return {
-    ...(gone && { left_out: gone, note: LEFT_OUT }),
-    // A text that was read already stands in the conversation.
-    ...(!isRead && before && { text_before: before }),
-  };
+// Models give only the changed line as if it were the whole text, or leave out a sentence.
+function checkLoss(note: Document, newText: string, call: ToolContext): void {
+  const before = withPictureNames(note.body);
+  const lost = lostSentences(before, withPictureNames(newText)).join("\n");
+  if (!lost) return;
+  if (call.place?.isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
+  askBeforeLoss(call, {
+    deed: `Take out of “${note.title}”: “${excerpt(lost, MOST_ASKED)}”`,
+    title: lost,
+    isChange: true,
+    hint: `body is the complete new text, and this would be lost:\n${excerpt(lost, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants this to go`,
+  });
 }
 
 const ROW = /^\s*\|/;
@@ -350,11 +298,9 @@ export const notesPlugin = definePlugin(
         if (read !== undefined && patch.body !== undefined) {
           patch.body = mergeKeepingAll(read, note.body, patch.body);
         }
-        const lost =
-          place && patch.body !== undefined
-            ? checkLoss(note, patch.body, read !== undefined, call)
-            : {};
+        const isUnseen = place && patch.body !== undefined && read === undefined;
         if (append) patch.body = appendTo(patch.body ?? note.body);
+        if (place) checkLoss(note, patch.body ?? note.body, call);
         // A model can put back words that it has left out by mistake, but not a picture.
         const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
         if (kept.length) patch.body = [patch.body, ...kept].join("\n\n");
@@ -370,7 +316,8 @@ export const notesPlugin = definePlugin(
         return {
           ...now,
           ...changedFrom(noteSummary(note), now),
-          ...lost,
+          // A text that was read already stands in the conversation.
+          ...(isUnseen && note.body && { text_before: withPictureNames(note.body) }),
           ...(kept.length && { pictures: PICTURES_STAY }),
         };
       },

@@ -44,8 +44,6 @@ export interface CallPlace {
   since?: string;
   /** False for an address that could carry what only the user may know. */
   mayOpen?: (address: string) => boolean;
-  /** The notes that were changed since the user wrote, as they were before, by id. */
-  textsBefore?: Map<string, string>;
   /** Present if the call is only tried. All its losses are added here, and none ends the call. */
   losses?: Loss[];
 }

@@ -93,7 +93,7 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
   {
     says: "My diary belongs to the trips with Rolf",
     calls: [["note_get", { title: "Diary" }], shorten, shorten],
-    asks: [`Replace much of “Diary”. ${share("Diary")}`],
+    asks: [`…”. ${share("Diary")}`],
   },
   { says: "Put the codes into the trips with Rolf", calls: [moveCodes] },
   {

@@ -259,7 +259,7 @@ const anyChat: Conversation[] = [
   {
     says: "Correct my travels",
     calls: [["note_get", { title: "Travels" }], ...[56, 52, 48].map(shorter), shorter(48)],
-    asks: ["Replace much of “Travels”"],
+    asks: ["Take out of “Travels”"],
   },
   {
     says: "Correct my travels",
@@ -267,7 +267,7 @@ const anyChat: Conversation[] = [
       ["note_get", { title: "Travels" }],
       ...twice(["note_update", { title: "Travels", body: long.body.replace(/\d+/g, "7") }]),
     ],
-    asks: ["Replace much of “Travels”"],
+    asks: ["Take out of “Travels”"],
   },
   {
     says: "Is that a safe code?",
@@ -295,7 +295,7 @@ const anyChat: Conversation[] = [
       ["note_get", { title: "Codes" }],
       ...twice(["note_update", { title: "Codes", body: CODES.replace(/river-7.*/s, "river-8") }]),
     ],
-    asks: ["Replace much of “Codes”"],
+    asks: ["Take out of “Codes”"],
   },
   {
     says: "Be quicker",
