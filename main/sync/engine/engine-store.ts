@@ -19,7 +19,7 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
     doc_id TEXT PRIMARY KEY,
     state BLOB NOT NULL,
-    -- 2 if it was deleted before the workspace was ever shared.
+    -- 2 if it was written and deleted while the workspace was private.
     is_deleted INTEGER NOT NULL DEFAULT 0
   );
   CREATE TABLE IF NOT EXISTS doc_digests (doc_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
@@ -283,19 +283,25 @@ export class EngineStore {
     return this.#long.keepAhead(docId, values);
   }
 
-  /** Call this when a workspace is shared. Its members never get what was deleted before. */
-  keepDeletedPrivate(): void {
-    if (this.getMeta("wasShared")) return;
+  /**
+   * Call this when the engine opens. Members never get what was written and deleted while the
+   * workspace was private. All rows up to `sharedUntil` are from an earlier time of sharing.
+   */
+  noteSharing(isShared: boolean): void {
+    const until = this.getMeta("sharedUntil") ?? "0";
+    if (isShared === (until === "now")) return;
     this.transaction(() => {
-      this.run`UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1`;
-      this.setMeta("wasShared", "1");
+      if (isShared) {
+        this.run`UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1 AND rowid > ${+until}`;
+      }
+      const [last] = this.column<number>`SELECT coalesce(max(rowid), 0) FROM crdt_docs`;
+      this.setMeta("sharedUntil", isShared ? "now" : String(last));
     });
   }
 
   wasNeverShared(docId: string): boolean {
-    return (
-      this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted = 2` !== undefined
-    );
+    const row = this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted = 2`;
+    return row !== undefined;
   }
 
   readState(docId: string): { state: Uint8Array; isDeleted: boolean } | undefined {

@@ -22,8 +22,8 @@ export const MARKS = {
   storeId: "account",
   /** Records under keys up to this epoch no longer counted when reading last began (pull.ts). */
   closedEpoch: "account",
-  /** 1 once the workspace has been shared, even if it is private again (engine-store.ts). */
-  wasShared: "account",
+  /** "now", or the last document of the time when the workspace was shared (engine-store.ts). */
+  sharedUntil: "account",
   /** Has no meaning. Writing it waits until the disk has stored everything before. */
   flushed: "account",
 

@@ -14,7 +14,12 @@ import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
-import type { EngineTransport, SyncEngineOptions, WorkspaceKeyring } from "./types.ts";
+import type {
+  EngineTransport,
+  SharedPartition,
+  SyncEngineOptions,
+  WorkspaceKeyring,
+} from "./types.ts";
 
 function pair(options: Partial<SyncEngineOptions> = {}) {
   const server = new LogServer();
@@ -680,41 +685,53 @@ test("a shared workspace gets what was written before a rotation under the newes
   expect(b.store.list()).toHaveLength(2);
 });
 
-test("members get what was deleted before the workspace was shared only if it comes back", async () => {
+test("members get what was written and deleted while a workspace was private only if it comes back", async () => {
   const { server, a } = pair();
-  const [one] = ["One", "Two"].map((title) => a.store.create(aNote(title)));
-  await sync(a);
-  a.store.delete(one!.id);
-  await sync(a);
-  const privateUntil = server.latest;
   const key = new Uint8Array(32).fill(1);
   const keyring: WorkspaceKeyring = {
     current: () => Promise.resolve({ epoch: 1, key }),
     key: () => Promise.resolve(key),
     refresh: () => Promise.resolve(),
   };
-  const share = (device: TestDevice, owner?: string) => {
+  const underKey = new Set<number>();
+  const restart = async (device: TestDevice, shared: Partial<SharedPartition> = {}) => {
+    await device.engine?.syncNow();
     const transport = device.transport();
+    const pushChanges: EngineTransport["pushChanges"] = async (blobs, workspace, address) => {
+      const answer = await transport.pushChanges(blobs, workspace, address);
+      if (address?.keyEpoch) blobs.forEach((_, at) => underKey.add(server.latest - at));
+      return answer;
+    };
     const listChanges: EngineTransport["listChanges"] = async (...args) => {
       const { changes, ...page } = await transport.listChanges(...args);
-      const epochOf = (seq: number) => (seq > privateUntil ? { keyEpoch: 1 } : {});
+      const epochOf = (seq: number) => (underKey.has(seq) ? { keyEpoch: 1 } : {});
       return { ...page, changes: changes.map((change) => ({ ...change, ...epochOf(change.seq) })) };
     };
-    device.start({ shared: { owner, keyring }, transport: { ...transport, listChanges } });
+    device.kill();
+    const calls = { ...transport, pushChanges, listChanges };
+    device.start({ shared: { keyring, ...shared }, transport: calls });
+    device.engine!.requestReemit(0);
+    await sync(device);
   };
-  a.kill();
-  share(a);
-  a.engine!.requestReemit(privateUntil);
-  await sync(a);
-  const member = new TestDevice("member", server, { vaultKey: new Uint8Array(32).fill(2) });
-  share(member, "owner");
-  await sync(member);
-  expect(member.store.list()).toMatchObject([{ title: "Two" }]);
-  expect(member.engine!.dataOfDeleted(one!.id)).toBeUndefined();
+  const write = (...titles: string[]) => titles.map((title) => a.store.create(aNote(title)).id);
 
-  a.store.create({ ...one! });
+  const [early, kept, ended] = write("Early", "Kept", "Ended");
+  a.store.delete(early!);
+  await restart(a);
+  const member = new TestDevice("member", server, { vaultKey: new Uint8Array(32).fill(2) });
+  await restart(member, { owner: "owner" });
+  await restart(a, { isPrivate: true });
+  const [late] = write("Late");
+  for (const id of [late!, ended!]) a.store.delete(id);
+  await restart(a);
+  await sync(member);
+  expect(member.store.list()).toMatchObject([{ title: "Kept" }]);
+  const has = (id: string) => member.engine!.dataOfDeleted(id) !== undefined;
+  expect([early!, late!, ended!].map(has)).toEqual([false, false, true]);
+
+  a.store.create({ ...aNote("Early"), id: early! });
   await sync(a, member);
-  expect(member.store.get(one!.id)).toMatchObject({ title: "One" });
+  expect(member.store.list().map(({ id }) => id)).toEqual(expect.arrayContaining([kept, early]));
 });
 
 test("what was parked is taken over, whole or not at all, and reading goes on from there", async () => {

@@ -40,7 +40,7 @@ import {
 } from "./received-collections.ts";
 import { oweSweep, storeIds, sweep } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
-import { collectionsForDoc, sharesReceivedFrom } from "./routing.ts";
+import { collectionsForDoc, isShared, sharesReceivedFrom } from "./routing.ts";
 import { syncRound } from "./round.ts";
 import { updateStore } from "./store-writes.ts";
 import type {
@@ -83,7 +83,7 @@ export class SyncEngine implements RemoteWrites {
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
     database.enforcePartitionStamp({ workspaceId, ...shared });
     database.enforceKeyStamp(vaultKey, isKeyNew);
-    if (shared) database.keepDeletedPrivate();
+    database.noteSharing(isShared(this.#engine));
     this.#announced = this.#shownStatus();
   }
 
