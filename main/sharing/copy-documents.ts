@@ -4,7 +4,6 @@
 import { randomUUID } from "node:crypto";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
-import { shareOf } from "./share-configs.ts";
 
 export interface CopyResult {
   copied: number;
@@ -30,10 +29,7 @@ export function copyDocuments(
   const chosen = new Set(ids.filter((id) => parents.has(id)));
   const rootIds: string[] = [];
   const copies = new Map<string, string>();
-  const sharedTags = target
-    .list({ type: TAG_SHARE_TYPE })
-    .filter((tag) => shareOf(tag)?.people.some(({ status }) => status !== "revoked"))
-    .map(({ data }) => data.tag);
+  const sharedTags = target.list({ type: TAG_SHARE_TYPE }).map(({ data }) => data.tag);
 
   // In one transaction, so that a second attempt doesn't find half of the first.
   target.transaction(() => {
