@@ -57,11 +57,11 @@ export async function readIdentities(account: Account): Promise<AccountIdentitie
 export async function refreshAccount(account: Account): Promise<void> {
   const { session, transport } = account;
   if (!session || !transport) return;
-  const { email = session.email, deletionScheduledAt = null } = await transport.me();
-  const isNewEmail = email !== session.email;
+  const { email: named = null, deletionScheduledAt = null } = await transport.me();
+  // The server could name the address of somebody else for the one that has signed in.
+  const email = session.email ?? named;
   const isNewDeletion = deletionScheduledAt !== (session.deletionScheduledAt ?? null);
-  if (account.session !== session || (!isNewEmail && !isNewDeletion)) return;
-  if (isNewEmail) delete session.emailDoor;
+  if (account.session !== session || (email === session.email && !isNewDeletion)) return;
   Object.assign(session, { email, deletionScheduledAt });
   await account.persistSession();
   account.changed();

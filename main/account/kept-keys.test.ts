@@ -42,7 +42,9 @@ test.each(cases)("whose notes are here: $name", async ({ session, asked, found =
   const claim = (isAgreed: boolean) =>
     claimNotesHere(
       {
-        credentials: { get: async () => JSON.stringify(kept) } as unknown as KeyStore,
+        credentials: {
+          versions: async () => [{ secret: JSON.stringify(kept) }],
+        } as unknown as KeyStore,
         confirm: async ({ text }) => questions.push(text) > 0 && isAgreed,
       },
       { server: "http://home.example", email: null, ...session } as AccountSession,

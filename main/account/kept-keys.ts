@@ -13,8 +13,11 @@ const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 /** The keys of each account by its id. */
 export type KeptVaultKeys = Record<string, KeyList & { label: string | null; server?: string }>;
 
+/** Also from lists that were set aside while the keychain was locked. */
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
-  return keptKeysOf((await readStoredJson(store, KEPT_VAULT_KEYS_CREDENTIAL)).value) ?? {};
+  const lists = await store.versions(KEPT_VAULT_KEYS_CREDENTIAL);
+  const kept = lists.map(({ secret }) => keptKeysOf(parseJson(secret ?? "")));
+  return Object.assign({}, ...kept.toReversed()) as KeptVaultKeys;
 }
 
 /**
@@ -74,7 +77,7 @@ export async function claimNotesHere(
     };
     if ((await confirm?.(question)) === false) throw new Error(KEY_CHANGE_CANCELLED);
   }
-  return own ? [] : earlier.map(([id]) => id);
+  return earlier.map(([id]) => id);
 }
 
 /**
