@@ -21,41 +21,50 @@ const PHRASES =
 /** The sentences and lines of the old text that the new one leaves out. */
 export function lostSentences(before: string, after: string): string[] {
   const hasManyNumbers = numbersIn(before).length >= MANY_NUMBERS;
-  const [sentences, newer] = [before, after].map((text) =>
-    [...text.split(SENTENCE_END), ...(hasManyNumbers ? [numbersIn(text).join(" ")] : [])].filter(
-      (sentence) => wordsIn(sentence).length,
-    ),
-  );
-  const [old, now] = [sentences!, newer!].map((texts) => texts.map(wordsIn));
-  const [was, is] = [old!, now!].map((texts) => texts.map((words) => words.join(" ")));
-  const became = alignItems(was!, is!, (at, there) => {
-    const known = new Set(old![at]!.map(startOf));
-    return shareOf(now![there]!, (start) => Number(known.has(start))) >= SAME;
+  const [old, now] = [sentencesOf(before, hasManyNumbers), sentencesOf(after, hasManyNumbers)];
+  const became = alignItems(old.map(keyOf), now.map(keyOf), (at, there) => {
+    const known = countStarts([old[at]!]);
+    return shareOf(now[there]!, (start) => Number(known.has(start))) >= SAME;
   });
+  const places = new Map(now.map((sentence, there) => [keyOf(sentence), there]));
+  for (const [at, sentence] of old.entries()) {
+    const moved = places.get(keyOf(sentence));
+    if (moved !== undefined && !became.has(at)) became.set(at, moved);
+  }
 
-  const [unchanged, explained] = [new Set(is), new Set(became.values())];
-  const known = new Set(was);
-  const isMissing = (at: number) => !became.has(at) && !unchanged.has(was![at]!);
-  const missing = countStarts(old!.filter((_, at) => isMissing(at)));
-  const added = countStarts(now!.filter((_, at) => !explained.has(at) && !known.has(is![at]!)));
-  const phrases = countStarts(added.size ? [wordsIn(PHRASES)] : []);
-  // One lunch that is left doesn't stand for those of sixty days.
-  const leftOf = (start: string) =>
-    phrases.has(start) ? 1 : Math.min(1, (added.get(start) ?? 0) / (missing.get(start) ?? 1));
+  const explained = new Set(became.values());
+  const missing = countStarts(old.filter((_, at) => !became.has(at)));
+  const added = countStarts(now.filter((_, there) => !explained.has(there)));
+  const phrases = countStarts(added.size ? sentencesOf(PHRASES) : []);
   // Whoever takes out what is done leaves none of it.
   const isTidied = !TICKED.test(after);
-  return sentences!.filter((sentence, at) => {
-    if (unchanged.has(was![at]!) || (isTidied && TICKED.test(sentence))) return false;
-    const itself = countStarts([now![became.get(at) ?? -1] ?? []]);
-    return shareOf(old![at]!, (start) => (itself.has(start) ? 1 : leftOf(start))) <= MOST_LEFT;
+  const lost = old.filter(({ text, words }, at) => {
+    const itself = countStarts(became.has(at) ? [now[became.get(at)!]!] : []);
+    const left = shareOf({ text, words }, (start) => {
+      if (itself.has(start) || phrases.has(start)) return 1;
+      // One lunch that is left doesn't stand for those of sixty days.
+      return Math.min(1, (added.get(start) ?? 0) / (missing.get(start) ?? 1));
+    });
+    return left <= MOST_LEFT && !(isTidied && TICKED.test(text));
   });
+  return lost.map(({ text }) => text);
+}
+
+interface Sentence {
+  text: string;
+  words: string[];
 }
 
 const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
+const keyOf = ({ words }: Sentence): string => words.join(" ");
 
-/** Languages without spaces are split into characters. */
-function wordsIn(text: string): string[] {
-  return wordsOf(text).flatMap((word) => word.match(WORDS) ?? []);
+function sentencesOf(text: string, withNumbers = false): Sentence[] {
+  const numbers = withNumbers ? [numbersIn(text).join(" ")] : [];
+  return [...text.split(SENTENCE_END), ...numbers].flatMap((text) => {
+    // Languages without spaces are split into characters.
+    const words = wordsOf(text).flatMap((word) => word.match(WORDS) ?? []);
+    return words.length ? { text, words } : [];
+  });
 }
 
 /** Endings change with the grammar, and most spelling mistakes come late in a word. */
@@ -63,14 +72,13 @@ function startOf(word: string): string {
   return /\d/.test(word) ? word : word.slice(0, 3);
 }
 
-function countStarts(texts: string[][]): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const start of texts.flat().map(startOf)) counts.set(start, (counts.get(start) ?? 0) + 1);
-  return counts;
+function countStarts(sentences: Sentence[]): Map<string, number> {
+  const starts = sentences.flatMap(({ words }) => words.map(startOf));
+  return new Map(Array.from(Map.groupBy(starts, String), ([start, all]) => [start, all.length]));
 }
 
 /** The share of all letters, if so much is left of each word. */
-function shareOf(words: string[], leftOf: (start: string) => number): number {
+function shareOf({ words }: Sentence, leftOf: (start: string) => number): number {
   const left = words.reduce((sum, word) => sum + word.length * leftOf(startOf(word)), 0);
   return left / words.join("").length;
 }

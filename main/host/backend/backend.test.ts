@@ -268,7 +268,7 @@ test.each([
   expect(bodyNow() === (isRefused ? `${body}\n\nHome.` : "Day 0: the sea.")).toBe(true);
 
   backend.documents.update(id, { body: "Short now." });
-  server.reply(call("note_get"), rewrite, { text: "Done." });
+  server.reply(call("note_get"), rewrite, rewrite, { text: "Done." });
   await backend.chat.send({ conversationId: chat.id, text: "And now?" });
   expect(bodyNow()).toBe("Day 0: the sea.");
 });
