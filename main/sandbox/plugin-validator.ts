@@ -26,10 +26,11 @@ import {
 } from "./installed-plugins.ts";
 import type { ValidateScript } from "./script-validator.ts";
 import { type Code, codeOf } from "./versioned.ts";
+import { choiceProp, textProp } from "../tools/value-schemas.ts";
 
 const PLUGIN_ID_RE = /^[a-z0-9][a-z0-9-]{0,31}$/;
 
-const time = { type: "string" };
+const time = textProp();
 const TIMER_PARAMS_SCHEMA: JsonSchema = {
   type: "object",
   properties: { firedAt: time, scheduledFor: time },
@@ -38,10 +39,10 @@ const TIMER_PARAMS_SCHEMA: JsonSchema = {
 const CHANGE_PARAMS_SCHEMA: JsonSchema = {
   type: "object",
   properties: {
-    id: { type: "string" },
-    kind: { type: "string", enum: ["create", "update", "delete"] },
-    type: { type: "string" },
-    title: { type: "string" },
+    id: textProp(),
+    kind: choiceProp(["create", "update", "delete"]),
+    type: textProp(),
+    title: textProp(),
   },
   required: ["id", "kind"],
 };

@@ -8,6 +8,7 @@ import type { ToolDefinition } from "./tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { validateManifest } from "./manifest.ts";
+import { listProp, numberProp, textProp } from "./value-schemas.ts";
 
 export interface PluginContext {
   store: DocumentStore;
@@ -134,7 +135,7 @@ function checkTools(manifest: PluginManifest, tools: ToolDefinition[]): void {
 }
 
 function searchTool(store: DocumentStore): ToolDefinition {
-  const text = { type: "string" };
+  const text = textProp();
   return {
     name: "search",
     description:
@@ -142,27 +143,20 @@ function searchTool(store: DocumentStore): ToolDefinition {
     inputSchema: {
       type: "object",
       properties: {
-        query: { type: "string", description: "Keywords to search for" },
-        types: {
-          type: "array",
-          items: { type: "string" },
-          description: 'Optional document types to restrict to, e.g. ["note","todo"]',
-        },
-        space: { type: "string", description: "Optional space to restrict to" },
-        limit: { type: "number", description: "Max results (default 20)" },
+        query: textProp("Keywords to search for"),
+        types: listProp(textProp(), 'Optional document types to restrict to, e.g. ["note","todo"]'),
+        space: textProp("Optional space to restrict to"),
+        limit: numberProp("Max results (default 20)"),
       },
       required: ["query"],
     },
     outputSchema: {
       type: "object",
       properties: {
-        results: {
-          type: "array",
-          items: {
-            type: "object",
-            properties: { id: text, space: text, type: text, title: text, snippet: text },
-          },
-        },
+        results: listProp({
+          type: "object",
+          properties: { id: text, space: text, type: text, title: text, snippet: text },
+        }),
       },
     },
     execute: async (input) => {
