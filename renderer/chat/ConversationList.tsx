@@ -1,7 +1,7 @@
 import { memo, useRef } from "react";
 import type { ConversationSummary } from "../../shared/agent.ts";
-import { Button } from "../parts/Button.tsx";
-import { ScreenTitle, Sign } from "../parts/Glyph.tsx";
+import { Button, CrossButton } from "../parts/Button.tsx";
+import { ScreenTitle } from "../parts/Glyph.tsx";
 import { RowsInSight } from "../parts/RowsInSight.tsx";
 import { UndoMessage } from "../parts/UndoMessage.tsx";
 import type { ChatSession, ChatState } from "./chat-session.ts";
@@ -71,16 +71,13 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
         <span className={`status-dot ${chat.status}`} title={chat.status} />
         <span className="ellipsis">{chat.title}</span>
       </button>
-      <button
-        type="button"
+      <CrossButton
         className="on-hover chat-row-delete"
         title="Delete chat"
-        aria-label="Delete chat"
+        label="Delete chat"
         disabled={busy}
         onClick={() => void session.remove(chat.id)}
-      >
-        <Sign text="✕" size={14} />
-      </button>
+      />
     </div>
   );
 });

@@ -3,8 +3,7 @@ import type { Document } from "../../shared/documents.ts";
 import type { SpotlightData } from "../../shared/spotlight.ts";
 import { startTimer } from "../../shared/timers.ts";
 import { errorText } from "../lib/error-text.ts";
-import { Button, IconButton } from "../parts/Button.tsx";
-import { Sign } from "../parts/Glyph.tsx";
+import { Button, CrossButton } from "../parts/Button.tsx";
 import { Markdown } from "../parts/Markdown.tsx";
 import { createRing } from "../planning/ring-changes.ts";
 import { actionLabel, firstLine } from "./spotlight-choice.ts";
@@ -85,9 +84,7 @@ export function Suggestion(props: SuggestionProps) {
         <strong className="ellipsis">{doc.title}</strong>
         {detail && <span className="ellipsis">{detail}</span>}
       </button>
-      <IconButton small label="Dismiss" onClick={() => void dismiss()}>
-        <Sign text="✕" size={14} />
-      </IconButton>
+      <CrossButton label="Dismiss" onClick={() => void dismiss()} />
     </div>
   );
 }

@@ -1,4 +1,5 @@
 import type { ComponentProps } from "react";
+import { Sign } from "./Glyph.tsx";
 
 export interface ButtonProps extends ComponentProps<"button"> {
   /** Each screen or dialog has at most one primary button, for what most people will do next. */
@@ -37,4 +38,13 @@ interface IconButtonProps extends Omit<ButtonProps, "aria-label"> {
 export function IconButton({ label, look = "quiet", className, ...rest }: IconButtonProps) {
   const classes = ["icon", className].filter(Boolean).join(" ");
   return <Button title={label} {...rest} look={look} className={classes} aria-label={label} />;
+}
+
+/** The ✕ that deletes or dismisses something. */
+export function CrossButton(props: Omit<IconButtonProps, "children">) {
+  return (
+    <IconButton small {...props}>
+      <Sign text="✕" size={14} />
+    </IconButton>
+  );
 }

@@ -1,10 +1,9 @@
 import { useEffect, useState } from "react";
 import type { ModelServer, ServerModel } from "../../shared/settings.ts";
 import { rememberFocus } from "../lib/keep-focus.ts";
-import { Button, CancelOrSubmit, IconButton } from "../parts/Button.tsx";
+import { Button, CancelOrSubmit, CrossButton } from "../parts/Button.tsx";
 import { Caret } from "../parts/Disclosure.tsx";
 import { TextField } from "../parts/Field.tsx";
-import { Sign } from "../parts/Glyph.tsx";
 import { routeDisplayLabels } from "./model-options.ts";
 import { routeCount, type ModelTabProps } from "./ModelTab.tsx";
 import type { FollowSettings } from "./use-settings.ts";
@@ -371,15 +370,12 @@ function EditForm(props: ServerRowProps & { draft: ServerDraft }) {
                   />
                 </td>
                 <td>
-                  <IconButton
-                    small
+                  <CrossButton
                     label="Remove"
                     onClick={() =>
                       onDraft({ ...draft, manual: draft.manual.filter((_, i) => i !== at) })
                     }
-                  >
-                    <Sign text="✕" />
-                  </IconButton>
+                  />
                 </td>
               </tr>
             ))}

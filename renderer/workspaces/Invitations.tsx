@@ -1,10 +1,9 @@
 import { useState, type ReactNode } from "react";
 import type { PublicWorkspace, WorkspaceInvite } from "../../shared/workspaces.ts";
 import { errorText } from "../lib/error-text.ts";
-import { Button, IconButton } from "../parts/Button.tsx";
+import { Button, CrossButton } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
 import { MenuLine } from "../parts/Menu.tsx";
-import { Sign } from "../parts/Glyph.tsx";
 import { Failure } from "../parts/Notice.tsx";
 
 interface InvitationsProps {
@@ -160,9 +159,7 @@ function WaitingRow({ icon, name, note, refuse, children }: WaitingRowProps) {
       ) : (
         <>
           {children}
-          <IconButton small label={label} title={title} onClick={() => setAsking(true)}>
-            <Sign text="✕" size={14} />
-          </IconButton>
+          <CrossButton label={label} title={title} onClick={() => setAsking(true)} />
         </>
       )}
     </div>

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import type { ListItem } from "../../../shared/lists.ts";
-import { IconButton } from "../../parts/Button.tsx";
-import { Sign } from "../../parts/Glyph.tsx";
+import { CrossButton } from "../../parts/Button.tsx";
 import { Grip, type DragActions } from "../todos/TodoRow.tsx";
 import { Lines, LinesField } from "./LinesField.tsx";
 import { itemLines } from "./lists.ts";
@@ -58,15 +57,12 @@ export function ItemRow(props: ItemRowProps) {
         </button>
       )}
       {!isReadOnly && (
-        <IconButton
-          small
+        <CrossButton
           className="on-hover list-delete"
           title="Delete item"
           label={`Delete “${head}”`}
           onClick={onDelete}
-        >
-          <Sign text="✕" size={14} />
-        </IconButton>
+        />
       )}
     </div>
   );

@@ -2,8 +2,8 @@ import type { ReactNode } from "react";
 import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { remainingMs, type TimerData } from "../../../shared/timers.ts";
-import { Button } from "../../parts/Button.tsx";
-import { ScreenTitle, Sign } from "../../parts/Glyph.tsx";
+import { Button, CrossButton } from "../../parts/Button.tsx";
+import { ScreenTitle } from "../../parts/Glyph.tsx";
 import type { Selection } from "./AlarmTimerView.tsx";
 import { formatAlarmDays, formatAlarmTime, formatHMS } from "./clock-text.ts";
 import type { Mode } from "./composer.ts";
@@ -73,15 +73,12 @@ export function RingList(props: RingListProps) {
           "timer",
           doc,
           `${formatHMS(doc.data.durationMs)} done`,
-          <button
-            type="button"
+          <CrossButton
             className="on-hover ring-delete"
             title="Delete"
-            aria-label={`Delete ${doc.title}`}
+            label={`Delete ${doc.title}`}
             onClick={() => onDelete(doc.id)}
-          >
-            <Sign text="✕" size={14} />
-          </button>,
+          />,
         ),
       )}
     </aside>

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { CHIMES, chimeById, type Chime, type ChimeUse } from "../../../shared/chimes.ts";
+import { Button } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
 import { Segments } from "../../parts/Segments.tsx";
 import { useDismiss } from "../../parts/use-dismiss.ts";
@@ -79,18 +80,12 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
 
   return (
     <div ref={picker} className="sound-menu">
-      <button
-        type="button"
-        className="btn sound-button"
-        aria-haspopup="dialog"
-        aria-expanded={open}
-        onClick={toggle}
-      >
+      <Button className="sound-button" aria-haspopup="dialog" aria-expanded={open} onClick={toggle}>
         <small>Sound</small>
         {chosen.label}
         <span className="chip">{chosen.kind === "long" ? "Long" : "Short"}</span>
         <Sign text="▾" size={14} />
-      </button>
+      </Button>
       {open && (
         <div
           ref={showWhole}

@@ -3,7 +3,7 @@ import { isDateOnly, localDateKey, timeMs, type DayKey } from "../../../shared/t
 import { describeRecur, isOpen, recurOf, shortRecurLabel } from "../../../shared/todos.ts";
 import { tagColor } from "../../lib/tags.ts";
 import { timeOfDay } from "../../lib/time-labels.ts";
-import { IconButton } from "../../parts/Button.tsx";
+import { CrossButton } from "../../parts/Button.tsx";
 import { Sign } from "../../parts/Glyph.tsx";
 import { isFirstPress } from "../double-click.ts";
 import { useIsReadOnly, VIEW_ONLY, ViewOnlyMark } from "./read-only.tsx";
@@ -102,8 +102,7 @@ export function TodoRow({ todo, todayKey, showPriority = true, drag, ...actions 
 export function DelButton({ todo, onDelete }: { todo: Todo; onDelete: (todo: Todo) => void }) {
   if (useIsReadOnly(todo.id)) return <ViewOnlyMark />;
   return (
-    <IconButton
-      small
+    <CrossButton
       className="on-hover todo-delete"
       title="Delete"
       label={`Delete “${todo.title}”`}
@@ -111,9 +110,7 @@ export function DelButton({ todo, onDelete }: { todo: Todo; onDelete: (todo: Tod
         event.stopPropagation();
         onDelete(todo);
       }}
-    >
-      <Sign text="✕" size={14} />
-    </IconButton>
+    />
   );
 }
 
