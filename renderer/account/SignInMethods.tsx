@@ -38,7 +38,7 @@ export function SignInMethods() {
       {notice && <p role="status">{notice}</p>}
       <ul className="card card-rows">
         <li>
-          <div className="card-row-text">
+          <div className="row-text">
             <span>Google</span>
             <small>{googleEmail ?? (identities.answer ? "Not linked" : unknown)}</small>
           </div>
@@ -56,7 +56,7 @@ export function SignInMethods() {
         </li>
         {phone && (
           <li>
-            <div className="card-row-text">
+            <div className="row-text">
               <span>Phone number</span>
               <small>
                 {formatE164(phone)} · signing in by text has been retired

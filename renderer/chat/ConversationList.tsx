@@ -62,7 +62,7 @@ const ConversationRow = memo(function ConversationRow(props: ConversationRowProp
     <div className="row dim chat-row" role="listitem">
       <button
         type="button"
-        className="chat-row-open"
+        className="row-open chat-row-open"
         aria-current={active || undefined}
         title={chat.title}
         disabled={busy}

@@ -216,13 +216,13 @@ function ServerRow(props: ServerRowProps) {
       <div className="server-head">
         <button
           type="button"
-          className="server-toggle"
+          className="row-open server-toggle"
           aria-expanded={isOpen}
           onClick={props.onToggle}
         >
           <Caret open={isOpen} />
           <i className={lastError ? "status-dot bad" : "status-dot ok"} />
-          <span className="server-name">
+          <span className="row-text server-name">
             <b>{name}</b>
             <small className="ellipsis">{url || "no URL"}</small>
           </span>

@@ -135,7 +135,7 @@ function ListRow({ doc, component, context, nowMs, open, onOpen }: ListRowProps)
             }
           />
         )}
-        <div className="schema-row-text">
+        <div className="row-text schema-row-text">
           <button
             type="button"
             className="schema-title"

@@ -136,7 +136,7 @@ function WaitingRow({ icon, name, note, refuse, children }: WaitingRowProps) {
   return (
     <div className="switcher-waiting">
       <span aria-hidden="true">{icon}</span>
-      <span className="switcher-waiting-name">
+      <span className="row-text switcher-waiting-name">
         <b>{name}</b>
         <small>{asking ? question : note}</small>
       </span>

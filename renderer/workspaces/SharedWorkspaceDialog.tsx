@@ -134,7 +134,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
         <ul className="card card-rows" aria-label="Members">
           {members.map((member) => (
             <li key={member.account} className="person">
-              <span className="card-row-text">{member.email || "Unknown"}</span>
+              <span className="row-text">{member.email || "Unknown"}</span>
               <span className="chip">{member.role === "owner" ? "Owner" : "Member"}</span>
               {isOwner && member.role === "member" && (
                 <Button
@@ -150,7 +150,7 @@ export function SharedWorkspaceDialog(props: SharedWorkspaceDialogProps) {
           ))}
           {invited.map((person) => (
             <li key={person.email} className="person">
-              <span className="card-row-text">{person.email}</span>
+              <span className="row-text">{person.email}</span>
               <span className="chip">{INVITED_LABEL[person.status]}</span>
               {person.status === "gone" ? (
                 <Button

@@ -65,7 +65,7 @@ export function SwitcherMenu(props: SwitcherMenuProps) {
             <div key={workspace.id} className="switcher-row">
               <button
                 type="button"
-                className="switcher-open"
+                className="row-open switcher-open"
                 autoFocus={workspace.id === focusId}
                 data-stop
                 aria-current={workspace === active || undefined}

@@ -117,7 +117,7 @@ export function DeviceRequestsPanel() {
       <ul className="card card-rows">
         {requests.map((request) => (
           <li key={request.id}>
-            <div className="card-row-text">
+            <div className="row-text">
               <span>{requesterLabel(request)} is requesting your data</span>
               <small>
                 {textOf(request.id) ??

@@ -56,7 +56,7 @@ export function DevicesSection({ progress, onRemoveCurrentDevice }: DevicesSecti
         <ul className="card card-rows">
           {devices.map((device) => (
             <li key={device.id}>
-              <div className="card-row-text">
+              <div className="row-text">
                 <div className="device-name">
                   <DeviceName name={device.name} onRename={(name) => void rename(device, name)} />
                   {device.isCurrent && <span className="chip">This device</span>}

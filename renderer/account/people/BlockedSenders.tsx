@@ -51,7 +51,7 @@ export function BlockedSenders() {
         <ul className="card card-rows">
           {blocked.map(({ email, createdAt }) => (
             <li key={email}>
-              <div className="card-row-text">
+              <div className="row-text">
                 <span>{email}</span>
                 <small>Blocked {dateLabel(createdAt)}</small>
               </div>

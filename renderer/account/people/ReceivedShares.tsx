@@ -27,7 +27,7 @@ export function ReceivedShares() {
       <ul className="card card-rows">
         {shares.map((share) => (
           <li key={share.collectionId}>
-            <div className="card-row-text">
+            <div className="row-text">
               <span>{share.title || "Nothing in it yet"}</span>
               <small>
                 {KIND_TEXT[share.kind]} · {ROLE_TEXT[share.role]}

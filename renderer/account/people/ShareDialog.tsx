@@ -153,7 +153,7 @@ export function ShareDialog(props: ShareDialogProps) {
               className="person"
               data-removed={person.status === "revoked" || undefined}
             >
-              <span className="card-row-text">{person.email}</span>
+              <span className="row-text">{person.email}</span>
               <span className={`chip ${person.status}`}>
                 {isGone(person) ? GONE_LABEL : STATUS_LABEL[person.status]}
               </span>

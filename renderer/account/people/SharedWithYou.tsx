@@ -127,7 +127,7 @@ function InviteRow(props: InviteRowProps) {
 
   return (
     <li>
-      <div className="card-row-text">
+      <div className="row-text">
         <span>{sender} shared content with you</span>
         <small>
           {role ? ROLE_TEXT[role] : "Shared collection"} · invited {dateLabel(createdAt)}

@@ -35,7 +35,7 @@ export function ListRow({ list, isSelected, isShared, isOver, onSelect, drag }: 
       onDragEnd={drag?.onEnd}
     >
       <span className="list-icon">{listIcon(list)}</span>
-      <span className="list-name">
+      <span className="row-text list-name">
         <Lines text={list.title} mark={isShared && <SharedMark />} />
         <ProgressBar pct={pct} />
       </span>

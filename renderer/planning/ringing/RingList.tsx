@@ -28,11 +28,12 @@ export function RingList(props: RingListProps) {
     <div key={doc.id} className="row ring-row" data-kind={kind} data-status={doc.data.status}>
       <button
         type="button"
+        className="row-open"
         aria-current={doc.id === selectedId || undefined}
         onClick={() => onSelect({ kind, id: doc.id })}
       >
         <span className="status-dot ring-dot" />
-        <span className="ring-row-text">
+        <span className="row-text">
           <span className="ellipsis">{doc.title}</span>
           <small>{line}</small>
         </span>

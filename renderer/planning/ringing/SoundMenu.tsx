@@ -59,14 +59,14 @@ export function SoundMenu({ kind, value, lastUsed, onChange }: SoundMenuProps) {
         </button>
         <button
           type="button"
-          className="sound-choose"
+          className="row-open sound-choose"
           aria-pressed={chime.id === chosen.id}
           onClick={() => {
             onChange(chime.id);
             preview(chime);
           }}
         >
-          <span className="sound-name">
+          <span className="row-text">
             {chime.label}
             <small>{chime.note}</small>
           </span>
