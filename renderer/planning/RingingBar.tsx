@@ -37,7 +37,7 @@ export function RingingBar() {
       <Glyph name={first.kind === "timer" ? "timers" : "jobs"} size={22} />
       <div className="ringing-text">
         <div>
-          <strong>
+          <strong className="ellipsis">
             {first.doc.title || (first.kind === "timer" ? "Your timer" : "Your alarm")}
           </strong>
           {first.quiet ? " ended." : " is ringing."}

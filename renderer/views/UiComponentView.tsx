@@ -377,7 +377,7 @@ function SchemaCalendarView({ component, context }: ComponentProps<UiCalendar>) 
                           {(key ? (days.get(key) ?? []) : []).map((doc) => (
                             <div
                               key={doc.id}
-                              className="schema-entry"
+                              className="ellipsis schema-entry"
                               data-mirror={isMirror(doc) || undefined}
                               title={doc.title}
                             >

@@ -106,7 +106,7 @@ function SpanBar(props: SpanBarProps) {
   const { doc, startCol, endCol, isStart, isEnd, multiDay, lane } = segment;
   const isLight = !multiDay && !isAllDay(doc) && !isConfirmed(doc);
   const classes = [
-    "span-bar",
+    "ellipsis span-bar",
     lookOf(doc),
     isLight && "light",
     !isStart && "continued",

@@ -403,7 +403,7 @@ function TagChoices({ known, chosen, onChosen, text, onText }: TagChoicesProps) 
           <button
             key={tag}
             type="button"
-            className="tag-pill"
+            className="ellipsis tag-pill"
             aria-pressed={chosen.includes(tag)}
             style={{ color: tagColor(tag) }}
             onClick={() =>

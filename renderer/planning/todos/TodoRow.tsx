@@ -135,7 +135,7 @@ export function TodoMarks({ todo, todayKey, showPriority }: TodoMarksProps) {
         />
       )}
       {todo.tags.map((tag) => (
-        <span key={tag} className="tag-pill" style={{ color: tagColor(tag) }}>
+        <span key={tag} className="ellipsis tag-pill" style={{ color: tagColor(tag) }}>
           {tag}
         </span>
       ))}
