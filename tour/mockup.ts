@@ -11,6 +11,9 @@ const key = (k: string | undefined) => (k ? ` data-k="${k}"` : "");
 /** The key of a part, made from the key of the whole; none if the whole has none. */
 const part = (k: string | undefined, name: string) => (k ? key(`${k}-${name}`) : "");
 
+/** The colours of a part that is tinted. */
+export const tint = (hue: string) => ` style="--hue:var(--a-${hue});--pale:var(--a-${hue}-bg)"`;
+
 export function esc(text: string): string {
   return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
 }
@@ -143,7 +146,7 @@ export function seg(options: string[], on: string, k?: string): string {
 export type PillKind = "" | "blue" | "green" | "orange" | "red" | "purple";
 
 export function pill(t: string, kind: PillKind = "", k?: string): string {
-  return `<span class="pill ${kind}"${key(k)}>${t}</span>`;
+  return `<span class="pill"${kind && tint(kind)}${key(k)}>${t}</span>`;
 }
 
 export function btn(
@@ -159,7 +162,7 @@ export function field(ph: string, k?: string, val = ""): string {
 
 export function slab(title: string, hue: string, items: string[], k?: string): string {
   const lines = items.map((item) => (item.startsWith("<div") ? item : `<div>${item}</div>`));
-  return `<div class="slab" style="--hue:var(--a-${hue});--pale:var(--a-${hue}-bg)"${key(k)}><h3>${title}</h3>${lines.join("")}</div>`;
+  return `<div class="slab"${tint(hue)}${key(k)}><h3>${title}</h3>${lines.join("")}</div>`;
 }
 
 const DESK_NAV = [

@@ -1,7 +1,7 @@
 // What the assistant does with the user's own documents, told as one story: a recipe
 // becomes a note, the note a shopping list, and a week of dinners one request.
 
-import { a, desk, dh, list, row, tool, u } from "../mockup.ts";
+import { a, desk, dh, list, row, tint, tool, u } from "../mockup.ts";
 import { TIPS } from "../tips.ts";
 import type { Kit } from "../verbs.ts";
 
@@ -97,7 +97,7 @@ const columns = (width: number, left: string, right: string) =>
   `<div class="columns"><div style="width:${width}px">${left}</div>${right}</div>`;
 
 const ev = (title: string, time: string, hue = "blue") =>
-  `<div class="ev" style="--hue:var(--a-${hue});--pale:var(--a-${hue}-bg)"><b>${title}</b><small>${time}</small></div>`;
+  `<div class="ev"${tint(hue)}><b>${title}</b><small>${time}</small></div>`;
 
 const WEEK = [
   ["Mon", ev("Standup", "9:30")],

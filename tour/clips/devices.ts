@@ -1,6 +1,6 @@
 // A connected calendar, and the key that the user's devices share.
 
-import { btn, deskBody, deskFrame, dh, icon, large, phone, slab } from "../mockup.ts";
+import { btn, deskBody, deskFrame, dh, icon, large, phone, slab, tint } from "../mockup.ts";
 import { TIPS } from "../tips.ts";
 
 const box = (key: string, x: number, y: number, w: number, h: number, inner: string) =>
@@ -8,7 +8,7 @@ const box = (key: string, x: number, y: number, w: number, h: number, inner: str
 
 function miniEvents(key: string, editable: boolean): string {
   const event = (title: string, time: string) =>
-    `<div class="ev" style="--hue:var(--a-blue);--pale:var(--a-blue-bg)"><b>${title}</b><small>${time}</small>` +
+    `<div class="ev"${tint("blue")}><b>${title}</b><small>${time}</small>` +
     `<span class="ev-lock" data-k="${key}-lock" style="opacity:${editable ? 0 : 0.8}">${icon("lock")}</span></div>`;
   return `<div class="events" data-k="${key}">${event("Team offsite", "Mon 9:00")}${event("Lunch with Nora", "Wed 12:30")}</div>`;
 }

@@ -253,7 +253,7 @@ const invite = {
     k.need("s-inv-row-s").textContent = "Accepted · waiting for the owner to let you in";
     const joining = k.need("s-inv-pill");
     joining.textContent = "Joining";
-    joining.classList.remove("blue");
+    joining.removeAttribute("style");
     await k.flash("s-inv-row");
 
     k.step(3);
