@@ -44,6 +44,8 @@ import {
   parentsIn,
   resolveFolderRef,
 } from "./notes-tree.ts";
+import { listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { newestWidget } from "../tools/newest-widget.ts";
 
 /** Longer notes are never replaced unread, and a question shows no more of them. */
 const MOST_SHOWN = 2_000;
@@ -61,21 +63,31 @@ const READ_IN_PART = "\uFFFF read in part";
 const nestDataSchema = {
   type: "object",
   properties: {
-    parentId: { type: "string", description: "Parent folder id; omit for root" },
-    sortKey: { type: "string", description: "Fractional index within the parent" },
+    parentId: textProp("Parent folder id; omit for root"),
+    sortKey: textProp("Fractional index within the parent"),
   },
 };
 
 const folderProp = {
-  folder: {
-    type: "string",
-    description: 'Title, id or path ("House/Garden") of one that exists',
-  },
+  folder: textProp('Title, id or path ("House/Garden") of one that exists'),
 };
 
 /** Models leave the folder empty when they mean none; a script with "" means the top level. */
 function folderOf(input: ToolArguments, { place }: ToolContext): string | undefined {
   return place ? filledText(input.folder) : textOf(input.folder);
+}
+
+/** Those that lie in the folder itself; without a folder all of them. */
+function inFolder(
+  store: PluginContext["store"],
+  documents: Document[],
+  folder: string | undefined,
+  space: string | undefined,
+): Document[] {
+  if (folder === undefined) return documents;
+  const parentId = resolveFolderRef(store, folder, space) ?? undefined;
+  const parentOf = parentsIn(store);
+  return documents.filter((document) => parentOf(document) === parentId);
 }
 
 function noteSummary(note: Document) {
@@ -154,16 +166,7 @@ const notesView: UiView = {
   label: "Notes",
   icon: "📝",
   accent: "blue",
-  widget: {
-    components: [
-      { kind: "stat", source: { docType: NOTE_TYPE }, label: "Notes", aggregate: "count" },
-      {
-        kind: "list",
-        source: { docType: NOTE_TYPE, orderBy: "updatedAt", direction: "desc", limit: 3 },
-        itemSummary: "{tags|tags}",
-      },
-    ],
-  },
+  widget: newestWidget(NOTE_TYPE, "Notes", "{tags|tags}"),
   view: {
     components: [
       {
@@ -206,8 +209,8 @@ export const notesPlugin = definePlugin(
       description:
         "Keep information to read later, as markdown: a recipe, a number, an idea. Something to do is a todo_add, things to tick off a list_create. [[Title]] links to another note; a ```mermaid fence shows as a diagram.",
       properties: {
-        title: { type: "string" },
-        body: { type: "string" },
+        title: textProp(),
+        body: textProp(),
         ...folderProp,
         ...createCommonProps,
       },
@@ -260,13 +263,10 @@ export const notesPlugin = definePlugin(
         "Change a note. To add something use append; to change its text, read it whole first.",
       properties: {
         ...docRefProps,
-        new_title: { type: "string" },
-        body: {
-          type: "string",
-          description: "The complete new text",
-        },
-        append: { type: "string", description: "Added at the end; the rest stays" },
-        tags: { type: "array", items: { type: "string" }, description: "All tags it shall have" },
+        new_title: textProp(),
+        body: textProp("The complete new text"),
+        append: textProp("Added at the end; the rest stays"),
+        tags: listProp(textProp(), "All tags it shall have"),
         ...folderProp,
       },
       mayLose: true,
@@ -326,20 +326,15 @@ export const notesPlugin = definePlugin(
       name: "note_list",
       description: "List notes, last edited first.",
       properties: {
-        tag: { type: "string" },
-        space: { type: "string" },
+        tag: textProp(),
+        space: textProp(),
         ...folderProp,
-        limit: { type: "number", description: "Default 20" },
+        limit: numberProp("Default 20"),
       },
       run(input, { store }, call) {
         const space = filledText(input.space);
-        let notes = store.list({ type: NOTE_TYPE, tag: tagOf(input.tag), space });
-        const folder = folderOf(input, call);
-        if (folder !== undefined) {
-          const parentId = resolveFolderRef(store, folder, space) ?? undefined;
-          const parentOf = parentsIn(store);
-          notes = notes.filter((note) => parentOf(note) === parentId);
-        }
+        const all = store.list({ type: NOTE_TYPE, tag: tagOf(input.tag), space });
+        const notes = inFolder(store, all, folderOf(input, call), space);
         const { rows, more } = firstRows(notes, limitOf(input.limit, 20));
         return { notes: rows.map(noteSummary), ...more };
       },
@@ -378,11 +373,8 @@ export const notesPlugin = definePlugin(
       name: "folder_create",
       description: "Make a folder for notes.",
       properties: {
-        title: { type: "string" },
-        parent: {
-          type: "string",
-          description: "The folder around it",
-        },
+        title: textProp(),
+        parent: textProp("The folder around it"),
         ...createCommonProps,
       },
       required: ["title"],
@@ -400,28 +392,22 @@ export const notesPlugin = definePlugin(
       name: "folder_list",
       description: "List notebook folders (flat), optionally under a parent.",
       properties: {
-        parent: {
-          type: "string",
-          description: 'Parent folder id/title/path; omit for all; empty/"root" for top-level only',
-        },
-        space: { type: "string", description: "Space to list folders from" },
+        parent: textProp(
+          'Parent folder id/title/path; omit for all; empty/"root" for top-level only',
+        ),
+        space: textProp("Space to list folders from"),
       },
       run(input, { store }) {
         const space = textOf(input.space) || undefined;
-        let folders = store.list({ type: FOLDER_TYPE, space });
-        const parent = textOf(input.parent);
-        if (parent !== undefined) {
-          const parentId = resolveFolderRef(store, parent, space) ?? undefined;
-          const parentOf = parentsIn(store);
-          folders = folders.filter((folder) => parentOf(folder) === parentId);
-        }
+        const all = store.list({ type: FOLDER_TYPE, space });
+        const folders = inFolder(store, all, textOf(input.parent), space);
         return { folders: folders.sort(compareSiblings).map(folderSummary) };
       },
     },
     {
       name: "folder_rename",
       description: "Rename a folder by id or title.",
-      properties: { ...docRefProps, new_title: { type: "string" } },
+      properties: { ...docRefProps, new_title: textProp() },
       required: ["new_title"],
       mayLose: true,
       run(input, { store }) {
@@ -448,10 +434,7 @@ export const notesPlugin = definePlugin(
         "Move a folder under another folder (or to root). Rejects cycles (cannot move into itself or a descendant).",
       properties: {
         ...docRefProps,
-        parent: {
-          type: "string",
-          description: 'New parent id/title/path, or empty/"root" for top-level',
-        },
+        parent: textProp('New parent id/title/path, or empty/"root" for top-level'),
       },
       required: ["parent"],
       mayLose: true,
