@@ -258,6 +258,8 @@ export class PartitionEngines {
         shared,
         isLostEpoch,
         hasAccepted: (...collection) => this.#hasAccepted(workspace, ...collection),
+        noteEnd: (collectionId) => this.#guestsOf(workspace)?.noteEnd(collectionId),
+        hasEnded: (collectionId) => this.#guestsOf(workspace)?.hasEnded(collectionId),
         ownerKey: (...answer) => this.#guestsOf(workspace)?.firstCollectionKey(...answer),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,

@@ -45,3 +45,15 @@ test("only those who got the newest key are members, each with their own account
   expect([ben, exchanged].map((one) => guests.isIn(one))).toEqual([true, false]);
   expect(guests.emailOf("b")).toBe(BEN);
 });
+
+test("a share that its owner has ended begins again only once it is accepted anew", () => {
+  const guests = guestList();
+  guests.accepted("c");
+  guests.noteEnd("c");
+  expect(guests.hasEnded("c")).toBe(false);
+  guests.firstCollectionKey("c", "first");
+  guests.noteEnd("c");
+  expect(guests.hasEnded("c")).toBe(true);
+  guests.accepted("c");
+  expect(guests.hasEnded("c")).toBe(false);
+});

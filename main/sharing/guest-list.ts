@@ -47,11 +47,18 @@ export class GuestList {
    * restored from a backup and know only that one.
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
+    if (this.#notes[invitation(email, collectionId) + id] === OVER) return undefined;
     const invitations = this.#invitations(email, collectionId);
     const invitedAt = Math.max(0, ...invitations.map((note) => this.#timeOf(note)));
     const emptiedAt = invitedAt > 0 ? this.#timeOf(EMPTIED) : 0;
     if (Math.max(emptiedAt, this.#timeOf(removal(email, collectionId))) > invitedAt) return false;
     return invitations.includes(invitation(email, collectionId) + id) || undefined;
+  }
+
+  /** This invite was declined or refused. The server could say later that it was accepted. */
+  isOver({ id, targetEmail: email }: SentInvite, collectionId?: string): void {
+    const note = invitation(email, collectionId) + id;
+    if (this.#notes[note] !== OVER) this.#registry.noteGuest(this.#workspaceId, note, OVER);
   }
 
   /**
@@ -156,11 +163,28 @@ export class GuestList {
   }
 
   accepted(collectionId: string): void {
-    this.#note(ACCEPTED + collectionId, [GIVEN_BACK + collectionId]);
+    this.#note(ACCEPTED + collectionId, [ACCEPTED + collectionId, GIVEN_BACK + collectionId]);
   }
 
   gaveBack(collectionId: string): void {
     this.#note(GIVEN_BACK + collectionId, [ACCEPTED + collectionId]);
+  }
+
+  /** Call this when the owner has ended the share. An invite that was accepted since stays valid. */
+  noteEnd(collectionId: string): void {
+    for (const note of this.#ownerKeys(collectionId)) {
+      this.#registry.noteGuest(this.#workspaceId, note, OVER);
+    }
+  }
+
+  /** Whether the share has ended, and was not accepted again. */
+  hasEnded(collectionId: string): boolean {
+    const acceptedAt = this.#timeOf(ACCEPTED + collectionId);
+    return this.#ownerKeys(`${collectionId} ${acceptedAt}`).some((note) => !this.#timeOf(note));
+  }
+
+  #ownerKeys(acceptance: string): string[] {
+    return Object.keys(this.#notes).filter((note) => note.startsWith(`owner ${acceptance} `));
   }
 
   /** Undefined when no device of the account has noted anything of it. */
@@ -214,6 +238,8 @@ const FORMER = "former ";
 const EMPTIED = "emptied";
 const CLOSED = "closed";
 const GIVEN = "given";
+/** Stands in the place of a time. */
+const OVER = 0;
 const ACCEPTED = "accepted ";
 const GIVEN_BACK = "given back ";
 

@@ -257,6 +257,9 @@ export class SharingManager {
           await this.#beginNotes(share, own);
           await this.#followGrants(share, own);
         });
+        // The server could say later that they were accepted.
+        const over = own.filter((invite) => isOver(invite) && this.#isGuest(invite));
+        for (const invite of over) this.#options.guests.isOver(invite, collectionId);
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);
@@ -750,7 +753,7 @@ export class SharingManager {
         (other) => other.granteeAccount === grant?.granteeAccount && other.status === "active",
       );
       if (!isBack) {
-        if (invite && hasLeft) this.#options.guests.removed(invite.targetEmail, collectionId);
+        if (invite) this.#options.guests.removed(invite.targetEmail, collectionId);
         await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);
       }
       this.#edit(share, inviteId, GONE);

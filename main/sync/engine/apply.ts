@@ -9,7 +9,7 @@ import type { StoredBytes } from "../../store/long-values.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDocument, captureFound, sameBytes } from "./capture.ts";
-import { followNewKey, storeVaultWrappedDk } from "./collection-keys.ts";
+import { collectionRow, followNewKey, maxGen, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { changesOf, hashOf, type NewState } from "../merging/crdt-document.ts";
@@ -21,7 +21,7 @@ import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.t
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
-import { PERSONAL, passOn, route } from "./routing.ts";
+import { isReceived, PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -108,6 +108,8 @@ export async function ingestChanges(
       engine.report(`decrypt change seq ${seq}`, error);
     }
     if (record?.kind === "change") {
+      // This was private. Meanwhile, the owner has put the document back, and the others would get it.
+      if (record.outSince && record.outSince <= maxGen(engine, record.docId)) continue;
       engine.reading.held?.add(hashOf(record.change));
       const known = documents.get(record.docId);
       if (known) known.push(record.change);
@@ -138,6 +140,7 @@ export async function applyRemote(
   engine: EngineContext,
   documents: Iterable<[docId: string, changes: Uint8Array[]]>,
   sources?: readonly string[],
+  isFromGuest = false,
 ): Promise<void> {
   type Next = IteratorResult<[docId: string, changes: Uint8Array[]], undefined>;
   const waiting = documents[Symbol.iterator]();
@@ -150,7 +153,7 @@ export async function applyRemote(
     const writes: MergedWrite[] = [];
     const mark = engine.database.transaction(() => {
       while (!next.done) {
-        writes.push(...mergeRemote(engine, ...next.value, sources, ahead));
+        writes.push(...mergeRemote(engine, ...next.value, sources, isFromGuest, ahead));
         ahead = undefined;
         next = waiting.next() as Next;
         if (next.done || isLongMerge(engine, ...next.value) || performance.now() > until) break;
@@ -260,9 +263,13 @@ function mergeRemote(
   docId: string,
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
+  isFromGuest: boolean,
   ahead?: MergedAhead,
 ): MergedWrite[] {
   const { database, store } = engine;
+  // Meanwhile, the account's own log may have brought a document of its own under this id.
+  const isFromOthers = sources?.some((id) => collectionRow(engine, id)?.own === 0);
+  if (isFromOthers && !isReceived(engine, docId)) return [];
   const document = store.get(docId);
   const isKnown = database.storedState(docId) !== undefined;
   const deleted = database.isDeleted(docId) ? database.readState(docId) : undefined;
@@ -283,7 +290,7 @@ function mergeRemote(
   if (isNew) emitPersonal(engine, docId, changesOf(merged.saved));
   const movedBack = merged.isChanged
     ? (openCircle(engine, docId, merged.shape) ??
-      returnToShare(engine, document, merged.shape, sources))
+      returnToShare(engine, document, merged.shape, isFromGuest))
     : undefined;
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;

@@ -33,9 +33,15 @@ import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
 import { pull } from "./pull.ts";
 import { pushOutbox } from "./push.ts";
 import { changesOf, hashOf } from "../merging/crdt-document.ts";
-import { beginKeysAnew, isOfAnotherOwner, lookAtGrantsAgain } from "./received-collections.ts";
+import {
+  beginKeysAnew,
+  comeIn,
+  isOfAnotherOwner,
+  lookAtGrantsAgain,
+} from "./received-collections.ts";
 import {
   isHeldAsOwn,
+  isReceived,
   collectionsForDoc,
   allDocumentsIn,
   noteReceived,
@@ -266,13 +272,11 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
     return;
   }
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
-  let wasOut = false;
   if (row.own === 1) {
     const out: Mark = `out:${id} ${record.docId}`;
     if (isOwn && record.kind === "out") database.setMeta(out, String(record.gen));
     const outSince = Number(database.getMeta(out) ?? 0);
     if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);
-    wasOut = !isOwn && database.getMeta(out) !== undefined;
     // The owner's devices get keys from the partition's own log. Keys from this log only matter if
     // one of them has to be replaced.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
@@ -282,11 +286,11 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
       engine.report(`collection record ${id} seq ${change.seq}`, new Error(fault));
       return;
     }
-    if (record.kind !== "change") followOwner(engine, record, id);
+    if (record.kind === "out") noteReceived(engine, record.docId, id, record.gen);
   }
   if (record.kind === "out") return;
   // The database reads this too. It could read forged bytes in another way, so it gets new JSON.
-  const data = utf8Encode(JSON.stringify({ ...record, wasOut }));
+  const data = utf8Encode(JSON.stringify(record));
   database.run`INSERT INTO parked (doc_id, gen, data, collection_id, is_own)
     VALUES (${record.docId}, ${record.gen}, ${data}, ${id}, ${isOwn ? 1 : 0})`;
 }
@@ -296,16 +300,6 @@ export function emitAllTakenOut(engine: EngineContext, id: string): void {
   for (const { rest: docId, value } of engine.database.marksFrom(`out:${id} `)) {
     emitTakenOut(engine, id, docId, Number(value));
   }
-}
-
-/** The owner has removed or added the document. A record with an older key changes nothing. */
-function followOwner(
-  engine: EngineContext,
-  { kind, docId, gen }: CollectionRecord,
-  id: string,
-): void {
-  engine.database.run`UPDATE doc_membership SET out_since = ${kind === "out" ? gen : 0}
-    WHERE doc_id = ${docId} AND collection_id = ${id} AND out_since <= ${gen}`;
 }
 
 /**
@@ -356,15 +350,13 @@ function faultOf(
   // If somebody else could provide a key, people could write changes that the owner can't read.
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
   if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
-  return isReceived(engine, docId, id) ? undefined : "names a document that it did not bring";
-}
-
-/** Notes that the document came from here. False if it is the account's own document. */
-function isReceived(engine: EngineContext, docId: string, id: string): boolean {
   // Somebody who once had a repeating to-do can calculate the ids of all later ones.
-  if (isHeldAsOwn(engine, docId) || isHeldAsOwn(engine, seriesIdIn(docId))) return false;
-  noteReceived(engine, docId, id);
-  return true;
+  if (isHeldAsOwn(engine, docId) || isHeldAsOwn(engine, seriesIdIn(docId))) {
+    return "names a document that it did not bring";
+  }
+  // Into another share, a document comes only with its key: it may have been taken out of the first.
+  if (!isReceived(engine, docId)) noteReceived(engine, docId, id);
+  return undefined;
 }
 
 interface ParkedRow {
@@ -379,8 +371,7 @@ interface ParkedRow {
 async function retryParked(engine: EngineContext): Promise<void> {
   await takeKeys(engine);
   const ready = engine.database.all<ReadyRow>(
-    `SELECT parked.*, dk, json_extract(CAST(data AS TEXT), '$.wasOut') AS was_out
-     FROM parked JOIN doc_keys USING (doc_id, gen) WHERE NOT ${IS_KEY} ORDER BY parked.id`,
+    `SELECT parked.*, dk FROM parked JOIN doc_keys USING (doc_id, gen) WHERE NOT ${IS_KEY} ORDER BY parked.id`,
   );
   // The owner's changes first: they tell whether the collection still contains a document.
   for (const isOwn of [1, 0]) {
@@ -393,14 +384,11 @@ async function retryParked(engine: EngineContext): Promise<void> {
 
 interface ReadyRow extends ParkedRow {
   dk: Uint8Array;
-  /** Somebody else wrote this while the document was not in the collection. */
-  was_out: number | null;
 }
 
 interface ReadyDocument {
   rows: number[];
   from: Map<string, Uint8Array[]>;
-  wasOut: boolean;
 }
 
 async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<void> {
@@ -433,12 +421,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       // The owner's other devices refuse changes by guests to documents that they don't know yet,
       // so these changes are sent again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
-      const document: ReadyDocument = documents.get(docId) ?? {
-        rows: [],
-        from: new Map(),
-        wasOut: false,
-      };
-      document.wasOut ||= row.was_out === 1;
+      const document: ReadyDocument = documents.get(docId) ?? { rows: [], from: new Map() };
       document.rows.push(id);
       const brought = document.from.get(collectionId) ?? [];
       brought.push(change);
@@ -449,16 +432,17 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       database.run`DELETE FROM parked WHERE id = ${id}`;
     }
   }
+  const isFromGuest = ready.some((row) => row.is_own === 0);
   const bySources = Map.groupBy(documents, ([, { from }]) => sourcesOf(from).join(" "));
   for (const [sources, group] of bySources) {
     try {
-      await applyTogether(engine, sources, group);
+      await applyTogether(engine, sources, group, isFromGuest);
     } catch {
       // If one document has failed, the others are merged one by one.
       for (const [docId, document] of group) {
         if (engine.isClosed) return;
-        await applyTogether(engine, sources, [[docId, document]]).catch((error: unknown) =>
-          engine.report(`apply parked ${docId}`, error),
+        await applyTogether(engine, sources, [[docId, document]], isFromGuest).catch(
+          (error: unknown) => engine.report(`apply parked ${docId}`, error),
         );
       }
     }
@@ -478,17 +462,15 @@ async function applyTogether(
   engine: EngineContext,
   sources: string,
   group: [docId: string, document: ReadyDocument][],
+  isFromGuest: boolean,
 ): Promise<void> {
-  const { database, store } = engine;
+  const { database } = engine;
   const changes = group.map(([docId, { from }]): [string, Uint8Array[]] => [
     docId,
     [...from.values()].flat(),
   ]);
-  const before = group.flatMap(([docId, { wasOut }]) => (wasOut && store.get(docId)) || []);
-  await applyRemote(engine, changes, sources.split(" ").filter(Boolean));
+  await applyRemote(engine, changes, sources.split(" ").filter(Boolean), isFromGuest);
   if (engine.isClosed) return;
-  // A guest may have deleted their old copy while the document was not in the collection.
-  for (const document of before) if (!store.get(document.id)) store.create(document);
   database.transaction(() => {
     for (const [, { rows }] of group) {
       for (const id of rows) database.run`DELETE FROM parked WHERE id = ${id}`;
@@ -545,6 +527,7 @@ async function takeKeys(engine: EngineContext): Promise<void> {
     try {
       const dk = openDk(engine, collectionId, record);
       database.transaction(() => {
+        comeIn(engine, { docId, gen }, collectionId);
         beginKeysAnew(engine, { docId, gen }, collectionId);
         storeVaultWrappedDk(engine, docId, gen, wrapDocumentKey(dk, vaultKey));
         // Earlier records that could not be decrypted contain the same key.

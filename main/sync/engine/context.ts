@@ -55,6 +55,8 @@ export class EngineContext {
   readonly refilled = new Map<string, Set<string>>();
   /** Document keys that could not be decrypted, each with the collection key that was tried. */
   readonly unopenedKeys = new Map<number, Uint8Array>();
+  /** The account's own, as its log says. Some of them may still have to be merged. */
+  readonly ownDocuments = new Set<string>();
   /** Whether this engine has read the log to its end. */
   isLogRead = false;
   /** Whether everything from the log has been written into the store. */

@@ -4,8 +4,8 @@
 // Two devices can move two folders into each other. Then neither of them is in the tree or in its
 // share any more. So the folder whose id comes first goes back to where it was.
 //
-// A guest can move a note out of a shared folder. Only the owner may take it away from the others,
-// so it goes back.
+// A guest can move a note out of a shared folder, or the folder itself into another one that the
+// owner shares with somebody else. Only the owner decides who reads what, so both go back.
 
 import type { Document } from "../../../shared/documents.ts";
 import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
@@ -17,7 +17,7 @@ import type { CrdtDocShape, CrdtDocument } from "../merging/crdt-shape.ts";
 import type { EngineContext } from "./context.ts";
 import { captureDocument } from "./capture.ts";
 import { collectionRows, ruleOf } from "./collection-keys.ts";
-import { collectionsForDoc, PERSONAL, subjectOf } from "./routing.ts";
+import { collectionsForDoc, isReceived, subjectOf } from "./routing.ts";
 import type { StoreWrite } from "./store-writes.ts";
 
 export interface MovedBack extends StoreWrite {
@@ -34,35 +34,46 @@ export function openCircle(
   const parentId = type === FOLDER_TYPE ? parentIdOf({ data }) : undefined;
   const circle = parentId === undefined ? [] : pathFrom(engine, parentId);
   if (!circle.includes(docId)) return undefined;
-  const [first] = circle.filter((id) => !database.isDeleted(id)).sort();
+  const living = circle.filter((id) => !database.isDeleted(id)).sort();
+  const own = living.find((id) => !isReceived(engine, id));
+  const first = own ?? living[0];
   if (first === undefined) return undefined;
 
   const copy = first === docId ? undefined : store.get(first);
   if (copy) captureDocument(engine, copy);
   const state = loadCrdtDoc(database.readState(first)!.state);
-  const parent = parentsOf(state).find((id) => !id || !pathFrom(engine, id).includes(first));
+  // Somebody may have put their folder into one of the user's own that was in it. If that went back
+  // into a share, they could read what was private. So it goes to the top level.
+  const isMixed = own !== undefined && living.some((id) => isReceived(engine, id));
+  const isOpen = (id?: string) => !id || (!isMixed && !pathFrom(engine, id).includes(first));
+  const parent = parentsOf(state).find(isOpen);
   const heads = headsOf(state);
   const movedBack = moveBack(engine, first, state, parent);
   if (movedBack && copy && database.behind(first) === undefined) database.setBehind(first, heads);
   return movedBack;
 }
 
-/** Undoes a guest's move out of a share. `before` is the document before that move arrived. */
+/**
+ * Undoes a guest's change if it moves the document out of all shares, or into one more. Only the
+ * owner decides who reads it. `before` is the document before that change arrived.
+ */
 export function returnToShare(
   engine: EngineContext,
   before: Document | undefined,
   shape: CrdtDocShape,
-  sources: readonly string[] = [PERSONAL],
+  isFromGuest: boolean,
 ): MovedBack | undefined {
-  if (!before || sources.includes(PERSONAL)) return undefined;
+  if (!before || !isFromGuest || shape.deleted) return undefined;
   const { id } = before;
-  const isShared = (subject: Pick<Document, "type" | "tags" | "data">) =>
-    collectionsForDoc(engine, id, { ...subject, id }).length > 0;
-  if (shape.deleted || isShared(shape) || !isShared(before)) return undefined;
+  const sharesOf = (subject: Pick<Document, "type" | "tags" | "data">) =>
+    collectionsForDoc(engine, id, { ...subject, id }).map((row) => row.collection_id);
+  const [old, now] = [sharesOf(before), sharesOf(shape)];
+  const isLeaving = now.length === 0 && old.length > 0;
+  const isShownToMore = now.length > old.length && old.every((share) => now.includes(share));
+  if (!isLeaving && !isShownToMore) return undefined;
   const rules = collectionRows(engine).map(ruleOf);
-  const tags = before.tags.filter((tag) =>
-    rules.some((rule) => rule?.kind === "tag" && rule.tag === tag),
-  );
+  const isShared = (tag: string) => rules.some((rule) => rule?.kind === "tag" && rule.tag === tag);
+  const tags = [...shape.tags.filter((tag) => !isShared(tag)), ...before.tags.filter(isShared)];
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
   return moveBack(engine, id, state, parentIdOf(before), tags);
 }
@@ -72,13 +83,13 @@ function moveBack(
   docId: string,
   state: CrdtDocument,
   parentId: string | undefined,
-  tags: readonly string[] = [],
+  tags?: string[],
 ): MovedBack | undefined {
   const known = fromCrdtDoc(state);
   const shape = {
     ...known,
     data: withNest(known.data, { parentId: parentId ?? null }),
-    tags: [...new Set([...known.tags, ...tags])],
+    tags: tags ?? known.tags,
   };
   const written = settled(state, shape);
   release(state);

@@ -3,7 +3,7 @@
 import { toBase64 } from "../../crypto/encodings.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
-import type { LogRecord, OpenedRecord, ShareRule } from "../records/log-record.ts";
+import type { ChangeRecord, LogRecord, OpenedRecord, ShareRule } from "../records/log-record.ts";
 
 export function emitPersonal(
   engine: EngineContext,
@@ -12,28 +12,28 @@ export function emitPersonal(
   sealed?: Uint8Array[],
 ): void {
   const { database, vaultKey } = engine;
-  const broughtBy = onceBroughtBy(engine, docId);
-  const records = sealed && !broughtBy ? sealed : sealChanges(vaultKey, docId, changes, broughtBy);
+  const origin = originOf(engine, docId);
+  const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);
 }
 
 /**
- * The collection from which a document came, if it became the account's own copy when the account
- * got another key. Devices that don't know this would refuse it if it is shared again.
+ * Says of the account's own copy of a document where that came from. Devices that don't know this
+ * would refuse the document if it is shared again.
  */
-function onceBroughtBy({ database }: EngineContext, docId: string): string | undefined {
-  return database.column`SELECT collection_id FROM doc_membership
-    WHERE doc_id = ${docId} AND out_since = 0`[0];
+function originOf({ database }: EngineContext, docId: string): Partial<ChangeRecord> | undefined {
+  return database.get`SELECT collection_id AS broughtBy, out_since AS outSince
+    FROM doc_membership WHERE doc_id = ${docId} ORDER BY out_since DESC`;
 }
 
 export function sealChanges(
   vaultKey: Uint8Array,
   docId: string,
   changes: Uint8Array[],
-  broughtBy?: string,
+  origin?: Partial<ChangeRecord>,
 ): Uint8Array[] {
   return changes.map((change) =>
-    encryptJson(vaultKey, { docId, change: toBase64(change), broughtBy }),
+    encryptJson(vaultKey, { docId, change: toBase64(change), ...origin }),
   );
 }
 

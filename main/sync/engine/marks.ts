@@ -70,8 +70,6 @@ export const MARKS = {
   "refill:": "account",
   /** The user leaves the share, but the server may not know yet (received-collections.ts). */
   "leaving:": "account",
-  /** Documents in it that were the account's own before (received-collections.ts). */
-  "copy:": "account",
   /** For each document that the owner removed: the key's generation (collection-log.ts). */
   "out:": "account",
   "memo:": "account",

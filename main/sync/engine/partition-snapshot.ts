@@ -4,14 +4,20 @@
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
-import { collectionRow, collectionRows, keyMadeAt, setKeyMadeAt } from "./collection-keys.ts";
+import {
+  collectionRow,
+  collectionRows,
+  keyMadeAt,
+  maxGen,
+  setKeyMadeAt,
+} from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal } from "./log-records.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { noteReceived, sharesReceivedFrom } from "./routing.ts";
+import { noteReceived, sharesStillWith } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
 
@@ -21,9 +27,9 @@ export function snapshotPayload(
   readable: boolean,
 ): SnapshotPayload {
   const { database, store, now } = engine;
-  const membersIn = (table: "doc_membership" | "doc_cols") =>
+  const membersIn = (table: "doc_membership" | "doc_cols", more = "") =>
     database.all<{ docId: string; collectionId: string }>(
-      `SELECT doc_id AS docId, collection_id AS collectionId FROM ${table}`,
+      `SELECT doc_id AS docId, collection_id AS collectionId${more} FROM ${table}`,
     );
   return {
     v: 1,
@@ -45,7 +51,7 @@ export function snapshotPayload(
           "SELECT doc_id AS docId, gen, dk FROM doc_keys",
         )
         .map((key) => ({ ...key, dk: toBase64(key.dk) })),
-      membership: membersIn("doc_membership"),
+      membership: membersIn("doc_membership", ", out_since AS outSince"),
       docCols: membersIn("doc_cols"),
     },
     ...(readable && { documents: store.list() }),
@@ -117,7 +123,7 @@ async function sendWhatItLacks(
   await inSlices(engine, held, (docId) => {
     const saved = engine.database.readState(docId)?.state;
     // Documents that others share have a log of their own.
-    if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
+    if (!saved || sharesStillWith(engine, docId).length > 0) return;
     const copy = copies.get(docId);
     const known = new Set(copy === undefined ? [] : changesOf(fromBase64(copy)).map(hashOf));
     emitPersonal(engine, docId, changesOf(saved, known));
@@ -140,7 +146,10 @@ function addSharing(
     database.run`INSERT OR IGNORE INTO doc_keys (doc_id, gen, dk)
       VALUES (${docId}, ${gen}, ${fromBase64(dk)})`;
   }
-  for (const { docId, collectionId } of membership) noteReceived(engine, docId, collectionId);
+  for (const { docId, collectionId, outSince = 0 } of membership) {
+    const isOut = outSince > maxGen(engine, docId);
+    noteReceived(engine, docId, collectionId, isOut ? outSince : 0);
+  }
   for (const { docId, collectionId } of docCols) {
     // The copy may be old, and a document that is known here may have left the collection since.
     if (database.storedState(docId) !== undefined) continue;

@@ -10,6 +10,7 @@ import {
   IS_KEY,
   keepOwner,
   loadCk,
+  maxGen,
   ownerKeyOf,
   ownerOf,
   collectionRows,
@@ -20,7 +21,17 @@ import { isMissing } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
 import { emitLeftRecord } from "./log-records.ts";
-import { noteReceived, sendAgain, sharesReceivedFrom, sharesSentTo } from "./routing.ts";
+import { LISTED_COLLECTION, type ChangeRecord } from "../records/log-record.ts";
+import {
+  isReceived,
+  noteReceived,
+  PERSONAL,
+  sendAgain,
+  setRouted,
+  sharesReceivedFrom,
+  sharesSentTo,
+  sharesStillWith,
+} from "./routing.ts";
 
 /** Reads what others share with this account. Returns whether its access has changed. */
 export async function refreshSharedCollections(engine: EngineContext): Promise<boolean> {
@@ -39,8 +50,9 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     forgetGivenBack(engine, id);
     isChanged = true;
   }
-  const entries = await transport.listSharedWithMe();
+  const listed = await transport.listSharedWithMe();
   if (engine.isClosed) return false;
+  const entries = listed.filter((entry) => !engine.options.hasEnded?.(entry.collectionId));
   for (const { collection_id: id } of received) {
     if (entries.some((entry) => entry.collectionId === id)) continue;
     const isNews = engine.database.getMeta(`memo:ended:${id}`) === undefined;
@@ -53,7 +65,10 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     }
     // The server refuses changes and lists no share, so these edits will reach nobody.
     if (closedCollections.has(id)) keepUnsent(engine, id);
-    if (stopWriting(engine, id)) isChanged = true;
+    if (stopWriting(engine, id)) {
+      engine.options.noteEnd?.(id);
+      isChanged = true;
+    }
     // The owner may share the same documents again in another collection with another key.
     if (!isReplaced(engine, id, entries)) continue;
     forgetSharedCollection(engine, id);
@@ -68,7 +83,7 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
       isChanged = true;
       continue;
     }
-    const isHere = collectionRow(engine, id) !== undefined;
+    const isHere = collectionRow(engine, id)?.own === 0;
     const isAccepted = (await engine.options.hasAccepted?.(id, isHere)) ?? true;
     if (engine.isClosed) return false;
     if (!isAccepted) {
@@ -84,6 +99,12 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
     }
   }
   return isChanged;
+}
+
+/** Only the account can make such an id, so its devices know that the collection is their own. */
+export function ownCollectionId(vaultKey: Uint8Array, name: string): string {
+  const start = LISTED_COLLECTION + name.slice(0, 32);
+  return start + toHex(hkdf(vaultKey, utf8Encode(start))).slice(0, 32);
 }
 
 /** Documents that also belong to other collections whose keys have arrived. */
@@ -149,12 +170,42 @@ export function isOfAnotherOwner(
  */
 export function followOrigin(
   engine: EngineContext,
-  { docId, broughtBy }: { docId: string; broughtBy?: string },
+  { docId, broughtBy, outSince = 0 }: Omit<ChangeRecord, "change">,
 ): void {
-  if (broughtBy) noteReceived(engine, docId, broughtBy);
-  else if (sharesReceivedFrom(engine, docId).length > 0) forgetDocuments(engine, [docId]);
+  if (broughtBy) {
+    const isOut = outSince > maxGen(engine, docId);
+    if (isOut) setRouted(engine, docId, [PERSONAL]);
+    return noteReceived(engine, docId, broughtBy, isOut ? outSince : 0);
+  }
+  engine.ownDocuments.add(docId);
+  if (isReceived(engine, docId)) forgetDocuments(engine, [docId]);
 }
 
+/**
+ * Call this when the document's key has come, as it belongs to the collection from then on. If its
+ * owner had taken it out, what was written here meanwhile is private and becomes a document of the
+ * user's own. Then the log is read again, for what the others have.
+ */
+export function comeIn(
+  engine: EngineContext,
+  { docId, gen }: { docId: string; gen: number },
+  collectionId: string,
+): void {
+  const { database, options } = engine;
+  const isOut = () => isReceived(engine, docId) && sharesStillWith(engine, docId).length === 0;
+  const wasOut = isOut();
+  database.run`INSERT INTO doc_membership (doc_id, collection_id) VALUES (${docId}, ${collectionId})
+    ON CONFLICT DO UPDATE SET out_since = 0 WHERE out_since <= ${gen}`;
+  if (!wasOut || isOut() || !sharesSentTo(engine, docId).includes(PERSONAL)) return;
+  keepOwnDocument(engine, collectionId, docId, `${WHY_ALONE}\n\n`);
+  forgetDocuments(engine, [docId]);
+  noteReceived(engine, docId, collectionId);
+  database.setCursor(`col:${collectionId}`, 0);
+  options.onLocalChange?.();
+}
+
+const WHY_ALONE =
+  "> You wrote this while it was not shared with you, so the others have not seen it. This copy is yours alone.";
 const WHY_KEPT =
   "> You can no longer change this for the others, and what you wrote last had not reached them. This copy is yours alone.";
 
@@ -196,16 +247,11 @@ function forgetLeft(engine: EngineContext, id: string): void {
 
 /** Edits that can't be sent become a document of the user's own. Its new id keeps it private. */
 function keepUnsent(engine: EngineContext, collectionId: string): void {
-  const waiting = engine.database.all<{ doc_id: string; last: number }>`
-    SELECT json_extract(CAST(data AS TEXT), '$.docId') AS doc_id, max(id) AS last
-    FROM collection_outbox
+  const waiting = engine.database.column`
+    SELECT DISTINCT json_extract(CAST(data AS TEXT), '$.docId') FROM collection_outbox
     WHERE collection_id = ${collectionId}
-    AND json_extract(CAST(data AS TEXT), '$.kind') = 'change'
-    GROUP BY 1`;
-  for (const { doc_id: docId, last } of waiting) {
-    // The name is always the same, so after a crash the same document is found again.
-    keepOwnDocument(engine, docId, `${collectionId} ${docId} ${last}`, `${WHY_KEPT}\n\n`);
-  }
+    AND json_extract(CAST(data AS TEXT), '$.kind') = 'change'`;
+  for (const docId of waiting) keepOwnDocument(engine, collectionId, docId, `${WHY_KEPT}\n\n`);
   engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${collectionId}`;
 }
 
@@ -214,30 +260,30 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
  * after the owner had removed the document, or in a copy that never became part of the share.
  */
 function keepUnseen(engine: EngineContext, collectionId: string): void {
-  const copied = JSON.parse(engine.database.getMeta(`copy:${collectionId}`) ?? "[]") as string[];
-  const ofCopy = new Set(copied).intersection(
-    new Set(documentsReceivedOnlyFrom(engine, collectionId)),
-  );
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
     const isUnsent = engine.database.get`SELECT 1 FROM collection_outbox
       WHERE collection_id = ${collectionId}
       AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
-    const isAhead = ofCopy.has(docId) && !sharesSentTo(engine, docId).includes(collectionId);
+    const isAhead = sharesSentTo(engine, docId).length === 0;
     if (!(takenOut.has(docId) || isAhead) || isUnsent) continue;
-    const { title, body } = engine.store.get(docId) ?? {};
-    keepOwnDocument(engine, docId, JSON.stringify([collectionId, docId, title, body]));
+    keepOwnDocument(engine, collectionId, docId);
   }
 }
 
-/** Creates a document of the user's own from a shared one, only once for each name. */
-function keepOwnDocument(engine: EngineContext, docId: string, name: string, preface = ""): void {
+/** Creates a document of the user's own from a shared one, only once for each content. */
+function keepOwnDocument(
+  engine: EngineContext,
+  collectionId: string,
+  docId: string,
+  preface = "",
+): void {
   const { store } = engine;
   const document = store.get(docId);
   // A folder contains no text of its own.
   if (!document || document.type === "folder") return;
   const { type, title, body, tags, space } = document;
-  const id = idOfOwnDocument(engine, name);
+  const id = idOfOwnDocument(engine, JSON.stringify([collectionId, docId, title, body]));
   if (store.get(id)) return;
   const data = dataOfOwnDocument(engine, document);
   store.create({ id, type, title, body: preface + body, data, tags, space });
@@ -253,7 +299,7 @@ function dataOfOwnDocument(engine: EngineContext, { data: original }: Document):
   const { store } = engine;
   const { parentId, share: _share, ...data } = original;
   if (typeof parentId !== "string") return data;
-  if (sharesReceivedFrom(engine, parentId).length === 0) return { ...data, parentId };
+  if (!isReceived(engine, parentId)) return { ...data, parentId };
   const folder = documentsTakenOut(engine).includes(parentId) && store.get(parentId);
   if (!folder) return data;
   const id = idOfOwnDocument(engine, parentId);
@@ -272,14 +318,13 @@ function takeGrant(
 ): boolean {
   const { database, vaultKey, closedCollections, lostCollections } = engine;
   const before = collectionRow(engine, collectionId);
-  if (before?.own === 1) return false;
+  const ownId = ownCollectionId(vaultKey, collectionId.slice(LISTED_COLLECTION.length));
+  if (before?.own === 1 || collectionId === ownId) return false;
   const isNew = before?.role !== role || Buffer.compare(loadCk(engine, collectionId), ck) !== 0;
   database.transaction(() => {
     database.run`INSERT INTO collections_registry (collection_id, rule, own, role, ck)
       VALUES (${collectionId}, NULL, 0, ${role}, ${wrapDocumentKey(ck, vaultKey)})
       ON CONFLICT (collection_id) DO UPDATE SET role = excluded.role, ck = excluded.ck`;
-    const copied = before ? [] : documentsReceivedFrom(engine, collectionId);
-    if (copied.length > 0) database.setMeta(`copy:${collectionId}`, JSON.stringify(copied));
     if (owner) keepOwner(engine, collectionId, owner);
     database.deleteMeta(`memo:ended:${collectionId}`);
     // Edits from the time when this account could only read are sent first, because later ones
@@ -355,7 +400,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
     database.run`DELETE FROM collections_registry
       WHERE collection_id = ${collectionId} AND own = 0`;
     database.run`DELETE FROM parked WHERE collection_id = ${collectionId}`;
-    for (const mark of ["col", "colhead", "colowner", "colgrants", "copy", "memo:ended"] as const) {
+    for (const mark of ["col", "colhead", "colowner", "colgrants", "memo:ended"] as const) {
       database.deleteMeta(`${mark}:${collectionId}`);
     }
   });
@@ -372,10 +417,9 @@ export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   const failures: unknown[] = [];
   for (const id of ids) {
     try {
-      if (!store.get(id)) continue;
       echoes.during([id], () => {
         store.transaction(() => {
-          store.delete(id);
+          if (store.get(id)) store.delete(id);
           store.forgetDeletion?.(id);
         }, "sync");
       });

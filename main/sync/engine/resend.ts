@@ -9,7 +9,7 @@ import { readSaved } from "../merging/crdt-reading.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
-import { isShared, sharesReceivedFrom } from "./routing.ts";
+import { isShared, sharesStillWith } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 
 /** Requests that all histories are sent again when the log has been read up to this position. */
@@ -49,7 +49,7 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     const saved = database.readState(docId);
     // Documents that others share have a log of their own. If they were also in this one, another
     // device would take them for private ones and refuse them in the share.
-    if (!saved || sharesReceivedFrom(engine, docId).length > 0) return;
+    if (!saved || sharesStillWith(engine, docId).length > 0) return;
     // What was deleted while the workspace was private doesn't concern its members. But those who
     // had it before also have to learn that it was deleted.
     const isPrivate = () =>

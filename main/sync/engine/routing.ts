@@ -62,11 +62,10 @@ function routeReceived(
   received: CollectionRow[],
 ): void {
   const known = sharesSentTo(engine, docId);
-  const behind = received.length > 1 ? lacking(engine, docId, received, known) : [];
+  const behind = received.filter((row) => !known.includes(row.collection_id));
   const others = received.filter((row) => !behind.includes(row));
   routeGrantee(engine, docId, changes, others);
-  if (behind.length === 0) return;
-  routeGrantee(engine, docId, changesOf(saved), behind);
+  if (behind.length === 0 || !routeGrantee(engine, docId, changesOf(saved), behind)) return;
   setRouted(engine, docId, [...known, ...behind.map((row) => row.collection_id)]);
 }
 
@@ -87,9 +86,7 @@ export interface Arrival {
 export function passOn(engine: EngineContext, docId: string, arrival: Arrival): void {
   if (collectionRows(engine).length === 0) return;
   const collections = collectionsForDoc(engine, docId, { id: docId, ...arrival.shape });
-  if (collections.some((row) => row.own === 0)) {
-    return catchUp(engine, docId, arrival, collections);
-  }
+  if (isReceived(engine, docId)) return catchUp(engine, docId, arrival, collections);
 
   const { saved, before, isChanged, sources } = arrival;
   const ids = collections.map((row) => row.collection_id);
@@ -141,29 +138,14 @@ function catchUp(
   const { sources, isChanged } = arrival;
   const before = sharesSentTo(engine, docId);
   // Another device of this account may have treated the document as a private one.
-  const hasOtherLogs = received.length > 1 || sources.includes(PERSONAL);
-  const isBehind = (id: string) => isChanged && hasOtherLogs && !sources.includes(id);
-  const known = before.filter((id) => !isBehind(id));
+  const known = before.filter((id) => !isChanged || id === PERSONAL || sources.includes(id));
+  const isMissingIn = (id: string) => sources.includes(id) && !before.includes(id);
   const staysBehind = (row: CollectionRow) =>
     !canPush(row) && arrival.before.length > 0 && missingFrom(arrival).length > 0;
-  const fresh = lacking(engine, docId, received, before).filter(
-    (row) => sources.includes(row.collection_id) && !staysBehind(row),
-  );
+  const fresh = received.filter((row) => isMissingIn(row.collection_id) && !staysBehind(row));
   if (fresh.length === 0) return void setRouted(engine, docId, known);
   setRouted(engine, docId, [...known, ...fresh.map((row) => row.collection_id)]);
   sendMissing(engine, docId, arrival, fresh);
-}
-
-/** The shares that never got the document from here, except those from which it was removed. */
-function lacking(
-  { database }: EngineContext,
-  docId: string,
-  received: CollectionRow[],
-  known: string[],
-): CollectionRow[] {
-  const left = database.column`SELECT collection_id FROM doc_membership
-    WHERE doc_id = ${docId} AND out_since > 0`;
-  return received.filter(({ collection_id: id }) => !known.includes(id) && !left.includes(id));
 }
 
 function sendMissing(
@@ -182,10 +164,11 @@ function missingFrom({ saved, changes }: Arrival): Uint8Array[] {
 
 /** Checks again to which shares a document belongs, although it wasn't edited. */
 function reconcileMembership(engine: EngineContext, docId: string): void {
-  const saved = engine.database.readState(docId)?.state;
-  if (!saved) return;
+  const { state: saved, isDeleted } = engine.database.readState(docId) ?? {};
+  if (!saved || isReceived(engine, docId)) return;
+  // What was deleted before its folder was shared concerns nobody else.
+  if (isDeleted && sharesSentTo(engine, docId).length === 0) return;
   const collections = collectionsForDoc(engine, docId);
-  if (collections.some((row) => row.own === 0)) return;
   if (collections.length > 0) routeOwned(engine, docId, { saved, changes: [] }, collections);
   else if (leaveShares(engine, docId)) emitPersonal(engine, docId, changesOf(saved));
 }
@@ -194,7 +177,7 @@ function reconcileMembership(engine: EngineContext, docId: string): void {
 function leaveShares(engine: EngineContext, docId: string): boolean {
   const own = sharesSentTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
   if (own.length > 0) takeOut(engine, docId, own);
-  return setRouted(engine, docId, []);
+  return setRouted(engine, docId, isReceived(engine, docId) ? [PERSONAL] : []);
 }
 
 /** Gives the document a new key, so that people in these shares can't read later changes. */
@@ -258,21 +241,22 @@ function routeOwned(
   }
 }
 
-/** Queues changes for the shares of others, if this account may write there. */
+/** Queues changes for the shares of others. Returns whether this account can write there. */
 export function routeGrantee(
   engine: EngineContext,
   docId: string,
   changes: Uint8Array[],
   received: CollectionRow[],
-): void {
+): boolean {
   const writable = received.filter(canPush);
   const gen = maxGen(engine, docId);
   const dk = writable.length > 0 ? loadDocKey(engine, docId, gen) : undefined;
-  if (!dk) return;
+  if (!dk) return false;
   for (const change of changes) {
     const record = changeEnvelope(engine, docId, gen, dk, change);
     for (const row of writable) engine.database.queueForCollection(row.collection_id, record);
   }
+  return true;
 }
 
 export function sendAgain(
@@ -294,13 +278,15 @@ export function sharesSentTo({ database }: EngineContext, docId: string): string
   return database.column`SELECT collection_id FROM doc_cols WHERE doc_id = ${docId}`;
 }
 
-/** Stores to which shares the document is sent. Returns whether it was in one before. */
-function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
+/**
+ * Stores to which shares the document is sent. `PERSONAL` stands for changes that are private, as its
+ * owner had taken it out. Returns whether it was in a share before.
+ */
+export function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
   const { database } = engine;
   const before = sharesSentTo(engine, docId);
-  if (before.length === ids.length && ids.every((id) => before.includes(id))) {
-    return before.length > 0;
-  }
+  const wasShared = before.some((id) => id !== PERSONAL);
+  if (before.length === ids.length && ids.every((id) => before.includes(id))) return wasShared;
   database.run`DELETE FROM doc_cols WHERE doc_id = ${docId}`;
   for (const id of ids) {
     database.run`INSERT INTO doc_cols (doc_id, collection_id) VALUES (${docId}, ${id})`;
@@ -308,12 +294,13 @@ function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean
   if (subjectOf(engine, docId)?.type === "folder") {
     database.setMeta("membershipDue", "1");
   }
-  return before.length > 0;
+  return wasShared;
 }
 
 /**
  * The shares to which a document belongs. A document that somebody else shares belongs only to
  * their share. Even if a rule of this account matches it, their text must not be sent to others.
+ * Once they have taken it out, it belongs to no share, and what is written here stays private.
  */
 export function collectionsForDoc(
   engine: EngineContext,
@@ -323,13 +310,18 @@ export function collectionsForDoc(
   // If the whole workspace is shared, everybody reads the partition's own log.
   const rows = isShared(engine) ? [] : collectionRows(engine);
   if (rows.length === 0) return [];
-  const received = sharesReceivedFrom(engine, docId);
-  if (received.length > 0) return rows.filter((row) => received.includes(row.collection_id));
+  if (isReceived(engine, docId)) {
+    const ids = sharesStillWith(engine, docId);
+    return rows.filter((row) => ids.includes(row.collection_id));
+  }
 
   const rules = rows.filter((row) => row.own === 1).flatMap((row) => ruleOf(row) ?? []);
   const subject = rules.length > 0 ? (known ?? subjectOf(engine, docId)) : undefined;
   if (!subject) return [];
-  const ids = collectionsOf(subject, rules, (id) => subjectOf(engine, id));
+  // What lies in a folder of somebody else stays private, wherever they put that folder. So does
+  // what a deleted folder leaves behind, as nothing shows any more that it is shared.
+  const isEnd = (id: string) => engine.database.isDeleted(id) || isReceived(engine, id);
+  const ids = collectionsOf(subject, rules, (id) => subjectOf(engine, id), isEnd);
   return rows.filter((row) => ids.has(row.collection_id));
 }
 
@@ -354,18 +346,34 @@ export function followSeries(engine: EngineContext, docId: string): void {
 }
 
 /** Whether the document is on this device and belongs to this account alone. */
-export function isHeldAsOwn({ database, store }: EngineContext, docId: string): boolean {
-  const isHeld = database.readState(docId) !== undefined || store.get(docId) !== undefined;
-  return isHeld && !database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
+export function isHeldAsOwn(engine: EngineContext, docId: string): boolean {
+  const { database, store, ownDocuments } = engine;
+  const isHeld = ownDocuments.has(docId) || database.storedState(docId) || store.get(docId);
+  return !!isHeld && !database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
 }
 
+/** `outSince` is the key that the document got when its owner took it out of the collection. */
 export function noteReceived(
   { database }: EngineContext,
   docId: string,
   collectionId: string,
+  outSince = 0,
 ): void {
-  database.run`INSERT OR IGNORE INTO doc_membership (doc_id, collection_id)
-    VALUES (${docId}, ${collectionId})`;
+  database.run`INSERT INTO doc_membership (doc_id, collection_id, out_since)
+    VALUES (${docId}, ${collectionId}, ${outSince})
+    ON CONFLICT DO UPDATE SET out_since = max(out_since, excluded.out_since)`;
+}
+
+/** Whether somebody else shares the document, or did so until they took it out. */
+export function isReceived(engine: EngineContext, docId: string): boolean {
+  return sharesReceivedFrom(engine, docId).length > 0;
+}
+
+/** The shares of other people from which the document was not taken out. */
+export function sharesStillWith({ database }: EngineContext, docId: string): string[] {
+  return database.column`
+    SELECT collection_id FROM doc_membership JOIN collections_registry USING (collection_id)
+    WHERE doc_id = ${docId} AND own = 0 AND out_since = 0`;
 }
 
 export function sharesReceivedFrom({ database }: EngineContext, docId: string): string[] {
@@ -389,11 +397,12 @@ function collectionsOf(
   subject: Subject,
   rules: ShareRule[],
   lookUp: (id: string) => Subject | undefined,
+  isEnd: (id: string) => boolean,
 ): Set<string> {
   const ancestry = new Set([subject.id]);
   for (let current: Subject | undefined = subject; current;) {
     const parentId: unknown = current.data.parentId;
-    if (typeof parentId !== "string" || ancestry.has(parentId)) break;
+    if (typeof parentId !== "string" || ancestry.has(parentId) || isEnd(parentId)) break;
     ancestry.add(parentId);
     current = lookUp(parentId);
   }

@@ -382,11 +382,13 @@ test("a folder stays the account's own, also if the server first says that someb
   const { listSharedWithMe, listChanges } = laptop.transport;
   const ownKey = sharingPublicKey(deriveSharingPrivateKey(ada.vaultKey));
   const wrappedKey = ben.engine.sealKeyFor(ownKey, "c");
-  laptop.transport.listSharedWithMe = () =>
-    Promise.resolve([{ collectionId: "c", owner: ben.accountId, role: "viewer", wrappedKey }]);
+  const lie = { collectionId: "c", owner: ben.accountId, role: "viewer", wrappedKey } as const;
+  const known = { ...lie, collectionId: ada.engine.newCollectionId(FOLDER) };
+  laptop.transport.listSharedWithMe = () => Promise.resolve([lie, known]);
   laptop.transport.listChanges = (since) =>
     Promise.resolve({ changes: [], latest: since, floor: 0 });
   await laptop.engine.refreshSharedCollections();
+  expect(laptop.engine.perItemShares().received).toEqual(["c"]);
   Object.assign(laptop.transport, { listSharedWithMe, listChanges });
   await sync(laptop);
   expect(laptop.engine.perItemShares()).toEqual({ owned: ["c"], received: [] });
@@ -620,7 +622,14 @@ test("a guest knows what its owner has taken out, until it is back", async () =>
   ada.store.update("in", { data: { parentId: FOLDER } });
   await sync(ada, ben, second, ada);
   expect([ben, second].map(({ engine }) => engine.documentsTakenOut())).toEqual([[], []]);
-  expect(ada.store.get("in")?.body).toBe("Roses");
+  for (const { store } of [ada, ben, second]) expect(store.get("in")?.body).toBe("");
+  for (const { store } of [ben, second]) {
+    const kept = store.list({ type: "note" }).filter(({ id }) => id !== "in");
+    expect(kept.map(({ body }) => body)).toEqual([expect.stringContaining("Roses")]);
+  }
+  ben.store.update("in", { title: "Tulips" });
+  await sync(ben, ada, second);
+  for (const { store } of [ada, second]) expect(store.get("in")?.title).toBe("Tulips");
   expect([ada, ben, second].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
@@ -656,6 +665,56 @@ test("what a guest moves out of a share goes back into it, with all that was wri
     expect(engine.documentsTakenOut()).toEqual([]);
     expect(reports).toEqual([]);
   }
+});
+
+/** Shares one more folder, `choir`, as the collection `d`. */
+async function shareChoir(owner: Member, ...guests: [guest: Member, name: string][]) {
+  owner.store.create({ id: "choir", type: "folder", title: "Choir" });
+  const rule = { collectionId: "d", kind: "folder", rootId: "choir" } as const;
+  await owner.engine.ensureOwnedCollection("d", rule);
+  await sync(owner);
+  for (const [guest, name] of guests) await share(owner, guest, name, "editor", "d");
+  await sync(...guests.map(([guest]) => guest));
+}
+
+test("a private note in somebody else's folder stays private when they move that into a shared one", async () => {
+  const { ada, ben } = await aSharedFolder("viewer");
+  await shareChoir(ben, [ada, "ada"]);
+  ada.store.create(aNote("own", "Secret", "choir"));
+  ben.store.update("choir", { data: { parentId: FOLDER } });
+  await sync(ben, ada);
+  ada.store.update("own", { title: "Still secret" });
+  await sync(ada, ben);
+  expect(titles(ben)).toEqual(["Beds", "Choir", "Garden"]);
+});
+
+test("a guest who moves a shared folder into another shows it to nobody else, but its owner can", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  await shareChoir(ada, [ben, "ben"], [cleo, "cleo"]);
+  await sync(desktop);
+  ben.store.update(FOLDER, { data: { parentId: "choir" } });
+  await sync(ben, ada, desktop, cleo, ben);
+  expect(titles(cleo)).toEqual(["Choir"]);
+  ada.store.update(FOLDER, { data: { parentId: "choir" } });
+  await sync(ada, desktop, cleo);
+  expect(titles(cleo)).toEqual(["Beds", "Choir", "Garden"]);
+});
+
+test("a folder shares nothing that was deleted before, and nothing once it is deleted itself", async () => {
+  const ada = await join("ada");
+  for (const id of ["songs", "gone"]) ada.store.create(aNote(id, id, "choir"));
+  ada.store.delete("gone");
+  await sync(ada);
+  const ben = await join("ben");
+  await shareChoir(ada, [ben, "ben"]);
+  expect([titles(ben), ben.engine.isDeleted("gone")]).toEqual([["Choir", "songs"], false]);
+
+  ben.store.delete("choir");
+  await sync(ben, ada);
+  ada.store.update("songs", { title: "Secret" });
+  await sync(ada, ben);
+  expect(titles(ben)).toEqual(["songs"]);
 });
 
 test("a to-do stays with those who share its tag when a guest takes the tag away", async () => {

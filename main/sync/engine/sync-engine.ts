@@ -36,11 +36,12 @@ import {
   documentsTakenOut,
   forgetDocuments,
   leaveCollection,
+  ownCollectionId,
   refreshSharedCollections,
 } from "./received-collections.ts";
 import { oweSweep, storeIds, sweep } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
-import { collectionsForDoc, isShared, sharesReceivedFrom } from "./routing.ts";
+import { collectionsForDoc, isReceived, isShared } from "./routing.ts";
 import { syncRound } from "./round.ts";
 import { updateStore } from "./store-writes.ts";
 import type {
@@ -53,7 +54,7 @@ import type {
   SyncEngineOptions,
   SyncEngineStatus,
 } from "./types.ts";
-import { LISTED_COLLECTION, type ShareRule } from "../records/log-record.ts";
+import type { ShareRule } from "../records/log-record.ts";
 
 const FIRST_RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 5 * 60_000;
@@ -288,7 +289,7 @@ export class SyncEngine implements RemoteWrites {
   newCollectionId(docId: string): string {
     const { vaultKey, workspaceId, options } = this.#engine;
     const name = JSON.stringify(["collection", options.accountId, workspaceId, docId]);
-    return LISTED_COLLECTION + toHex(hkdf(vaultKey, utf8Encode(name)));
+    return ownCollectionId(vaultKey, toHex(hkdf(vaultKey, utf8Encode(name))));
   }
 
   ensureOwnedCollection(collectionId: string, rule: ShareRule): Promise<void> {
@@ -316,7 +317,7 @@ export class SyncEngine implements RemoteWrites {
   }
 
   isReceived(docId: string): boolean {
-    return sharesReceivedFrom(this.#engine, docId).length > 0;
+    return isReceived(this.#engine, docId);
   }
 
   /** Whether this account may only read the document, so changes here would reach nobody. */

@@ -52,6 +52,9 @@ export interface SyncEngineOptions {
    * account may just have given it back.
    */
   hasAccepted?: (collectionId: string, isHere: boolean, mayHaveLeft?: boolean) => Promise<boolean>;
+  /** The server no longer lists the share. It can't begin it again: the user has to accept it anew. */
+  noteEnd?: (collectionId: string) => void;
+  hasEnded?: (collectionId: string) => boolean | undefined;
   /** The collection owner's public key that a device of this account has seen first. */
   ownerKey?: (collectionId: string, named: string) => string | undefined;
   /** Deleted accounts of the same user, whose documents now belong to this account. */
@@ -184,7 +187,7 @@ export interface SnapshotPayload {
       madeAt: number;
     }[];
     docKeys: { docId: string; gen: number; dk: string }[];
-    membership: { docId: string; collectionId: string }[];
+    membership: { docId: string; collectionId: string; outSince?: number }[];
     docCols: { docId: string; collectionId: string }[];
   };
   /** Only in a readable export. */

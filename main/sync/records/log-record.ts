@@ -26,8 +26,10 @@ export interface ChangeRecord {
   docId: string;
   /** One CRDT change as base64. */
   change: string;
-  /** The collection from which the document came while the account had an earlier key. */
+  /** The collection from which the document came, if that doesn't contain it any more. */
   broughtBy?: string;
+  /** The generation of the key that its owner gave it when they took it out. */
+  outSince?: number;
 }
 
 /** Gives a collection's key to the owner's other devices. */
@@ -54,7 +56,7 @@ export interface LeftRecord {
 export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
 export type OpenedRecord = { log: unknown } & (
-  | { kind: "change"; docId: string; change: Uint8Array; broughtBy?: string }
+  | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
   | { kind: "left"; collectionId: string }
@@ -89,6 +91,7 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
     docId: text(record.docId),
     change: fromBase64(text(record.change)),
     ...(typeof record.broughtBy === "string" && { broughtBy: record.broughtBy }),
+    ...(Number.isSafeInteger(record.outSince) && { outSince: record.outSince }),
   };
 }
 
