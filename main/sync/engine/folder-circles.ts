@@ -16,8 +16,7 @@ import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { CrdtDocShape, CrdtDocument } from "../merging/crdt-shape.ts";
 import type { EngineContext } from "./context.ts";
 import { captureDocument } from "./capture.ts";
-import { collectionRows, ruleOf } from "./collection-keys.ts";
-import { collectionsForDoc, isReceived, subjectOf } from "./routing.ts";
+import { collectionsForDoc, isReceived, isTagShared, subjectOf } from "./routing.ts";
 import type { StoreWrite } from "./store-writes.ts";
 
 export interface MovedBack extends StoreWrite {
@@ -71,8 +70,7 @@ export function returnToShare(
   const isLeaving = now.length === 0 && old.length > 0;
   const isShownToMore = now.length > old.length && old.every((share) => now.includes(share));
   if (!isLeaving && !isShownToMore) return undefined;
-  const rules = collectionRows(engine).map(ruleOf);
-  const isShared = (tag: string) => rules.some((rule) => rule?.kind === "tag" && rule.tag === tag);
+  const isShared = (tag: string) => isTagShared(engine, tag);
   const tags = [...shape.tags.filter((tag) => !isShared(tag)), ...before.tags.filter(isShared)];
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
   return moveBack(engine, id, state, parentIdOf(before), tags);

@@ -24,6 +24,7 @@ import { emitLeftRecord } from "./log-records.ts";
 import { LISTED_COLLECTION, type ChangeRecord } from "../records/log-record.ts";
 import {
   isReceived,
+  isTagShared,
   noteReceived,
   PERSONAL,
   sendAgain,
@@ -271,7 +272,7 @@ function keepUnseen(engine: EngineContext, collectionId: string): void {
   }
 }
 
-/** Creates a document of the user's own from a shared one, only once for each content. */
+/** Creates a private document from a shared one, only once for each content. */
 function keepOwnDocument(
   engine: EngineContext,
   collectionId: string,
@@ -282,10 +283,13 @@ function keepOwnDocument(
   const document = store.get(docId);
   // A folder contains no text of its own.
   if (!document || document.type === "folder") return;
-  const { type, title, body, tags, space } = document;
+  const { type, title, body, space } = document;
+  const tags = document.tags.filter((tag) => !isTagShared(engine, tag));
   const id = idOfOwnDocument(engine, JSON.stringify([collectionId, docId, title, body]));
   if (store.get(id)) return;
   const data = dataOfOwnDocument(engine, document);
+  // In the original's series, the next to-do would go to the people who have that one.
+  if (data.seriesId !== undefined) data.seriesId = id;
   store.create({ id, type, title, body: preface + body, data, tags, space });
 }
 
@@ -299,7 +303,6 @@ function dataOfOwnDocument(engine: EngineContext, { data: original }: Document):
   const { store } = engine;
   const { parentId, share: _share, ...data } = original;
   if (typeof parentId !== "string") return data;
-  if (!isReceived(engine, parentId)) return { ...data, parentId };
   const folder = documentsTakenOut(engine).includes(parentId) && store.get(parentId);
   if (!folder) return data;
   const id = idOfOwnDocument(engine, parentId);

@@ -325,6 +325,12 @@ export function collectionsForDoc(
   return rows.filter((row) => ids.has(row.collection_id));
 }
 
+/** Whether this account shares its to-dos with the tag. */
+export function isTagShared(engine: EngineContext, tag: string): boolean {
+  const rules = collectionRows(engine).map(ruleOf);
+  return rules.some((rule) => rule?.kind === "tag" && rule.tag === tag);
+}
+
 export function isShared({ shared }: EngineContext): boolean {
   return shared !== undefined && shared.isPrivate !== true;
 }
