@@ -11,9 +11,9 @@ import {
 import { listLocalModels, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
+import { choiceProp, flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
-import { choiceProp, flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 /** With fewer steps, the assistant couldn't even find this tool again to change the number back. */
 const LEAST_STEPS = 5;

@@ -35,8 +35,8 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const ALARM_TYPE = "alarm";
 

@@ -71,6 +71,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import {
   changeFrom,
   changesFrom,
@@ -81,7 +82,6 @@ import {
   partOccurrence,
   skipOccurrence,
 } from "./event-series.ts";
-import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const entryProps = eachEntry(() => textProp());
 

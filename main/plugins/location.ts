@@ -6,6 +6,7 @@ import type { Clock } from "../lib/clock.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { switchOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
+import { flagProp } from "../tools/value-schemas.ts";
 import {
   getJson,
   httpGet,
@@ -13,7 +14,6 @@ import {
   type HttpGet,
   type OutsideAddresses,
 } from "./outside-services.ts";
-import { flagProp } from "../tools/value-schemas.ts";
 
 export interface LocationFix {
   latitude: number;

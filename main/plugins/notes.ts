@@ -35,6 +35,8 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
+import { listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { newestWidget } from "../tools/newest-widget.ts";
 import { lostSentences } from "./lost-sentences.ts";
 import { picturesLeftOut, withNamedPictures, withPictureNames } from "./note-pictures.ts";
 import {
@@ -44,8 +46,6 @@ import {
   parentsIn,
   resolveFolderRef,
 } from "./notes-tree.ts";
-import { listProp, numberProp, textProp } from "../tools/value-schemas.ts";
-import { newestWidget } from "../tools/newest-widget.ts";
 
 /** Longer notes are never replaced unread, and a question shows no more of them. */
 const MOST_SHOWN = 2_000;

@@ -1,6 +1,7 @@
 // What timers and alarms have in common: the sound, and who hears it.
 
 import { flagProp, listProp, textProp } from "../tools/value-schemas.ts";
+
 export const ringProps = {
   sound: textProp(
     "The tone it rings with, an id from the chime catalogue; absent uses each device's last-used tone",

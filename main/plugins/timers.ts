@@ -23,8 +23,8 @@ import {
 } from "../tools/arguments.ts";
 import { namedAll } from "../tools/closest-titles.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
-import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const TIMER_TYPE = "timer";
 

@@ -52,6 +52,7 @@ import {
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import { askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
+import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -60,7 +61,6 @@ import {
   setDone,
   unmakeNext,
 } from "./todo-series.ts";
-import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const STATUSES = ["open", "done"] as const;
 const LISTED = [...STATUSES, "all"] as const;

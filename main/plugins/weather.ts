@@ -4,9 +4,9 @@ import { networkErrorText, PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { choiceOf, textOf } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
+import { numberProp, textProp } from "../tools/value-schemas.ts";
 import { createLocator, type LocationPluginDeps, type PreciseFix } from "./location.ts";
 import { getJson, httpGet, outsideAddresses } from "./outside-services.ts";
-import { numberProp, textProp } from "../tools/value-schemas.ts";
 
 const UNITS = ["celsius", "fahrenheit"] as const;
 

@@ -16,6 +16,7 @@ import {
 import { timeMs } from "../../shared/time.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { validateManifest } from "../tools/manifest.ts";
+import { choiceProp, textProp } from "../tools/value-schemas.ts";
 import { forbiddenIn, PLUGIN_TYPE, SCRIPT_TYPE } from "./grants.ts";
 import {
   allHooks,
@@ -26,7 +27,6 @@ import {
 } from "./installed-plugins.ts";
 import type { ValidateScript } from "./script-validator.ts";
 import { type Code, codeOf } from "./versioned.ts";
-import { choiceProp, textProp } from "../tools/value-schemas.ts";
 
 const PLUGIN_ID_RE = /^[a-z0-9][a-z0-9-]{0,31}$/;
 

@@ -9,6 +9,7 @@ import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
+import { flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import { type ConfirmGrant, grantInputOf, PLUGIN_TYPE, toGrant } from "./grants.ts";
 import { restartTimerJobs } from "./hook-jobs.ts";
 import {
@@ -34,7 +35,6 @@ import {
   versionList,
   withVersion,
 } from "./versioned.ts";
-import { flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 interface PluginsPluginOptions {
   validate: ValidatePlugin;

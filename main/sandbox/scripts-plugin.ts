@@ -7,11 +7,12 @@ import { PRIORITIES } from "../../shared/todos.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { PluginError } from "../lib/errors.ts";
-import { newestWidget } from "../tools/newest-widget.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { newestWidget } from "../tools/newest-widget.ts";
 import {
   assertGrantAllowed,
   type ConfirmGrant,
@@ -43,7 +44,6 @@ import {
   versionList,
   withVersion,
 } from "./versioned.ts";
-import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 interface ScriptsPluginOptions {
   runner: Pick<ScriptRunner, "run">;

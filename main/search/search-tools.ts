@@ -2,6 +2,7 @@
 // here.
 
 import type { ToolDefinition } from "../tools/tool-registry.ts";
+import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import { PluginError } from "../lib/errors.ts";
 import { DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -9,7 +10,6 @@ import { recordOf } from "../../shared/json.ts";
 import { NOTE_TYPE } from "../../shared/notes-order.ts";
 import { PAGE_EXCERPT_CHARS, type SearchService } from "./search-service.ts";
 import type { SearchHit, SearchStrategy } from "./types.ts";
-import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
 
 const MAX_LIMIT = 50;
 const DEFAULT_LIMIT = 8;
