@@ -46,7 +46,6 @@ export interface AccountServerOptions extends ModelOptions {
   autoSignInAs?: string;
   /** An outside provider of identities, in place of this server's own consent page. */
   provider?: OutsideProvider;
-  maxBodyBytes?: number;
   /** For tests: makes a request go wrong. It gets the method and path, and the device. */
   fault?: (line: string, device?: string) => Fault | undefined;
   log?: (line: string) => void;
@@ -129,9 +128,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
       const query = new URLSearchParams(search);
       const page = pages.find((page) => page.path === path && page.method === request.method);
       if (page) {
-        const form = new URLSearchParams(
-          (await readBody(request, MAX_BODY_BYTES)).toString("utf8"),
-        );
+        const form = new URLSearchParams((await readBody(request)).toString("utf8"));
         return await page.answer({ request, response, query, form });
       }
       await answerJson(request, response, path, query);
@@ -146,7 +143,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     path: string,
     query: URLSearchParams,
   ): Promise<void> {
-    const body = await readJsonBody(request, options.maxBodyBytes ?? MAX_BODY_BYTES);
+    const body = await readJsonBody(request);
     const models = path === "/v1/models" || path === "/v1/chat/completions";
     const found = models ? undefined : findRoute(routes, request.method ?? "", path);
     if (!found && !models) throw notFound();
@@ -245,29 +242,26 @@ function decode(segment: string): string {
 }
 
 /** Web pages can send forms across sites, but no JSON. */
-async function readJsonBody(
-  request: IncomingMessage,
-  maxBytes: number,
-): Promise<Record<string, unknown>> {
+async function readJsonBody(request: IncomingMessage): Promise<Record<string, unknown>> {
   const type = request.headers["content-type"] ?? "";
   if (request.method !== "GET" && !type.startsWith("application/json")) {
     throw new Refusal(400, "This address takes JSON only.", "malformed");
   }
-  const text = (await readBody(request, maxBytes)).toString("utf8");
+  const text = (await readBody(request)).toString("utf8");
   if (text.trim() === "") return {};
   const body = parseJson(text);
   if (isRecord(body)) return body;
   throw new Refusal(400, "The request is not a JSON object.", "malformed");
 }
 
-async function readBody(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
+async function readBody(request: IncomingMessage): Promise<Buffer> {
   // This is checked before the reading starts, so that the answer still arrives.
-  if (Number(request.headers["content-length"]) > maxBytes) throw tooLarge();
+  if (Number(request.headers["content-length"]) > MAX_BODY_BYTES) throw tooLarge();
   const pieces: Buffer[] = [];
   let length = 0;
   for await (const piece of request as AsyncIterable<Buffer>) {
     length += piece.length;
-    if (length > maxBytes) throw tooLarge();
+    if (length > MAX_BODY_BYTES) throw tooLarge();
     pieces.push(piece);
   }
   return Buffer.concat(pieces);
