@@ -18,6 +18,8 @@ export interface WorkspaceSharing {
   rejoined?: boolean;
   /** The number of the latest known key. Nothing is sent under an earlier one. */
   epoch?: number;
+  /** The account's public key at that time. With another key of the account, the sharing is over. */
+  key?: string;
 }
 
 /** What is known after the sharing has ended. Everybody keeps a copy of their own. */

@@ -49,14 +49,13 @@ export async function hasNewWords(
   if (lastTalkMs - Math.min(0, account.clock.aheadMs) > seen.at) return true;
   const readUntil =
     running?.engine.status().changeCursor ?? parked.readUntil(workspaceId, pendingDb);
-  const { workspace, shared, isLostEpoch } = plans.of(workspaceId);
+  const { workspace, shared } = plans.of(workspaceId);
   const later = await documentsChangedSince(
     {
       transport: account.requireTransport(),
       vaultKey: fromHex(account.requireSession().vaultKeyHex!),
       workspaceId: workspace,
       shared,
-      isLostEpoch,
     },
     seen,
     readUntil,

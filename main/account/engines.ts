@@ -248,7 +248,7 @@ export class PartitionEngines {
     store: SyncedStore,
     errorPrefix: string,
   ): RunningEngine {
-    const { workspace, owner, shared, isLostEpoch } = plan;
+    const { workspace, owner, shared, shape } = plan;
     const { timerRelay, options } = this.#account;
     return this.#run(
       {
@@ -256,7 +256,6 @@ export class PartitionEngines {
         store,
         workspaceId: workspace,
         shared,
-        isLostEpoch,
         hasAccepted: (...collection) => this.#hasAccepted(workspace, ...collection),
         noteEnd: (collectionId) => this.#guestsOf(workspace)?.noteEnd(collectionId),
         hasEnded: (collectionId) => this.#guestsOf(workspace)?.hasEnded(collectionId),
@@ -271,7 +270,7 @@ export class PartitionEngines {
       },
       errorPrefix,
       (engine) => {
-        if (!shared) this.#forgetCalendars(engine, store, errorPrefix);
+        if (shape.startsWith("private")) this.#forgetCalendars(engine, store, errorPrefix);
       },
     );
   }

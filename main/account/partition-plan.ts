@@ -4,10 +4,11 @@
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import { closedEpochOf, GuestList } from "../sharing/guest-list.ts";
-import { ServerWorkspaceKeyring, WorkspaceKeyError } from "../sync/client/workspace-keyring.ts";
+import { ServerWorkspaceKeyring } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
-import type { SharedPartition, SyncEngineOptions } from "../sync/engine/types.ts";
+import type { SharedPartition } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
+import { publishedKeyOf } from "./vault.ts";
 
 export interface PartitionPlan {
   /** The partition's name on the server. */
@@ -15,8 +16,6 @@ export interface PartitionPlan {
   /** The account that owns the partition, if it isn't this one. */
   owner?: string;
   shared?: SharedPartition;
-  /** For a private workspace: whether an epoch was sealed under an earlier key of the account. */
-  isLostEpoch?: SyncEngineOptions["isLostEpoch"];
   /** The user has joined, but the owner's device hasn't let them in yet. Nothing syncs. */
   isWaiting: boolean;
   /** Identifies the partition and the role. If it changes, the engine has to be replaced. */
@@ -32,31 +31,30 @@ export class PartitionPlans {
 
   of(workspaceId: string): PartitionPlan {
     const entry = () => this.#account.registry()?.entryOf(workspaceId);
-    const sharing = entry()?.shared;
-    if (!sharing) {
-      return {
-        workspace: workspaceId,
-        isLostEpoch: (epoch) => this.#isLostEpoch(workspaceId, epoch),
-        isWaiting: false,
-        shape: `private|${workspaceId}`,
-      };
-    }
-    const { owner, workspace, role, status, rejoined } = sharing;
+    const { accountId, vaultKeyHex } = this.#account.session ?? {};
+    const known = entry()?.shared;
+    const isOver = known?.key && vaultKeyHex && known.key !== publishedKeyOf(vaultKeyHex);
+    const sharing = isOver ? undefined : known;
     const leastEpoch = () => entry()?.shared?.epoch;
-    if (role === "owner") {
-      const { accountId } = this.#account.requireSession();
+    if (!sharing || sharing.role === "owner") {
       return {
         workspace: workspaceId,
-        shared: {
-          keyring: this.#keyringFor(accountId, workspaceId),
-          leastEpoch,
-          closedEpoch: () => closedEpochOf(entry()),
-          ...(status === "unshared" && { isPrivate: true }),
-        },
+        // Another device may share the workspace before this one hears of it. The account's own key
+        // shows which workspace keys come from there.
+        shared:
+          accountId && vaultKeyHex
+            ? {
+                keyring: this.#keyringFor(accountId, workspaceId),
+                leastEpoch,
+                closedEpoch: () => closedEpochOf(entry()),
+                isPrivate: sharing?.status !== "active",
+              }
+            : undefined,
         isWaiting: false,
-        shape: `owner|${workspaceId}|${status}`,
+        shape: `${sharing ? "owner" : "private"}|${workspaceId}|${sharing?.status}`,
       };
     }
+    const { owner, workspace, status, rejoined } = sharing;
     const place = { workspace, owner };
     if (status === "pending") {
       return { ...place, isWaiting: true, shape: `pending|${owner}|${workspace}` };
@@ -105,18 +103,6 @@ export class PartitionPlans {
       workspace,
       privateKey,
     );
-  }
-
-  async #isLostEpoch(workspaceId: string, epoch: number): Promise<boolean> {
-    const keyring = this.#keyringFor(this.#account.requireSession().accountId, workspaceId);
-    try {
-      return await keyring.isLost(epoch);
-    } catch (error) {
-      // The server still has the workspace as shared, only under another key of the account. So the
-      // epoch isn't lost: the device with that key may still have it.
-      if (error instanceof WorkspaceKeyError) return false;
-      throw error;
-    }
   }
 }
 

@@ -6,7 +6,6 @@ import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import { GuestList } from "../sharing/guest-list.ts";
 import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { SharingManager } from "../sharing/sharing-manager.ts";
-import { parseWorkspaceSharing } from "../sharing/workspace-registry-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 
@@ -56,11 +55,6 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     registry,
     memos,
     hasReplacedKey: session.hasReplacedKey === true,
-    ownSharing: (id) =>
-      memos
-        .dataHistory(id)
-        .flatMap(({ shared }) => parseWorkspaceSharing(shared) ?? [])
-        .filter(({ role }) => role === "owner"),
     underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,

@@ -7,7 +7,9 @@ import type { DocumentData } from "../../shared/documents.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import { generateVaultKey } from "../crypto/keys.ts";
 import { settledWithin } from "../lib/async.ts";
+import { GuestList } from "../sharing/guest-list.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
+import { broughtBack } from "../sharing/workspace-registry-store.ts";
 import {
   protectSnapshot,
   readSnapshotPayload,
@@ -28,7 +30,6 @@ import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installWorkspaceSnapshot, type SnapshotToInstall } from "./snapshots-in-waiting.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
-import { sharedWorkspacesOf } from "./sharing.ts";
 import { askBeforeRestoring } from "./key-change.ts";
 import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
 
@@ -401,17 +402,20 @@ export class Snapshots {
     { isKeyNew, isKeyBack = false }: { isKeyNew: boolean; isKeyBack?: boolean },
   ): Promise<void> {
     const registry = this.#account.registry();
+    const list = this.#account.engines.registry;
     // The backup contains the account's key, so the server's list can be read again and is newer.
     const addMissing = isKeyBack ? await this.additionsToList() : undefined;
-    if (isKeyBack && this.#account.engines.registry?.engine.status().lastError !== null) {
+    if (isKeyBack && list?.engine.status().lastError !== null) {
       throw new Error(LIST_NOT_READ);
     }
     for (const entry of entries) {
       const known = registry?.get(entry.id);
-      if (!known && !addMissing) sharedWorkspacesOf(this.#account)?.noteReturned(entry.id);
       if (addMissing) addMissing(entry);
-      else if (!known) registry?.addWorkspace(entry);
-      else if (isKeyNew) registry?.applyRemote(entry);
+      else if (!known) {
+        const last = list?.engine.dataOfDeleted(entry.id);
+        registry?.addWorkspace(isKeyNew ? entry : broughtBack(entry, last));
+        if (registry) new GuestList(registry, entry.id).nobodyIsIn();
+      } else if (isKeyNew) registry?.applyRemote(entry);
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else registry?.applyRemote({ ...known, name: entry.name, icon: entry.icon });
     }

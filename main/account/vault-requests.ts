@@ -25,7 +25,6 @@ import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transp
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, isOwnDevice, whileComparing } from "./key-change.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
-import { sharedWorkspacesOf } from "./sharing.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
@@ -95,7 +94,7 @@ export class VaultKeyRequests {
       throw error;
     }
     if (cameAnotherWay()) return;
-    const { vaultKeyHex, usedLast, shares = [], sender } = received;
+    const { vaultKeyHex, usedLast, sender } = received;
     const requestId = account.keyRequestId!;
     account.keyRequestId = undefined;
     if (vaultKeyHex === before) {
@@ -110,7 +109,7 @@ export class VaultKeyRequests {
         .requireTransport()
         .completeVaultKeyRequest(requestId)
         .catch((error: unknown) => account.onError("complete vault-key request", error));
-      await this.#bootstrapAfterHandoff(sender, shares);
+      await this.#bootstrapAfterHandoff(sender);
     });
   }
 
@@ -157,13 +156,12 @@ export class VaultKeyRequests {
    * Never rejects: the device has the key and can ask for a copy again. This doesn't wait for a
    * password: the other device answers now, and the copy of a locked workspace is kept.
    */
-  async #bootstrapAfterHandoff(sender: string, shares: string[]): Promise<void> {
+  async #bootstrapAfterHandoff(sender: string): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
       await this.#account.firstWorkspace(OPENING_LIMIT_MS);
       // The list comes first, because only the logs of listed workspaces are read.
       await engines.registry?.round();
-      await sharedWorkspacesOf(this.#account)?.takeUpShares(shares);
       await rounds.syncAll();
       // A copy is always needed, as documents of other people are in none of the account's logs.
       const { id } = await this.#copies.requestFullSync(sender);
@@ -224,8 +222,7 @@ export class VaultKeyRequests {
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
     const { vaultKeyHex } = session;
     const usedLast = account.binding?.workspaceId;
-    const shares = sharedWorkspacesOf(account)?.ownShares();
-    const sealed = sealPairingPayload({ vaultKeyHex, usedLast, shares }, shown.publicKey, secret);
+    const sealed = sealPairingPayload({ vaultKeyHex, usedLast }, shown.publicKey, secret);
     const answer = await transport.approveVaultKeyRequest(shown.id, sealed);
     if (!answer.ok) return answer;
     await makeKeyTheAccounts(account);

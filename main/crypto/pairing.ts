@@ -39,8 +39,6 @@ export interface PairingPayload {
   vaultKeyHex: string;
   /** The workspace that is open on the sending device. The new device opens it first. */
   usedLast?: string;
-  /** The workspaces that the account shares under this key. The new device may not know of them. */
-  shares?: string[];
 }
 
 export interface PairingInvite {
@@ -107,11 +105,11 @@ export function isCommitment(text: string): boolean {
 const sealLabel = (secret: string) => joinBytes(SEAL_LABEL, fromBase64Url(secret));
 
 export function sealPairingPayload(
-  { vaultKeyHex, usedLast, shares }: Omit<PairingPayload, "v">,
+  { vaultKeyHex, usedLast }: Omit<PairingPayload, "v">,
   recipientPublicKeyB64: string,
   secret: string,
 ): string {
-  const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex, usedLast, shares };
+  const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex, usedLast };
   const recipient = decodePairingPublicKey(recipientPublicKeyB64);
   return toBase64(
     wrapKeyForRecipient(utf8Encode(JSON.stringify(payload)), recipient, sealLabel(secret)),
@@ -131,7 +129,7 @@ export function unsealPairingPayload(
       "The key did not come from the computer that you confirmed, so it was not taken. Begin again.";
     throw new Error(message, { cause: error });
   }
-  const { v, vaultKeyHex, usedLast, shares } = requireObject(JSON.parse(utf8Decode(opened)));
+  const { v, vaultKeyHex, usedLast } = requireObject(JSON.parse(utf8Decode(opened)));
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -141,7 +139,6 @@ export function unsealPairingPayload(
     v,
     vaultKeyHex: vaultKeyHex.toLowerCase(),
     ...(typeof usedLast === "string" && { usedLast }),
-    ...(Array.isArray(shares) && { shares: shares.filter((id) => typeof id === "string") }),
   };
 }
 

@@ -108,6 +108,10 @@ export class GuestList {
     return this.#members().some((entry) => entry.startsWith(beginningFor(member)));
   }
 
+  isMember(account: string): boolean {
+    return this.#members().some((entry) => entry.startsWith(`${account} `));
+  }
+
   /** The address to which a member's invite went. */
   emailOf(account: string): string | undefined {
     const entry = this.#members().find((one) => one.startsWith(`${account} `));
@@ -139,19 +143,45 @@ export class GuestList {
 
   /** Later keys count only with a proof that the owner has made them. */
   lastEarlierEpoch(): number {
-    return this.#notes["begun "] ?? Infinity;
+    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
+    return this.#notes["begun "] ?? (shared ? Infinity : 0);
   }
 
   /**
-   * Call this before anybody gets the key of this epoch. The server could say that it has failed, and
-   * hide the key until the workspace is private again.
+   * Call this before the server hears that the workspace gets shared, with the epoch of its first
+   * key. Whatever happens then, each of the account's devices knows that the user wanted it.
    */
-  givesKey(epoch: number): void {
-    if (epoch > this.lastKeyGiven()) this.#registry.noteGuest(this.#workspaceId, GIVEN, epoch);
+  wantsSharing(firstEpoch: number): void {
+    this.#note(WANTED + firstEpoch);
   }
 
-  lastKeyGiven(): number {
-    return this.#timeOf(GIVEN);
+  /** Whether the user has wanted to share the workspace since it was private. */
+  isToBeShared(): boolean {
+    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
+    return this.#wanted().some((epoch) => epoch > (shared?.epoch ?? 0));
+  }
+
+  /** The server hasn't shared the workspace, and must not do so later. */
+  sharingFailed(): void {
+    for (const epoch of this.#wanted()) {
+      this.#registry.noteGuest(this.#workspaceId, WANTED + epoch, OVER);
+    }
+  }
+
+  #wanted(): number[] {
+    return epochsIn(this.#notes, WANTED).filter((epoch) => this.#timeOf(WANTED + epoch) > OVER);
+  }
+
+  /** Call this before anybody gets the key of this epoch. No other key may have its number. */
+  givesKey(epoch: number): void {
+    this.#note(MADE + epoch);
+  }
+
+  /** The last epoch for which a device of the account has made a key, even if that has failed. */
+  lastEpoch(): number {
+    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
+    const kinds = [WANTED, MADE, CLOSED].flatMap((kind) => epochsIn(this.#notes, kind));
+    return Math.max(shared?.epoch ?? 0, this.#timeOf("begun "), ...kinds);
   }
 
   /**
@@ -159,7 +189,7 @@ export class GuestList {
    * account's own key.
    */
   closeEpochs(lastEpoch: number): void {
-    this.#registry.noteGuest(this.#workspaceId, CLOSED, lastEpoch);
+    this.#note(CLOSED + lastEpoch);
   }
 
   accepted(collectionId: string): void {
@@ -227,7 +257,13 @@ export class GuestList {
 
 /** Records under the keys up to this epoch no longer count. */
 export function closedEpochOf(entry: Pick<SyncedWorkspace, "guests"> | undefined): number {
-  return entry?.guests?.[CLOSED] ?? 0;
+  return Math.max(0, ...epochsIn(entry?.guests ?? {}, CLOSED));
+}
+
+/** Each epoch has its own entry, because two devices may note different ones at the same time. */
+function epochsIn(notes: Record<string, number>, kind: string): number[] {
+  const found = Object.keys(notes).filter((note) => note.startsWith(kind));
+  return found.map((note) => Number(note.slice(kind.length)));
 }
 
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
@@ -236,8 +272,9 @@ type Member = Pick<RosterMember, "account" | "publicKey" | "email">;
 const MEMBER = "member ";
 const FORMER = "former ";
 const EMPTIED = "emptied";
-const CLOSED = "closed";
-const GIVEN = "given";
+const WANTED = "wanted ";
+const MADE = "made ";
+const CLOSED = "closed ";
 /** Stands in the place of a time. */
 const OVER = 0;
 const ACCEPTED = "accepted ";

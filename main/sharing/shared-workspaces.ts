@@ -39,7 +39,7 @@ import {
 import type { Memo } from "../sync/engine/marks.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
-import { closedEpochOf, GuestList } from "./guest-list.ts";
+import { GuestList } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
@@ -54,10 +54,8 @@ export interface SharedWorkspacesDeps {
   memos: Pick<SyncEngine, "keepMemo" | "memos">;
   /** The memos of changes that are running at the moment. */
   underWay: Set<string>;
-  /** The account has got another key, and the list may not contain what was shared before. */
+  /** The account has got another key, so what others have shared with it has ended. */
   hasReplacedKey: boolean;
-  /** Each state of this account's sharing of the workspace that its list has ever contained. */
-  ownSharing: (workspaceId: string) => WorkspaceSharing[];
   engineFor: (workspaceId: string) => SyncEngine | undefined;
   storeFor: (workspaceId: string) => SyncedStore | undefined;
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
@@ -111,34 +109,11 @@ export class SharedWorkspaces {
     else this.#guests(id).begin();
     this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`unshare:${id}`);
-    const share = async () => {
-      this.#clearCalendars(id, removeDescriptions);
-      // Earlier changes are sent first, encrypted with the account's own key.
-      await engine.syncNow().catch(() => {});
-      this.#adoptShare(id, await this.#shareOnServer(id));
-    };
-    await this.#withMemo(`share:${id}`, id, share, { mayBeDone: true });
+    this.#clearCalendars(id, removeDescriptions);
+    // Earlier changes are sent first, encrypted with the account's own key.
+    await engine.syncNow().catch(() => {});
+    await this.#shareOnServer(id);
     await engineFor(id)?.syncNow();
-  }
-
-  ownShares(): string[] {
-    return this.#deps.registry
-      .list()
-      .filter(({ shared }) => shared?.role === "owner" && shared.status === "active")
-      .map(({ id }) => id);
-  }
-
-  /**
-   * Restores the shares of the device that has sent its key. Under this device's earlier key, the
-   * list says that they have ended, and that may be the newest entry.
-   */
-  async takeUpShares(ids: readonly string[]): Promise<void> {
-    const { registry, transport } = this.#deps;
-    for (const id of ids) {
-      if (registry.get(id)?.shared?.status !== "unshared") continue;
-      const row = ownShareIn(await transport.listSharedWorkspaces(), id);
-      if (row) this.#adoptShare(id, row);
-    }
   }
 
   async invite(id: string, email: string): Promise<OutgoingInvite> {
@@ -200,10 +175,13 @@ export class SharedWorkspaces {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.status !== "active") return [];
     const { owner, workspace } = sharing;
-    const { members } = await (sharing.role === "owner"
+    const isOwner = sharing.role === "owner";
+    const { members } = await (isOwner
       ? this.#roster(id)
       : this.#deps.transport.sharedWorkspaceRoster(owner, workspace));
-    return members.map(({ account, email, role }) => ({ account, email, role }));
+    return members
+      .filter((member) => !isOwner || member.account === owner || this.#guests(id).isIn(member))
+      .map(({ account, email, role }) => ({ account, email, role }));
   }
 
   /** For the owner: everybody who was invited but isn't a member, each once. */
@@ -235,7 +213,8 @@ export class SharedWorkspaces {
     const { transport, accountId } = this.#deps;
     const { spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
     const refused = await this.#refusedAmong(id, await this.#invitesTo(id), spentInvites);
-    if (refused.length > 0) await this.#rotate(id, refused);
+    const accounts = refused.flatMap(({ acceptor }) => acceptor ?? []);
+    if (accounts.length > 0) await this.#rotate(id, accounts);
   }
 
   /** Removes a member. They keep a private copy and don't receive later changes. */
@@ -321,25 +300,18 @@ export class SharedWorkspaces {
     registry.setShared(id, shared, read);
   }
 
-  /**
-   * Call this when a backup or an old device has brought the workspace back. It may have been
-   * shared meanwhile, and its log unreadable. So the next `reconcile` asks the server.
-   */
-  noteReturned(id: string): void {
-    this.#deps.memos.keepMemo(`returned:${id}`, id);
-  }
-
   // Both
 
   /** Updates the list from the server. Returns whether a workspace now has another partition. */
   async reconcile(): Promise<boolean> {
-    const { registry, transport, hasReplacedKey, onError } = this.#deps;
+    const { registry, transport, engineFor, onError } = this.#deps;
     const joins = this.#leftOver("join:");
-    const isUnsure = (id: string) =>
-      hasReplacedKey || this.#isOwed(`share:${id}`) || this.#isOwed(`returned:${id}`);
+    // The server treats the workspace as shared, although the account's list doesn't.
+    const isRefused = (id: string) =>
+      /^(KeyRotated|WorkspaceKey)Error/.test(engineFor(id)?.status().lastError ?? "");
     const watched = registry
       .list()
-      .filter(({ id, shared }) => shared !== undefined || isUnsure(id));
+      .filter(({ id, shared }) => shared || this.#guests(id).isToBeShared() || isRefused(id));
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();
@@ -356,10 +328,9 @@ export class SharedWorkspaces {
       try {
         const isOwn = rows.some((row) => row.role === "owner" && row.workspace === id);
         if (isOwn && registry.get(id)?.shared) await this.#beginNotes(id);
-        const entry = registry.get(id);
-        if (!entry) continue;
-        if (entry.shared?.role === "member") await this.#reconcileJoined(id, rows);
-        else await this.#reconcileOwned(entry, rows, outgoing);
+        const { shared: known } = registry.get(id) ?? {};
+        if (known?.role === "member") await this.#reconcileJoined(id, rows);
+        else await this.#reconcileOwned(id, rows, outgoing);
         const { shared } = registry.get(id) ?? {};
         const row = rows.find((one) => shared && isOf(one, shared.owner, shared.workspace));
         if (row) await this.#followEpoch(id, row);
@@ -371,31 +342,34 @@ export class SharedWorkspaces {
     return joins.length > 0 || before !== this.#bindingsOf(watched);
   }
 
+  /** The account's list says whether a workspace is shared. The server can only end that. */
   async #reconcileOwned(
-    { id, shared }: SyncedWorkspace,
+    id: string,
     rows: SharedWorkspaceRow[],
     outgoing: () => Promise<OutgoingInvite[]>,
   ): Promise<void> {
-    const { memos, ownSharing } = this.#deps;
-    const row = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
+    const { memos, accountId, transport } = this.#deps;
+    const row = ownShareIn(rows, id);
     if (!row) {
-      memos.keepMemo(`returned:${id}`);
-      memos.keepMemo(`share:${id}`);
-      if (shared?.status === "active") await this.#endForgotten(id);
+      memos.keepMemo(`unshare:${id}`);
+      if (this.#isActive(id)) await this.#followEnd(id);
+      else this.#guests(id).sharingFailed();
+      if (this.#deps.registry.get(id)?.shared) {
+        this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
+      }
       return;
     }
-    const isWanted = this.#isOwed(`share:${id}`);
-    if (row.status !== "active") {
-      // Here, only the server says that this workspace was ever shared. If this device believed it,
-      // the server could write to the workspace with a key from that time.
-      if (shared || isWanted || ownSharing(id).length > 0) await this.#followEnd(id, shared);
-      return;
-    }
-    if (shared?.status !== "active") {
-      // A workspace that the user has never shared stays private, whatever the server says.
-      // Otherwise the server could provide a key that it knows, and read everything.
-      if (!isWanted) return this.#endAgain(id, row);
-      this.#adoptShare(id, row);
+    if (this.#isUnderEarlierKey(id)) this.#endWith(id, await this.#endedForOwner(id));
+    if (!this.#isActive(id)) {
+      // Somebody else can have shared it, or the server was restored from a backup. A device that
+      // has an earlier key of the account can't know.
+      if (await this.#isKeyReplaced()) return;
+      await this.#requireList();
+      if (!this.#isActive(id) && !this.#guests(id).isToBeShared()) {
+        await transport.unshareWorkspace(accountId, id);
+        return;
+      }
+      if (!this.#isActive(id)) this.#adoptShare(id, row);
     }
     const sentBefore = this.#owed(`unshare:${id}`);
     if (sentBefore !== undefined) {
@@ -407,42 +381,18 @@ export class SharedWorkspaces {
     await this.#reconcileMembers(id, row, await outgoing());
   }
 
-  /** The server was restored from a backup that is older than the sharing. */
-  async #endForgotten(id: string): Promise<void> {
+  /** Only the server says that the sharing has ended. */
+  async #followEnd(id: string): Promise<void> {
+    // Another device may have shared it a moment ago, or made it private.
+    await this.#deps.readList();
     const rows = await this.#deps.transport.listSharedWorkspaces();
-    // Another device may have shared it a moment ago.
-    if (ownShareIn(rows, id)) return;
-    const { shared } = this.#requireOwned(id);
-    this.#setBinding(id, { ...shared, status: "unshared" }, await this.#endedForOwner(id));
-  }
-
-  /** The server was restored from a backup, and this account had already ended the sharing. */
-  async #endAgain(id: string, { keyEpoch }: SharedWorkspaceRow): Promise<void> {
-    const { accountId, transport, registry } = this.#deps;
-    const isEnded = () => {
-      const { shared } = registry.get(id) ?? {};
-      // Without an epoch, only the server has said that the sharing was over.
-      return shared?.status === "unshared" && keyEpoch <= this.#lastEpoch(id);
-    };
-    if (!isEnded()) return;
-    // Another device may have shared it again.
-    await this.#requireList();
-    if (isEnded()) await transport.unshareWorkspace(accountId, id);
-  }
-
-  async #followEnd(id: string, shared: WorkspaceSharing | undefined): Promise<void> {
-    const { accountId: owner, memos } = this.#deps;
-    memos.keepMemo(`unshare:${id}`);
-    if (shared?.status !== "unshared") {
-      // The user is told if the sharing has ended because the account got another key. If another
-      // device had ended it, the list would say so.
-      const isNews =
-        shared?.status === "active" &&
-        ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
-      const ended = isNews ? await this.#endedForOwner(id) : undefined;
-      this.#setBinding(id, { owner, workspace: id, role: "owner", status: "unshared" }, ended);
-    }
-    this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [owner]));
+    if (!this.#isActive(id) || ownShareIn(rows, id)) return;
+    const isForgotten = !rows.some(({ role, workspace }) => role === "owner" && workspace === id);
+    const hasOtherKey =
+      !isForgotten && ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
+    const ended = isForgotten || hasOtherKey ? await this.#endedForOwner(id) : undefined;
+    this.#endWith(id, ended);
+    if (!hasOtherKey) this.#sendPrivately(id);
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
@@ -452,8 +402,12 @@ export class SharedWorkspaces {
     outgoing: OutgoingInvite[],
   ): Promise<void> {
     const { accountId, transport, registry, memos, onError } = this.#deps;
+    const guests = this.#guests(id);
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = outgoing.filter((invite) => isTo(id, invite));
+    for (const invite of invites) {
+      if (!["pending", "accepted"].includes(invite.status)) guests.isOver(invite);
+    }
     const owed = this.#leftOver(`remove:${id}:`);
     const remove: string[] = [];
     for (const { key, text } of owed) {
@@ -461,29 +415,32 @@ export class SharedWorkspaces {
       const isIn = members.some((member) => member.account === account);
       if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
     }
-    const strangers = await this.#strangersAmong(id, members);
     const refused = await this.#refusedAmong(id, invites, spentInvites);
-    remove.push(...strangers.map(({ account }) => account), ...refused);
+    remove.push(...refused.flatMap(({ acceptor }) => acceptor ?? []));
     const isBehind =
       row.keyEpoch < (registry.get(id)?.shared?.epoch ?? 0) &&
       (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
     // Anybody could have made a key of an earlier version, so the newest one is replaced.
     const isNotOurs = (await this.#isUnderOtherKey(id, 0)) && !(await this.#isKeyReplaced());
-    const holdsKey = departed.some(
-      ({ status, removedEpoch }) => status === "left" && removedEpoch === row.keyEpoch,
-    );
+    // Anybody else in there has no key, and goes when the next one is made.
+    const inside = members.map(({ account }) => account);
+    const hasLeft = () =>
+      departed.some(({ account }) => guests.isMember(account) && !inside.includes(account));
+    // Another device may have removed them, or let them in again.
+    if (hasLeft()) await this.#requireList();
+    const holdsKey = hasLeft();
     try {
       if (holdsKey) await this.#tellWhoHasGone(id);
       const isDue = holdsKey || isBehind || isNotOurs || remove.length > 0;
       if (isDue) await this.#rotate(id, remove);
       for (const { key } of owed) memos.keepMemo(key);
+      for (const invite of refused) guests.isOver(invite);
     } finally {
-      const inside = members.map(({ account }) => account);
       const staying = inside.filter((account) => !remove.includes(account));
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
     }
     for (const invite of invites) {
-      if (stateOf(invite, spentInvites) !== "joining" || !this.#guests(id).has(invite)) continue;
+      if (stateOf(invite, spentInvites) !== "joining" || !guests.has(invite)) continue;
       await this.#admit(id, invite).catch((error: unknown) =>
         onError(`shared-workspace:${id}:admit`, error),
       );
@@ -501,6 +458,7 @@ export class SharedWorkspaces {
       this.#deps.memos.keepMemo(`leave:${id}`);
       if (isIn) return;
     }
+    if (this.#isUnderEarlierKey(id)) return this.#keepPrivately(id, { isNews: true });
     if (placeOf(shared, rows) === shared.status) return;
     // Removing it here removes it on all devices, so the latest changes to the list are read first.
     if (!(await this.#deps.readList())) return;
@@ -523,21 +481,33 @@ export class SharedWorkspaces {
 
   // Keys
 
-  async #shareOnServer(id: string): Promise<SharedWorkspaceRow> {
+  async #shareOnServer(id: string): Promise<void> {
     const { transport, sharingPublicKey } = this.#deps;
+    const guests = this.#guests(id);
     // Without an answer, this is probably the first time. If not, `reconcile` corrects it.
     const rows = await transport.listSharedWorkspaces().catch(() => []);
     const before = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
-    const epoch = (before?.keyEpoch ?? 0) + 1;
+    const epoch = this.#nextEpoch(id, before?.keyEpoch ?? 0);
+    guests.wantsSharing(epoch);
     try {
+      await this.#requireList();
       const key = this.#wrap(generateWorkspaceKey(), sharingPublicKey, { workspace: id, epoch });
-      return await transport.shareWorkspace(id, key);
+      this.#adoptShare(id, await transport.shareWorkspace(id, key));
     } catch (error) {
       // The workspace may be shared although the answer was lost.
       const row = ownShareIn(await transport.listSharedWorkspaces().catch(() => []), id);
       if (!row) throw error;
-      return row;
+      this.#adoptShare(id, row);
     }
+  }
+
+  /** No number is used twice, even if the server has forgotten some of them. */
+  #nextEpoch(id: string, keyEpoch: number): number {
+    const lastEpoch = this.#guests(id).lastEpoch();
+    const epoch = Math.max(keyEpoch, lastEpoch) + 1;
+    // The server could make up the highest number there is, and no other key could follow.
+    if (epoch > lastEpoch + 1e12) throw new Error("The account server has lost count of the keys.");
+    return epoch;
   }
 
   /** Removes accounts and gives a new key to everybody who stays, in one step. */
@@ -558,12 +528,8 @@ export class SharedWorkspaces {
     // With another open invite, they could join again.
     for (const email of emails) if (email) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
-    // If the server was restored from a backup, members may know later epochs than it does.
-    const { shared } = this.#requireOwned(id);
-    const lastEpoch = shared.epoch ?? 0;
-    const epoch = Math.max(keyEpoch, lastEpoch) + 1;
-    // The server could make up the highest number there is, and no other key could follow.
-    if (epoch > lastEpoch + 1e12) throw new Error("The account server has lost count of the keys.");
+    this.#requireOwned(id);
+    const epoch = this.#nextEpoch(id, keyEpoch);
     const staying = members
       .filter((member) => !isLeaving(member))
       .map(({ account, email, publicKey: named }) => {
@@ -596,14 +562,18 @@ export class SharedWorkspaces {
     return members.filter(isStranger);
   }
 
-  /** Accounts that have accepted a withdrawn invite and wait to be let in. */
-  async #refusedAmong(id: string, invites: OutgoingInvite[], spent: string[]): Promise<string[]> {
+  /** Withdrawn invites that were accepted, so that these people wait to be let in. */
+  async #refusedAmong(
+    id: string,
+    invites: OutgoingInvite[],
+    spent: string[],
+  ): Promise<OutgoingInvite[]> {
     const isRefused = (invite: OutgoingInvite) =>
       stateOf(invite, spent) === "joining" && this.#guests(id).has(invite) === false;
     if (!invites.some(isRefused)) return [];
     // Another device may have invited them again.
     await this.#requireList();
-    return invites.filter(isRefused).flatMap(({ acceptor }) => acceptor ?? []);
+    return invites.filter(isRefused);
   }
 
   /** Adds the members and invites of an earlier version, which had no guest list. */
@@ -646,7 +616,6 @@ export class SharedWorkspaces {
     const wraps = Array.from(opened, ([epoch, key]) => {
       return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
-    this.#guests(id).givesKey(Math.max(...opened.keys()));
     this.#guests(id).tie(inviteId, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
     // Otherwise the account's other devices would remove this person again.
@@ -676,16 +645,14 @@ export class SharedWorkspaces {
 
   /** Members can't read older records, so the whole history is sent again first. */
   #adoptShare(id: string, row: SharedWorkspaceRow): void {
-    const { engineFor, accountId, memos } = this.#deps;
+    const { engineFor, accountId } = this.#deps;
     // The workspace may have been shared on another device, so this is done here too.
     this.#clearCalendars(id, removeDescriptions);
     engineFor(id)?.requestReemit(row.sharedFromSeq);
     const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
     // If the server was restored from a backup, it may begin with an epoch whose key earlier
     // members still have. The next `reconcile` then makes a later one.
-    const epochs = this.#deps.ownSharing(id).map((earlier) => earlier.epoch ?? 0);
-    this.#setBinding(id, { ...sharing, epoch: Math.max(this.#lastEpoch(id), ...epochs) + 1 });
-    memos.keepMemo(`share:${id}`);
+    this.#setBinding(id, { ...sharing, epoch: this.#guests(id).lastEpoch() });
   }
 
   async #refuseNested(engine: SyncEngine): Promise<void> {
@@ -739,17 +706,26 @@ export class SharedWorkspaces {
     }
     const store = storeFor(id);
     if (store) clearCalendarsOutside(store, [accountId]);
-    const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
+    this.#endWith(id);
+    // The account's other devices hear of it first, so that none of them thinks that the server did it.
+    await this.#deps.readList();
     await transport.unshareWorkspace(accountId, id);
-    const { shared } = this.#requireOwned(id);
-    const epoch = Math.max(shared.epoch ?? 0, ...this.#open(id, keys).keys());
-    this.#setBinding(id, { ...shared, status: "unshared", epoch });
-    const engine = engineFor(id);
-    await engine?.syncNow();
+    await engineFor(id)?.syncNow();
+    this.#sendPrivately(id);
+  }
+
+  #endWith(id: string, ended?: EndedSharing): void {
+    const { shared } = this.#deps.registry.get(id) ?? {};
+    const epoch = this.#isUnderEarlierKey(id) ? shared?.epoch : this.#guests(id).lastEpoch();
+    if (shared) this.#setBinding(id, { ...shared, status: "unshared", epoch }, ended);
+  }
+
+  /** This goes on in the background, and `#closeEpochs` notices when it is done. */
+  #sendPrivately(id: string): void {
+    const engine = this.#deps.engineFor(id);
     if (!engine || engine.status().bootstrapRequired) return;
-    // This goes on in the background, and `#closeEpochs` notices when it is done.
     engine.requestReemit(0);
-    engine.keepMemo("closing", String(Math.max(epoch, this.#guests(id).lastKeyGiven())));
+    engine.keepMemo("closing", String(this.#guests(id).lastEpoch()));
     void engine.syncNow();
   }
 
@@ -767,10 +743,13 @@ export class SharedWorkspaces {
     engine.keepMemo("closing");
   }
 
-  /** The entry lacks the epoch if another device heard of the end from the server first. */
-  #lastEpoch(id: string): number {
-    const entry = this.#deps.registry.get(id);
-    return Math.max(entry?.shared?.epoch ?? 0, closedEpochOf(entry));
+  #isActive(id: string): boolean {
+    return this.#deps.registry.get(id)?.shared?.status === "active";
+  }
+
+  #isUnderEarlierKey(id: string): boolean {
+    const { key } = this.#deps.registry.get(id)?.shared ?? {};
+    return key !== undefined && key !== toHex(this.#deps.sharingPublicKey);
   }
 
   async #readToTheEnd(id: string): Promise<ReadToEnd> {
@@ -798,6 +777,7 @@ export class SharedWorkspaces {
         role: "member",
         status: "pending",
         inviteId,
+        key: toHex(this.#deps.sharingPublicKey),
         ...(ownerEmail && { ownerEmail }),
         // The server may have shown the user another invite than this.
         ...(copy && copy === sharedCopy && { into: copy }),
@@ -979,10 +959,6 @@ export class SharedWorkspaces {
     return this.#leftOver(key).find((memo) => memo.key === key)?.text;
   }
 
-  #isOwed(key: Memo): boolean {
-    return this.#owed(key) !== undefined;
-  }
-
   /** The owner's view, with the addresses to which the members' invites went. */
   async #roster(id: string): Promise<WorkspaceRoster> {
     const { transport, accountId } = this.#deps;
@@ -1037,7 +1013,8 @@ export class SharedWorkspaces {
   }
 
   #setBinding(id: string, sharing: WorkspaceSharing | undefined, ended?: EndedSharing): void {
-    this.#deps.registry.setShared(id, sharing, ended);
+    const key = toHex(this.#deps.sharingPublicKey);
+    this.#deps.registry.setShared(id, sharing && { ...sharing, key }, ended);
     this.#deps.refreshEngines();
   }
 

@@ -167,6 +167,17 @@ export function documentToWorkspace({
   };
 }
 
+/**
+ * A workspace that comes back from a backup. It is private, whatever it was then. `last` is what the
+ * list said before it was deleted, such as the numbers of the keys that others have.
+ */
+export function broughtBack(entry: SyncedWorkspace, last: DocumentData = {}): SyncedWorkspace {
+  if (entry.shared?.role === "member") return entry;
+  const createdAt = new Date().toISOString();
+  const { shared, guests } = documentToWorkspace({ ...entry, title: "", data: last, createdAt });
+  return { ...entry, shared: shared && { ...shared, status: "unshared" }, guests };
+}
+
 function renamed(record: DocumentData = {}, nameOf: (key: string) => string): DocumentData {
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [nameOf(key), value]));
 }
@@ -187,7 +198,8 @@ function parseEndedSharing(value: unknown): EndedSharing | undefined {
 
 export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
   if (!isRecord(value)) return undefined;
-  const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined, epoch } = value;
+  const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined, epoch, key } =
+    value;
   if (!isSafeId(owner) || !isSafeId(workspace)) return undefined;
   if (role !== "owner" && role !== "member") return undefined;
   return {
@@ -200,6 +212,7 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
     ...(isSafeId(into) && { into }),
     ...(rejoined === true && { rejoined }),
     ...(typeof epoch === "number" && { epoch }),
+    ...(typeof key === "string" && { key }),
   };
 }
 

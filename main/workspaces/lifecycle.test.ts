@@ -95,7 +95,6 @@ async function start() {
         share: () => Promise.reject(new Error("offline")),
         unshare: endSharing,
         leave: endSharing,
-        noteReturned: () => {},
       }),
       releaseWorkspace: (id) => void released.push(id),
       sendOpenWorkspace: async () => {},

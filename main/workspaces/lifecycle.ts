@@ -62,8 +62,7 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     | "unsentIn"
     | "usedLast"
   > & {
-    sharedWorkspaces():
-      Pick<SharedWorkspaces, "leave" | "noteReturned" | "share" | "unshare"> | undefined;
+    sharedWorkspaces(): Pick<SharedWorkspaces, "leave" | "share" | "unshare"> | undefined;
   };
   /** Accounts whose files have to be deleted from this device. */
   forgotten?: Pick<ForgottenAccounts, "deleteFiles" | "readyToDelete">;
@@ -471,7 +470,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
 
   #keep(registry: WorkspaceManager, { id, name }: WorkspaceMeta, why: string): void {
     registry.tell(`“${name}” was deleted on another of your devices. It stays, because ${why}.`);
-    this.#options.account.sharedWorkspaces()?.noteReturned(id);
     registry.keep(id);
     this.#options.emit({ type: "account-changed" });
   }

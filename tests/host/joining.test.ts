@@ -558,7 +558,7 @@ test("a server and a former member write nothing into a workspace that is privat
     const list = join(ada.profile, "accounts", accountId!, "workspaces.json");
     await eventually(async () => {
       await ada.page.syncNow();
-      expect(readFileSync(list, "utf8")).toContain('"closed"');
+      expect(readFileSync(list, "utf8")).toContain('"closed ');
     });
     const note = (await ada.page.docsList({ type: "note" }))[0]!;
     const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot({ ...note, title: "Planted" }))));

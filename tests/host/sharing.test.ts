@@ -152,7 +152,7 @@ async function createShared({ page }: Person, people: Person[]): Promise<string>
 test.each([
   { name: "that was never shared", wasShared: false },
   { name: "that was shared once", wasShared: true },
-])("a private workspace $name stays unsent when the server calls it shared", async (kind) => {
+])("a private workspace $name stays private when the server calls it shared", async (kind) => {
   const ada = await person("ada");
   let id = "default";
   if (kind.wasShared) {
@@ -171,9 +171,7 @@ test.each([
   await ada.page.docsCreate({ type: "note", title: "Diary" });
   for (let round = 0; round < 3; round++) await ada.page.syncNow();
   await ada.page.sharedWorkspaceReconcile();
-  const { sync } = await ada.page.syncNow();
-  expect(sync).toMatchObject({ pendingPush: expect.any(Number) });
-  expect(sync!.pendingPush).toBeGreaterThan(0);
+  expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
   expect(await sharingOf(ada, id)).toEqual(before);
   const { changes } = await transport.listChanges(0, false, undefined, id);
   expect(changes.filter(({ keyEpoch }) => keyEpoch === epoch)).toEqual([]);

@@ -197,9 +197,10 @@ test("somebody who can sign in as the owner gets no key by making themselves a m
   const { trip } = await shared(ada, [ben]);
   await pushIn(eve, ada, trip);
   const members = await ada.page.sharedWorkspaceMembers(trip);
-  expect(members.map(({ email }) => email)).toContain(eve.email);
-  const { account } = members.find(({ email }) => email === ben.email)!;
-  const left = await ada.page.sharedWorkspaceRemove(trip, account);
+  expect(members.map(({ email }) => email)).toEqual([ada.email, ben.email]);
+  await ada.page.sharedWorkspaceRemove(trip, members[1]!.account);
+  const { transport, session } = await server.signIn(ada.email);
+  const left = await transport.sharedWorkspaceMembers(session.accountId, trip);
   expect(left.map(({ email }) => email)).toEqual([ada.email]);
 });
 
@@ -461,18 +462,14 @@ test("if an earlier version's workspace is shared again, the server can't name m
       const { members, ...roster } = await sharedWorkspaceRoster.apply(this, of);
       return { ...roster, members: [...members, invented] };
     });
-  // If the server never let her go, one key would follow another.
-  const rotate = vi
-    .spyOn(SyncTransport.prototype, "rotateWorkspaceKey")
-    .mockImplementation(async () => {
-      lie.mockRestore();
-      return {};
-    });
+  const rotate = vi.spyOn(SyncTransport.prototype, "rotateWorkspaceKey");
   await ada.page.sharedWorkspaceShare(trip);
-  await ada.page.sharedWorkspaceReconcile();
-  const removed = rotate.mock.calls.map(([, , accounts]) => accounts);
-  rotate.mockRestore();
-  expect(removed[0]).toEqual(["eve"]);
+  await settle(ada);
+  const members = await ada.page.sharedWorkspaceMembers(trip);
+  const keys = rotate.mock.calls.length;
+  for (const spy of [lie, rotate]) spy.mockRestore();
+  expect(members.map(({ email }) => email)).toEqual([ada.email]);
+  expect(keys).toBe(0);
 });
 
 test("a key of the owner that the server invents later opens no workspace key", async () => {

@@ -42,21 +42,11 @@ export function countingOf(
  * without each other.
  */
 export async function epochKeys(
-  engine: Pick<EngineContext, "shared" | "isLostEpoch">,
+  { shared }: Pick<EngineContext, "shared">,
   changes: RemoteChange[],
 ): Promise<EpochKeys | undefined> {
   const epochs = new Set(changes.flatMap((change) => change.keyEpoch ?? []));
-  if (epochs.size === 0) return undefined;
-  const { shared, isLostEpoch } = engine;
-  if (!shared) {
-    // This device knows of no sharing, so the server may have made up the key.
-    for (const epoch of epochs) {
-      if (await isLostEpoch?.(epoch)) continue;
-      throw new Error("This workspace is shared, and this computer has yet to learn of it.");
-    }
-    return undefined;
-  }
-
+  if (epochs.size === 0 || !shared) return undefined;
   const keys: EpochKeys = new Map();
   let isRefreshed = false;
   for (const epoch of epochs) {

@@ -28,7 +28,6 @@ export class EngineContext {
   readonly workspaceId: string;
   readonly vaultKey: Uint8Array;
   readonly shared: SharedPartition | undefined;
-  readonly isLostEpoch: SyncEngineOptions["isLostEpoch"];
   actor: string;
   readonly now: Clock;
   readonly echoes = new EchoGuard();
@@ -88,7 +87,6 @@ export class EngineContext {
     this.workspaceId = options.workspaceId ?? DEFAULT_WORKSPACE;
     this.vaultKey = options.vaultKey;
     this.shared = options.shared;
-    this.isLostEpoch = options.isLostEpoch;
     this.actor = this.freshActor();
     this.now = options.now ?? systemClock;
   }

@@ -6,14 +6,14 @@ import type { EngineContext } from "./context.ts";
 import { checkWhole } from "./log-reading.ts";
 import { openRecord } from "../records/log-record.ts";
 
-type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared" | "isLostEpoch">;
+type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared">;
 
 /**
  * "pruned" if the server has deleted some of the changes, or hides some that this device has read
  * (up to `readUntil`). Undefined if some can't be decrypted.
  */
 export async function documentsChangedSince(
-  { transport, vaultKey, workspaceId, shared, isLostEpoch }: Log,
+  { transport, vaultKey, workspaceId, shared }: Log,
   { upTo, by }: { upTo: number; by: string },
   readUntil: number,
 ): Promise<Set<string> | "pruned" | undefined> {
@@ -27,7 +27,7 @@ export async function documentsChangedSince(
     const closedEpoch = shared?.closedEpoch?.() ?? 0;
     const counting = countingOf({ closedEpoch }, page.changes);
     const theirs = counting.filter(({ deviceId }) => deviceId !== by);
-    const keys = await epochKeys({ shared, isLostEpoch }, theirs);
+    const keys = await epochKeys({ shared }, theirs);
     for (const { data, keyEpoch } of theirs) {
       const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);
       if (!key) return undefined;

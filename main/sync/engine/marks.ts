@@ -99,17 +99,12 @@ export type Memo =
 
   // In the database of the list of workspaces, by workspace. shared-workspaces.ts sets them before
   // a request and clears them when its answer has been written down.
-  | `share:${string}`
   | `unshare:${string}`
   | `leave:${string}`
   /** By workspace and account. */
   | `remove:${string}`
-  /** By workspace and invite: the owner takes it back, though it may be accepted by now. */
-  | `refuse:${string}`
   /** By invite. */
-  | `join:${string}`
-  /** The workspace came back from a backup or an old device, and may have been shared meanwhile. */
-  | `returned:${string}`;
+  | `join:${string}`;
 
 /** Marks of the file beside a locked workspace (pending-changes.ts). */
 export type ParkedMark =

@@ -94,9 +94,6 @@ function isAboutContent(error: unknown): error is SyncApiError {
   return error instanceof SyncApiError && [400, 413, 422].includes(error.status);
 }
 
-const STILL_SHARED =
-  "This workspace is private here, but the server still has it as shared, so nothing new leaves this computer. To go on, choose “Share this workspace…”.";
-
 const KEYS_BEHIND =
   "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
 
@@ -104,15 +101,7 @@ async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void
   // A workspace that is private again is encrypted for this account only. If the server now offers
   // a key for it, the server may know that key.
   if (!engine.shared || engine.shared.isPrivate) {
-    try {
-      await pushPrivate(engine, rows);
-    } catch (error) {
-      const isShared = error instanceof KeyRotatedError && error.keyEpoch !== null;
-      // This workspace has become private here because the server had said so by mistake.
-      if (isShared && engine.shared) throw new KeyRotatedError(error.keyEpoch, STILL_SHARED);
-      throw error;
-    }
-    return;
+    return pushPrivate(engine, rows);
   }
   const { shared } = engine;
   const { keyring, owner } = shared;

@@ -36,8 +36,6 @@ export interface SyncEngineOptions {
   isKeyNew?: boolean;
   /** For a partition that is shared or may be shared later. */
   shared?: SharedPartition;
-  /** Without `shared`: whether this epoch belongs to another key of the account. */
-  isLostEpoch?: (epoch: number) => Promise<boolean>;
   /** The name of this device as a writer, in hexadecimal. */
   actorId?: string;
   excludeTypes?: string[];
@@ -99,7 +97,7 @@ export interface SharedPartition {
   /** The account that owns the partition, if it isn't this one. */
   owner?: string;
   keyring: WorkspaceKeyring;
-  /** The workspace was shared earlier, and now only its owner uses it. */
+  /** Only its owner uses the workspace, even if it was shared earlier. */
   isPrivate?: boolean;
   /** The first epoch whose key may be used. People who were removed may know earlier ones. */
   leastEpoch?: () => number | undefined;
