@@ -39,7 +39,7 @@ import {
 import type { Memo } from "../sync/engine/marks.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
-import { GuestList } from "./guest-list.ts";
+import { closedEpochOf, GuestList } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
@@ -392,7 +392,7 @@ export class SharedWorkspaces {
       !isForgotten && ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
     const ended = isForgotten || hasOtherKey ? await this.#endedForOwner(id) : undefined;
     this.#endWith(id, ended);
-    if (!hasOtherKey) this.#sendPrivately(id);
+    if (!hasOtherKey) this.#sendAgain(id, this.#guests(id).lastEpoch());
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
@@ -439,6 +439,7 @@ export class SharedWorkspaces {
       const staying = inside.filter((account) => !remove.includes(account));
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
     }
+    if (inside.length === 1) await this.#closeEarlierEpochs(id);
     for (const invite of invites) {
       if (stateOf(invite, spentInvites) !== "joining" || !guests.has(invite)) continue;
       await this.#admit(id, invite).catch((error: unknown) =>
@@ -613,8 +614,11 @@ export class SharedWorkspaces {
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
     const opened = this.#open(id, keys);
+    const closed = closedEpochOf(this.#deps.registry.get(id));
     const wraps = Array.from(opened, ([epoch, key]) => {
-      return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
+      // Members skip what a key that opens nothing was for. It was sent again.
+      const own = epoch > closed ? key : generateWorkspaceKey();
+      return { epoch, wrappedKey: this.#wrap(own, publicKey, { workspace: id, epoch }) };
     });
     this.#guests(id).tie(inviteId, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
@@ -652,7 +656,10 @@ export class SharedWorkspaces {
     const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
     // If the server was restored from a backup, it may begin with an epoch whose key earlier
     // members still have. The next `reconcile` then makes a later one.
-    this.#setBinding(id, { ...sharing, epoch: this.#guests(id).lastEpoch() });
+    const epoch = this.#guests(id).lastEpoch();
+    // An older computer that gets this key may have a newer entry, in which the sharing has ended.
+    this.#guests(id).wantsSharing(epoch);
+    this.#setBinding(id, { ...sharing, epoch });
   }
 
   async #refuseNested(engine: SyncEngine): Promise<void> {
@@ -711,7 +718,7 @@ export class SharedWorkspaces {
     await this.#deps.readList();
     await transport.unshareWorkspace(accountId, id);
     await engineFor(id)?.syncNow();
-    this.#sendPrivately(id);
+    this.#sendAgain(id, this.#guests(id).lastEpoch());
   }
 
   #endWith(id: string, ended?: EndedSharing): void {
@@ -721,12 +728,21 @@ export class SharedWorkspaces {
   }
 
   /** This goes on in the background, and `#closeEpochs` notices when it is done. */
-  #sendPrivately(id: string): void {
+  #sendAgain(id: string, lastEpoch: number): void {
     const engine = this.#deps.engineFor(id);
     if (!engine || engine.status().bootstrapRequired) return;
     engine.requestReemit(0);
-    engine.keepMemo("closing", String(this.#guests(id).lastEpoch()));
+    engine.keepMemo("closing", String(lastEpoch));
     void engine.syncNow();
+  }
+
+  /** While nobody else is in the workspace, the keys of those who were can't be needed any more. */
+  async #closeEarlierEpochs(id: string): Promise<void> {
+    const entry = this.#deps.registry.get(id);
+    const last = (entry?.shared?.epoch ?? 0) - 1;
+    const isClosing = this.#deps.engineFor(id)?.memo("closing") !== undefined;
+    if (isClosing || last <= closedEpochOf(entry)) return;
+    if ((await this.#readToTheEnd(id)) === "read") this.#sendAgain(id, last);
   }
 
   /**

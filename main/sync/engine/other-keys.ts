@@ -12,18 +12,19 @@ type Unopened = Record<string, number[]>;
 
 /** If later records of a device can be decrypted again, it is removed here. */
 export function noteUnopened(
-  { database, shared }: EngineContext,
+  { database }: EngineContext,
   changes: readonly RemoteChange[],
   opened: ReadonlySet<RemoteChange>,
 ): void {
   // Records before this position may be older than the key.
   const since = database.getMeta("ownUntil");
-  // In a shared workspace, any member may write records that can't be decrypted.
-  if (since === undefined || shared) return;
+  if (since === undefined) return;
   const before = database.getMeta("unopened");
   const unopened = new Map(Object.entries(JSON.parse(before ?? "{}") as Unopened));
   for (const change of changes) {
-    const { seq, deviceId } = change;
+    const { seq, deviceId, keyEpoch } = change;
+    // In a shared workspace, any member may write records that can't be decrypted.
+    if (keyEpoch !== undefined) continue;
     if (opened.has(change)) unopened.delete(deviceId);
     else if (seq > Number(since)) {
       const known = unopened.get(deviceId) ?? [];
