@@ -402,6 +402,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     return known;
   };
   const giveTurn = turnsEvery(SLICE_MS);
+  let isFromGuest = false;
   for (const row of ready) {
     await giveTurn();
     if (engine.isClosed) return;
@@ -415,9 +416,10 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       if (isForeign && isClosed) continue;
       const change = openWhenPossible(engine, row);
       if (!change) continue;
-      // The server could name this account as the author of what a former guest writes.
-      const isKnown = isClosed && database.storedState(docId) !== undefined;
-      if (isKnown && !isOwnChange(engine, collectionId, decodeRecord(row.data), change)) continue;
+      // The server could name this account as the author of what a guest writes.
+      const isOwn = !isForeign && isOwnChange(engine, collectionId, decodeRecord(row.data), change);
+      if (isClosed && !isOwn && database.storedState(docId) !== undefined) continue;
+      isFromGuest ||= !isOwn;
       // The owner's other devices refuse changes by guests to documents that they don't know yet,
       // so these changes are sent again.
       if (!isForeign) engine.refilled.get(collectionId)?.add(hashOf(change));
@@ -432,7 +434,6 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
       database.run`DELETE FROM parked WHERE id = ${id}`;
     }
   }
-  const isFromGuest = ready.some((row) => row.is_own === 0);
   const bySources = Map.groupBy(documents, ([, { from }]) => sourcesOf(from).join(" "));
   for (const [sources, group] of bySources) {
     try {
