@@ -183,7 +183,12 @@ function leaveShares(engine: EngineContext, docId: string): boolean {
 /** Gives the document a new key, so that people in these shares can't read later changes. */
 function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
   const gen = rotateDocKey(engine, docId);
-  for (const id of ids) emitTakenOut(engine, id, docId, gen);
+  for (const id of ids) {
+    // It may have got there by mistake, and only for a moment.
+    engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${id}
+      AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
+    emitTakenOut(engine, id, docId, gen);
+  }
   return gen;
 }
 

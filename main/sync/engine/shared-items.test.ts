@@ -701,6 +701,16 @@ test("a guest who moves a shared folder into another shows it to nobody else, bu
   expect(titles(cleo)).toEqual(["Beds", "Choir", "Garden"]);
 });
 
+test("a private note that lay in a shared folder by mistake reaches nobody if nothing was sent yet", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const desktop = await join("ada", ada.vaultKey);
+  ada.store.update("private", { data: { parentId: FOLDER } });
+  ada.store.update("private", { body: "Secret", data: {} });
+  await sync(ada, ben, desktop);
+  expect(titles(ben)).toEqual(["Beds", "Garden"]);
+  expect(desktop.store.get("private")?.body).toBe("Secret");
+});
+
 test("a folder shares nothing that was deleted before, and nothing once it is deleted itself", async () => {
   const ada = await join("ada");
   for (const id of ["songs", "gone"]) ada.store.create(aNote(id, id, "choir"));
