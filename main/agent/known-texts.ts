@@ -15,15 +15,27 @@ export interface KnownTexts {
 export function mayOpen(address: string, texts: KnownTexts): boolean {
   const { publicTexts, told, hasReadStrangers } = texts;
   if (hasAddress(publicTexts, address)) return true;
+  const plainAddress = decoded(address);
   // If no text names the domain, nobody can have told the model to send something there.
   const domain = URL.parse(address)?.hostname.split(".").slice(-2).join(".");
   const isNamed = !domain || hasAddress(told, domain);
-  if (!hasReadStrangers) return isNamed ? hasAddress(told, address) : maySearch(address, texts);
-  const added = address.replace(/^https?:\/\/(www\.)?/i, "").replace(domain ?? "", "");
+  if (!hasReadStrangers)
+    return isNamed ? hasAddress(told, address) : maySearch(plainAddress, texts);
+  const added = plainAddress.replace(/^https?:\/\/(www\.)?/i, "").replace(domain ?? "", "");
   // Long words that the user or strangers have written carry nothing out of the user's notes.
   const isHarmless = (word: string) => /^\p{L}{3,}$/u.test(word) && hasWord(publicTexts, word);
   const words = added.match(/[\p{L}\p{N}]+/gu) ?? [];
   return words.every((word) => isHarmless(word) || !(isNamed || hasWord(told, word)));
+}
+
+/** A password's signs are encoded in an address, perhaps twice. */
+function decoded(address: string): string {
+  try {
+    const plain = decodeURIComponent(address.replaceAll("+", " "));
+    return plain === address ? plain : decoded(plain);
+  } catch {
+    return address;
+  }
 }
 
 /** Words of four letters and more, with any signs inside, like a phone number or "river-9". */

