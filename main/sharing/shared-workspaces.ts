@@ -64,6 +64,8 @@ export interface SharedWorkspacesDeps {
   onError: OnError;
 }
 
+const NOT_SYNCING = "This device can't sync just now. Try again.";
+
 class NestedSharingError extends Error {
   readonly owned: string[];
   readonly received: string[];
@@ -110,8 +112,10 @@ export class SharedWorkspaces {
     this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`unshare:${id}`);
     this.#clearCalendars(id, removeDescriptions);
-    // Earlier changes are sent first, encrypted with the account's own key.
+    // Earlier changes are sent first, encrypted with the account's own key. Otherwise members would
+    // get what was deleted before them.
     await engine.syncNow().catch(() => {});
+    if (engine.unsentDocuments().some((doc) => engine.isDeleted(doc))) throw new Error(NOT_SYNCING);
     await this.#shareOnServer(id);
     await engineFor(id)?.syncNow();
   }
@@ -603,7 +607,7 @@ export class SharedWorkspaces {
 
   async #requireList(): Promise<void> {
     if (await this.#deps.readList()) return;
-    throw new Error("This device can't sync just now. Try again.");
+    throw new Error(NOT_SYNCING);
   }
 
   /** Lets somebody in. They get the keys of all epochs, so that they can read the whole history. */

@@ -263,6 +263,16 @@ test("a workspace shared by three: who is removed or leaves keeps a copy and get
   await eventually(async () => expect(await second.titles()).toEqual(await ada.titles()));
 });
 
+test("what was deleted in a workspace is sent before it is shared, or members would get it", async () => {
+  const { page } = await person("ada");
+  const end = server.fail("POST /v1/sync/changes", { status: 503 }, { times: Infinity });
+  const { id } = await page.docsCreate({ type: "note", title: "Secret" });
+  await page.docsDelete(id);
+  await expect(page.sharedWorkspaceShare("default")).rejects.toThrow("can't sync just now");
+  end();
+  await page.sharedWorkspaceShare("default");
+});
+
 test("sharing of items and of whole workspaces never nests", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const people = [{ email: ben.email, role: "viewer" as const }];
