@@ -22,6 +22,30 @@ import { oneApplication } from "./one-application.ts";
 declare const assistant: AssistantBridge;
 declare const heard: BackendEvent[];
 
+// These start before the tests, because one of them only gives up after half a minute.
+const failures = [
+  {
+    name: "without a browser",
+    app: startApplication({ environment: { ASSISTANT_BROWSER: "/no/such/browser" } }),
+    message: 'ASSISTANT_BROWSER names "/no/such/browser", and no program is there.',
+  },
+  {
+    name: "with a browser that does not answer",
+    app: startApplication({ environment: { ASSISTANT_BROWSER: script("exec sleep 100") } }),
+    message: "does not answer",
+  },
+  {
+    name: "with a browser that ends at once",
+    app: startApplication({ environment: { ASSISTANT_BROWSER: script("exit 1") } }),
+    message: "ended as soon as it was started",
+  },
+  {
+    name: "in a folder that cannot be written",
+    app: startApplication({ environment: { ASSISTANT_DATA_DIR: "/proc/velmora" } }),
+    message: "cannot write to its folder /proc/velmora",
+  },
+];
+
 test("a note written after signing in is there after the host was killed", async () => {
   await using server = await startServer();
   const app = await openApplication({ environment: server.settings });
@@ -143,31 +167,8 @@ describe("one after the other", () => {
   });
 });
 
-const failures = [
-  {
-    name: "without a browser",
-    environment: () => ({ ASSISTANT_BROWSER: "/no/such/browser" }),
-    message: 'ASSISTANT_BROWSER names "/no/such/browser", and no program is there.',
-  },
-  {
-    name: "with a browser that does not answer",
-    environment: () => ({ ASSISTANT_BROWSER: script("exec sleep 100") }),
-    message: "does not answer",
-  },
-  {
-    name: "with a browser that ends at once",
-    environment: () => ({ ASSISTANT_BROWSER: script("exit 1") }),
-    message: "ended as soon as it was started",
-  },
-  {
-    name: "in a folder that cannot be written",
-    environment: () => ({ ASSISTANT_DATA_DIR: "/proc/velmora" }),
-    message: "cannot write to its folder /proc/velmora",
-  },
-];
-for (const { name, environment, message } of failures) {
-  test.concurrent(`${name} it says so and ends`, async ({ expect }) => {
-    const app = startApplication({ environment: environment() });
+for (const { name, app, message } of failures) {
+  test(`${name} it says so and ends`, async () => {
     expect(await app.exited).toBe(1);
     expect(app.output()).toContain(message);
     expect(app.output().trim().split("\n")).toHaveLength(1);
