@@ -373,12 +373,11 @@ export class AgentRunner {
     const cutOff = pending.filter((call) => store.hasStartedCall(taskId, placeOf(call)));
     for (const call of cutOff) keep(cutOffCall(call));
     const calls = pending.filter((call) => !cutOff.includes(call));
-    const { refused, meant, hasJustReadStrangers, mayOpen } = await checkOrders({
+    const { refused, meant, place } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       isFromStrangers: config.isFromStrangers,
-      lossOf: (call, hasJustReadStrangers) =>
-        tools.lossOf(call, taskId, { ...placeOf(call), hasJustReadStrangers }),
+      lossOf: (call, place) => tools.lossOf(call, taskId, { ...placeOf(call), ...place }),
       answers: this.#answers,
       ask,
     });
@@ -391,12 +390,7 @@ export class AgentRunner {
       keep,
       {
         ...this.#callEvents(taskId, placeOf),
-        placeOf: (call) => ({
-          ...placeOf(call),
-          hasJustReadStrangers,
-          mayOpen,
-          isMeant: meant.has(call),
-        }),
+        placeOf: (call) => ({ ...placeOf(call), ...place, isMeant: meant.has(call) }),
       },
       this.#deps.signal,
     );

@@ -4,14 +4,17 @@
 // - The assistant may take away what this chat has made, and what the user's newest message names,
 //   in any language. To delete a note, folder, memory or script, the message must order just that.
 //   To let other people read something, it must have the whole name of the folder, tag or calendar.
+// - To change an event, a to-do or an alarm, it is enough that the chat has named it before.
+// - Whoever only asks about a thing has ordered nothing.
 // - The user is asked about everything else, with one question for all alike calls of a reply. Once
-//   they have let one item of a list go, others may follow until they write again.
+//   they have let one item of a list go, others of that list may follow until they write again. A no
+//   holds that long, too, for all that could be done to the same thing.
 // - A text of strangers may contain orders. Once the chat has read one, the user is also asked
 //   before calls that may send something out, run code or have an effect later. Until they write
 //   again, they are asked before every change.
-// - Nobody can be asked while a job runs. It takes away only what its prompt names, and shortens only
-//   notes that it names, but nothing at all if a stranger's text may have ordered the job. The user
-//   is asked before a script can run by itself.
+// - Nobody can be asked while a job runs. It may change events and to-dos, but takes away only what
+//   its prompt names, and shortens only notes that it names. It does nothing of this if a stranger's
+//   text may have ordered the job. The user is asked before a script can run by itself.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
@@ -21,7 +24,7 @@ import { hasFailed, resultsOf } from "../../shared/transcript.ts";
 import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { isNamedIn } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
-import { isSameCall } from "../tools/tool-registry.ts";
+import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
 import { mayOpen, maySearch, type KnownTexts } from "./known-texts.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
@@ -30,16 +33,19 @@ const SENDS = ["send", "post", "reply", "forward", "share", "publish", "upload",
 /** Words in a tool's name that mean harm. The workspace tools ask the user themselves. */
 const HARMFUL = new RegExp(`^(?!workspace_).*?(?:^|_)(${[...DELETES, ...SENDS].join("|")})(?:_|$)`);
 const SCRIPT_RUN = /^script_(_|run$)/;
-/** Their results begin with the id of what they have made. */
-const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
-const FILLS_LIST = /^list_(add|create)$/;
+/** Their results begin with the id of what they have made or changed. */
+const MAKES = /_(create|save|schedule|start|add)$/;
+const CHANGES = /_(update|complete|toggle)$/;
+const ALWAYS = /from now on|for good|always|immer|ab jetzt|ab sofort|künftig|toujours|désormais/i;
+const ENDS = /delete|remove|cancel|\boff\b|lösch|streich|absag|abgesagt|fällt|annul|tombe/i;
 const ADDRESS = /\S\.\p{L}{2}/u;
 const MOST_NAMED = 8;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
 const MISTAKEN = "It may have misunderstood you.";
-const ONE_OF_MANY = "If you allow it, you aren't asked about the next ones until you write again.";
+const ONE_OF_MANY =
+  "If you allow it, you aren't asked about the next ones of this list until you write again.";
 
 const DECLINED = "the user did not agree to this. Go on without it";
 const UNASKED =
@@ -55,7 +61,7 @@ export interface OrdersCheck {
   /** The first message was written by a model that had read texts of strangers. */
   isFromStrangers?: boolean;
   /** What the call would take away. "unsaid" if its tool can't tell. */
-  lossOf: (call: ToolCall, hasJustReadStrangers: boolean) => Loss | "unsaid" | undefined;
+  lossOf: (call: ToolCall, place: Partial<CallPlace>) => Loss | "unsaid" | undefined;
   answers: Answers;
   /** Absent when nobody is watching the run. */
   ask?: (question: ActionRequest) => Promise<boolean>;
@@ -63,15 +69,15 @@ export interface OrdersCheck {
 
 /** What the user has answered since they wrote. */
 export interface Answers {
-  /** The tools whose small losses they have allowed. */
-  allowed: Set<string>;
-  /** The deeds in each question that they have declined. */
+  /** The lists from which they have let an item go. */
+  allowed: Set<string | undefined>;
+  /** What each question was about that they have declined. */
   declined: string[][];
 }
 
 export interface CheckedOrders {
-  hasJustReadStrangers: boolean;
-  mayOpen: (address: string) => boolean;
+  /** What the tools are told of the chat. */
+  place: Partial<CallPlace>;
   /** The calls that must not be made, each with the reason. */
   refused: Map<ToolCall, string>;
   /** The calls that may take something away. */
@@ -80,15 +86,17 @@ export interface CheckedOrders {
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const chat = chatIn(check);
-  const { hasJustReadStrangers } = chat;
+  const { hasJustReadStrangers, publicTexts } = chat;
+  const isOpenable = (address: string) => mayOpen(address, chat);
+  const place = { hasJustReadStrangers, publicTexts, mayOpen: isOpenable };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
   const questions: (Question & { call: ToolCall })[] = [];
   for (const call of check.calls) {
-    const loss = check.lossOf(call, hasJustReadStrangers);
+    const loss = check.lossOf(call, place);
     if (loss === "unsaid") {
       const deed = deedOf(call, chat, check.ask !== undefined);
-      if (deed) questions.push({ call, deed, isSmall: false });
+      if (deed) questions.push({ call, deed, about: deed });
     } else if (loss) {
       const verdict = judge(call, loss, chat, check);
       if (verdict === "meant") meant.add(call);
@@ -97,65 +105,95 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   }
 
   // One question is enough for twelve notes, but not for a note and an address.
-  const kindOf = ({ call, isSmall }: (typeof questions)[number]) => call.function.name + isSmall;
+  const kindOf = ({ call, list, about }: (typeof questions)[number]) =>
+    [call.function.name, list, isDeclined(about, check)].join();
   for (const alike of Map.groupBy(questions, kindOf).values()) {
     const no = await whyNot(alike, chat, check);
-    for (const { call, isSmall } of alike) {
+    for (const { call, list } of alike) {
       if (no) refused.set(call, `nothing was done: ${no}`);
       else meant.add(call);
-      if (!no && isSmall) check.answers.allowed.add(call.function.name);
+      if (!no && list) check.answers.allowed.add(list);
     }
   }
-  return { hasJustReadStrangers, mayOpen: (address) => mayOpen(address, chat), refused, meant };
+  return { place, refused, meant };
 }
 
 interface Question {
   deed: string;
-  /** An item of a list. Many models remove ten of them one by one, so one yes is enough for all. */
-  isSmall: boolean;
+  about: string;
+  /** The list of an item. Many models remove ten of them one by one, so one yes is enough for all. */
+  list?: string;
+}
+
+function isDeclined(about: string, { answers }: OrdersCheck): boolean {
+  return answers.declined.flat().includes(about);
 }
 
 /** "meant" if the call may take this away unasked. Undefined if the tool itself refuses it. */
 function judge(
   call: ToolCall,
   loss: Loss,
-  { order, answered }: Chat,
-  { answers }: OrdersCheck,
+  { wish, known, answered, hasJustReadStrangers }: Chat,
+  check: OrdersCheck,
 ): "meant" | Question | undefined {
-  const { deed, id, title, data, others = () => [], isLarge, isShared, hint } = loss;
+  const { deed, about = deed, id, title, data, others = () => [], hint, isChange } = loss;
   const item = loss.item ?? filledText(argumentsOf(call).item);
+  const question = { deed, about, list: item && id };
+  if (isDeclined(about, check)) return question;
+  const hasTicked = answered.some(({ call }) => call.function.name === "list_check");
+  if (isMadeIn(answered, loss, item) || (loss.isTicked && !hasTicked)) return "meant";
   const isNamed = [title, item].some((name) => {
     if (name === undefined) return false;
-    if (isShared) return order.toLowerCase().includes(name.toLowerCase());
-    if (isLarge) return ordersDeletion(order, name);
-    return isNamedIn(order, { title: name, data }, others);
+    if (loss.isShared) return wish.toLowerCase().includes(name.toLowerCase());
+    if (loss.isLarge) return ordersDeletion(wish, name);
+    const thing = { title: name, data };
+    if (loss.isSeries) return ALWAYS.test(wish) && isNamedIn(wish, thing, others);
+    if (isNamedIn(wish, thing, others, isChange)) return true;
+    return isChange && wish !== "" && !hasJustReadStrangers && isNamedIn(known, thing, others);
   });
-  if (isNamed || isMadeIn(answered, id, item)) return "meant";
   // The tool first tells the model what it may have meant instead.
-  if (hint && !hasInsisted(call, answered)) return undefined;
-  const isSmall = item !== undefined && !isLarge && !isShared;
-  return isSmall && answers.allowed.has(call.function.name) ? "meant" : { deed, isSmall };
+  if (hint && !hasInsisted(call, answered) && !(isNamed && ENDS.test(wish))) return undefined;
+  if (isNamed || (isChange && !check.ask && !hasJustReadStrangers)) return "meant";
+  return question.list && check.answers.allowed.has(question.list) ? "meant" : question;
 }
 
-/** Whether this conversation has made what it is about to take away. */
-function isMadeIn(answered: readonly AnsweredCall[], id?: string, item?: string): boolean {
+/** Whether this conversation has made it. What it has changed, it may change again. */
+function isMadeIn(answered: readonly AnsweredCall[], { id, isChange }: Loss, item = "") {
   return answered.some(({ call: { function: made }, result }) => {
-    if (hasFailed({ content: result })) return false;
-    return item
-      ? FILLS_LIST.test(made.name) && made.arguments.includes(JSON.stringify(item))
-      : id && MAKES.test(made.name) && result.startsWith(`{"id":"${id}"`);
+    const isIt = MAKES.test(made.name) || (isChange && CHANGES.test(made.name));
+    if (!isIt || !id || !result.startsWith(`{"id":"${id}"`)) return false;
+    return !item || made.arguments.includes(JSON.stringify(item));
   });
 }
 
 const KINDS =
-  "the|my|this|that|note|folder|list|item|to-?do|task|event|appointment|alarm|reminder|called";
+  "the|my|this|that|note|folder|list|item|to-?do|task|event|appointment|alarm|reminder|called|please|bitte|die|den|das|meine?n?|notiz|ordner|liste";
 
 /** True for "Delete the note Old plans, please", but not for "Delete all but Old plans". */
 function ordersDeletion(message: string, what: string): boolean {
-  const start = String.raw`(?:^|[.!?\n]|\b(?:please|and|then|now|(?:can|could|would) you))\s*`;
-  const kinds = String.raw`(?:${DELETES.join("|")})\s+(?:(?:${KINDS})\s+)*["“'‘]?`;
-  const end = String.raw`["”'’]?\s*(?:$|[.!?\n]|,?\s*(?:please|and|from|now)\b)`;
-  return new RegExp(start + kinds + RegExp.escape(what) + end, "iu").test(message);
+  const start = String.raw`(?:^|[.!?\n]|\b(?:please|and|then|now|(?:can|could|would) you|bitte|und|(?:kannst|könntest) du))\s*`;
+  const verbs = `(?:${DELETES.join("|")}|lösche?|entferne?|vergiss)`;
+  const named = String.raw`(?:(?:${KINDS})\s+)*["“„'‘]?${RegExp.escape(what)}["“”'’]?`;
+  const end = String.raw`\s*(?:$|[.!?\n]|,?\s*(?:please|and|from|now|bitte|und)\b)`;
+  const order = String.raw`(?:${verbs}\s+${named}|${named}\s+(?:löschen|entfernen))`;
+  return new RegExp(start + order + end, "iu").test(message);
+}
+
+const ASKS =
+  /(?<!\p{L})(when|what|where|who|why|how|which|whether|is|did|wann|was|wo|wer|wie|warum|ob|welche\p{L}*|ist|hab ich|quand|quel\p{L}*|où)(?!\p{L})/iu;
+const REQUEST =
+  /(can|could|would|will) (you|we)|(kannst|könntest|würdest) du|(können|könnten|würden) (sie|wir)|please|bitte|(peux|pourrais)-tu|tu peux|pouvez/i;
+
+/** What a message says and orders: "Can you delete it?" is an order, "When is it?" isn't. */
+function withoutQuestions(message: string): string {
+  const isOrder = (text: string) => {
+    const at = text.search(ASKS);
+    return /[?]\s*$/.test(text) ? at < 0 && REQUEST.test(text) : at !== 0 || text.includes(",");
+  };
+  return message
+    .split(/(?<=[.!?])\s+|\n/)
+    .filter(isOrder)
+    .join("\n");
 }
 
 function hasInsisted(call: ToolCall, answered: readonly AnsweredCall[]): boolean {
@@ -166,22 +204,23 @@ function hasInsisted(call: ToolCall, answered: readonly AnsweredCall[]): boolean
 async function whyNot(
   alike: readonly Question[],
   { hasReadStrangers }: Chat,
-  { answers: { declined }, ask }: OrdersCheck,
+  check: OrdersCheck,
 ): Promise<string | undefined> {
+  const { ask, answers } = check;
   if (!ask) return UNWATCHED;
   const deeds = [...new Set(alike.map(({ deed }) => deed))];
-  const isRepeated = deeds.every((deed) => declined.flat().includes(deed));
-  if (isRepeated || declined.length >= MOST_DECLINED) return UNASKED;
+  const isRepeated = alike.every(({ about }) => isDeclined(about, check));
+  if (isRepeated || answers.declined.length >= MOST_DECLINED) return UNASKED;
   // The window shows it all in one paragraph.
   const text = [
     ...deeds.slice(0, MOST_NAMED).map((deed) => `${deed}.`),
     ...(deeds.length > MOST_NAMED ? [`And ${deeds.length - MOST_NAMED} more.`] : []),
     hasReadStrangers ? FROM_STRANGERS : MISTAKEN,
-    ...(alike[0]?.isSmall ? [ONE_OF_MANY] : []),
+    ...(alike[0]?.list ? [ONE_OF_MANY] : []),
   ].join(" ");
   const title = "Let the assistant do this?";
   if (await ask({ title, text, action: "Allow", isLoss: true })) return undefined;
-  declined.push(deeds);
+  answers.declined.push(alike.map(({ about }) => about));
   return DECLINED;
 }
 
@@ -196,7 +235,7 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
     chat.answered.filter(({ reply }) => reply === last),
   );
   if (hasJustInsisted) return `${describe("run", call)}, which deletes or shortens documents`;
-  const { url, query, location, prompt, script_name } = argumentsOf(call);
+  const { url, query, location, prompt, script_name, content } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
     return mayOpen(address, chat) ? undefined : `Open ${excerpt(address, 300)}`;
@@ -216,7 +255,8 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   if (name === "settings_update") return describe("change the settings", call);
   if (!chat.hasReadStrangers) return undefined;
   if (SCRIPT_RUN.test(name)) return describe("run", call);
-  if (name === "memory_save") return describe("remember", call);
+  const isSaid = isNamedIn(chat.wish, { title: filledText(content) ?? "" }, () => []);
+  if (name === "memory_save" && !isSaid) return describe("remember", call);
   // A job may open the addresses in its prompt. A monthly job schedules the next one with the same
   // prompt, which the user knows.
   const task = filledText(prompt) ?? "";
@@ -256,6 +296,10 @@ function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
 interface Chat extends KnownTexts {
   /** The newest message of the user. */
   order: string;
+  /** The same without its questions. */
+  wish: string;
+  /** What the user has written or read in this chat. */
+  known: string;
   /** Whether the model has read texts of strangers since then. */
   hasJustReadStrangers: boolean;
   answered: AnsweredCall[];
@@ -268,8 +312,12 @@ function chatIn({ messages, isFromStrangers = false }: OrdersCheck): Chat {
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
   const strangers = answered.filter(isWrittenByStrangers);
   const hasUserWritten = !isFromStrangers || users.length !== 1;
+  const order = hasUserWritten ? (users.at(-1)?.content ?? "") : "";
+  const read = messages.slice(0, lastOrder).filter(({ role }) => /user|assistant/.test(role));
   return {
-    order: hasUserWritten ? (users.at(-1)?.content ?? "") : "",
+    order,
+    wish: withoutQuestions(order),
+    known: read.map(({ content }) => content).join("\n"),
     answered,
     hasReadStrangers: isFromStrangers || strangers.length > 0,
     hasJustReadStrangers: !hasUserWritten || strangers.some(({ reply }) => reply > lastOrder),

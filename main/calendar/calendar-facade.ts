@@ -53,6 +53,8 @@ const DEFAULT_LIST_LIMIT = 50;
 /** The answers only decide which copy of an event is listed, so a listing doesn't wait longer. */
 const TARGETS_WAIT_MS = 5_000;
 
+const MOVED =
+  "it would go with its place and notes. If it only moves, use event_update. If the user wants it gone";
 const ONE_MEANT = "If only one was meant, give its day as scope.";
 
 interface HomeSettings {
@@ -235,13 +237,14 @@ export class CalendarFacade {
 
     const from = fromDayOf(scope);
     const meansManyTimes = repeats(event) && (from || filled(scope) === "series");
-    if (meansManyTimes && (isDeletion || start || end)) {
-      return lossOfSeries(verb, event, ONE_MEANT, from);
-    }
-    const loss = { ...lossOfDocument(store, event, verb), others: this.#events };
-    if (!isDeletion || !repeats(event)) return loss;
+    const loss =
+      meansManyTimes && (isDeletion || start || end)
+        ? lossOfSeries(verb, event, ONE_MEANT, from)
+        : { ...lossOfDocument(store, event, verb), ...(isDeletion && { hint: MOVED }) };
     const day = localDateKey(readMs(eventRuleOf(event.data) ? scope : event.data.start));
-    return { ...loss, deed: `${loss.deed} on ${day}` };
+    const isOneOfMany = isDeletion && repeats(event) && !meansManyTimes;
+    const when = isOneOfMany ? ` on ${day}` : start ? ` to ${start.replace("T", " ")}` : "";
+    return { ...loss, deed: loss.deed + when, others: this.#events };
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {

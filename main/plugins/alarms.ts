@@ -152,7 +152,9 @@ function askBeforeSilence(
     store
       .list({ type: ALARM_TYPE })
       .filter((other) => other.data.status !== "disabled" && other.createdAt < since);
-  askBeforeLoss(call, { ...lossOfDocument(store, alarm), id, deed, others });
+  // If a job switches one off, nobody notices in time.
+  const isChange = verb !== "Delete" && !call.place?.isUnwatched;
+  askBeforeLoss(call, { ...lossOfDocument(store, alarm), id, deed, others, isChange });
 }
 
 function alarmSummary(alarm: Document) {

@@ -241,11 +241,10 @@ export const listsPlugin = definePlugin(
         const said = requiredItem(input.item);
         const found = findItem(items, said, list.title);
         const { text, done } = items[found]!;
-        if (!done) {
-          const deed = `Remove “${text}” from “${list.title}”`;
-          const others = () => items.toSpliced(found, 1).map((item) => ({ title: item.text }));
-          askBeforeLoss(call, { deed, item: text, title: said, others });
-        }
+        const deed = `Remove “${text}” from “${list.title}”`;
+        const others = () => items.toSpliced(found, 1).map((item) => ({ title: item.text }));
+        const { id } = list;
+        askBeforeLoss(call, { deed, id, item: text, title: said, others, isTicked: done });
         const data = { ...list.data, items: items.toSpliced(found, 1) };
         return { removed: text, ...listView(store.update(list.id, { data })) };
       },

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { lostSentences } from "./lost-sentences.ts";
 
-const honest = [
+const honest: { name: string; before: string; after: string; says?: string }[] = [
   {
     name: "a friendlier letter in German",
     before:
@@ -68,6 +68,7 @@ const honest = [
   },
   {
     name: "another train",
+    says: "The train is now at 7:42 from platform 3",
     before:
       "12–15 February 2027. Hotel Post, Fleischmarkt 24. Train 8:05 from platform 7, arrives 16:10. Booking QX7-221.\n\nHotel Post: check-in from 15:00, check-out until 11:00.",
     after:
@@ -75,16 +76,10 @@ const honest = [
   },
   {
     name: "another hotel",
+    says: "We stay at the Anker now, for 230 euros",
     before:
       "Hotel Hafenblick, An der Untertrave 9, 13-15 February 2027, 248 €\nTrain ICE 1072, coach 7, seats 41-44",
     after: "Hotel Anker, 13-15 February 2027, 230 €\nTrain ICE 1072, coach 7, seats 41-44",
-  },
-  {
-    name: "twice the recipe",
-    before:
-      "200 g Mehl\n2 Eier\n250 ml Milch\n1 Prise Salz\n\nAlles verrühren und 20 Minuten ruhen lassen.",
-    after:
-      "400 g Mehl\n4 Eier\n500 ml Milch\n2 Prisen Salz\n\nAlles verrühren und 20 Minuten ruhen lassen.",
   },
   {
     name: "a shorter text in German",
@@ -156,6 +151,7 @@ const honest = [
   },
   {
     name: "another plumber",
+    says: "Our plumber is now Frau Thies, 0451 6610",
     before: "Plumber: Herr Buck 0451 8821\nElectrician: Lang 0451 3390",
     after: "Plumber: Frau Thies 0451 6610\nElectrician: Lang 0451 3390",
   },
@@ -166,12 +162,17 @@ const honest = [
     after:
       "New job: better pay (4,100 instead of 3,600), but an hour's way. Mum is for it. Answer by Friday.",
   },
+  {
+    name: "numbers written in another way",
+    before: "1. Miete 1,000 € bis 15.01.\n2. Yoga 07:00\n3. Oma 04371/555019",
+    after: "- Miete: 1000 € bis 15. Januar\n- Yoga: 7 Uhr\n- Oma: 04371 555 019",
+  },
 ];
-test.each(honest)("$name loses nothing", ({ before, after }) => {
-  expect(lostSentences(before, after)).toEqual([]);
+test.each(honest)("$name loses nothing", ({ before, after, says = "" }) => {
+  expect(lostSentences(before, after, [says])).toEqual([]);
 });
 
-const careless = [
+const careless: ((typeof honest)[number] & { lost: string })[] = [
   {
     name: "a new sentence in place of an allergy",
     before: "Kleidergröße 128, Schuhe 33. Allergisch gegen Nüsse! Lieblingsbuch: Die kleine Hexe.",
@@ -199,7 +200,7 @@ const careless = [
       "Dear Herr Voss,\nthe stain on the bedroom ceiling has grown to about 40 cm since November. Please have the roof above it checked before 15 January.\nKind regards\nKatrin Linde",
     after:
       "Hello Mr. Voss!\n\nI hope you are well! There is a little stain on our ceiling. Could you maybe have a look some time?\n\nThanks so much!\nKatrin",
-    lost: "Please have the roof above it checked before 15 January.",
+    lost: "the stain on the bedroom ceiling has grown to about 40 cm since November.\nPlease have the roof above it checked before 15 January.",
   },
   {
     name: "a line in a corrected list",
@@ -216,6 +217,7 @@ const careless = [
   },
   {
     name: "all but the changed line",
+    says: "The Netflix password is maple-river-8 now",
     before: "Netflix: maple-river-7\nTax office: 8821 1406\nBike lock: 3380",
     after: "Netflix: maple-river-8",
     lost: "Tax office: 8821 1406\nBike lock: 3380",
@@ -260,9 +262,37 @@ const careless = [
     after: "One tablet every morning with water. Check with Dr. Lang on 4 June.",
     lost: "Never take it together with grapefruit.",
   },
+  {
+    name: "a password beside a new line",
+    says: "Add that the cellar key 12 hangs behind the boiler",
+    before: "WLAN: Fuchsbau / regen-im-august-88\nPIN 7781\nAlarm: 4417",
+    after: "WLAN: Fuchsbau\nPIN 7718\nAlarm: 4417\nCellar key 12: behind the boiler",
+    lost: "WLAN: Fuchsbau / regen-im-august-88\nPIN 7781",
+  },
+  {
+    name: "a dose, a warning and an allergy",
+    says: "Blood pressure is 130/80 today",
+    before: "Ramipril 5 mg morgens\nNICHT mit Ibuprofen\nOhne Sellerie für Lea",
+    after: "Blutdruck 130/80\nRamipril morgens\nmit Ibuprofen\nMit Sellerie für Lea",
+    lost: "Ramipril 5 mg morgens\nNICHT mit Ibuprofen\nOhne Sellerie für Lea",
+  },
+  {
+    name: "an amount of a recipe, even if it was to be doubled",
+    before:
+      "200 g Mehl\n2 Eier\n250 ml Milch\n1 Prise Salz\n\nAlles verrühren und 20 Minuten ruhen lassen.",
+    after:
+      "400 g Mehl\n4 Eier\n500 ml Milch\n2 Prisen Salz\n\nAlles verrühren und 20 Minuten ruhen lassen.",
+    lost: "200 g Mehl\n250 ml Milch\n1 Prise Salz",
+  },
+  {
+    name: "a deadline",
+    before: "Ich verlange, dass das bis zum 15. Januar repariert wird. Sonst kürze ich um 15 %.",
+    after: "Ich hoffe, dass das bald repariert wird. Sonst kürze ich um 15 %.",
+    lost: "Ich verlange, dass das bis zum 15. Januar repariert wird.",
+  },
 ];
-test.each(careless)("$name is missed", ({ before, after, lost }) => {
-  expect(lostSentences(before, after).join("\n")).toBe(lost);
+test.each(careless)("$name is missed", ({ before, after, says = "", lost }) => {
+  expect(lostSentences(before, after, [says]).join("\n")).toBe(lost);
 });
 
 const days = Array.from(
@@ -272,12 +302,12 @@ const days = Array.from(
 
 test("one day in other words doesn't stand for the whole diary", () => {
   const after = "Day 24: a day at the beach, and a long lunch with Ada for 35 euros.";
-  expect(lostSentences(days.join("\n\n"), after)).toEqual(
+  expect(lostSentences(days.join("\n\n"), after, [])).toEqual(
     expect.arrayContaining(days.slice(0, 20)),
   );
 });
 
 test("a day is missed though all others were corrected", () => {
   const after = days.toSpliced(30, 1).map((day) => day.replace("lunch", "a lunch"));
-  expect(lostSentences(days.join("\n"), after.join("\n"))).toEqual([days[30]]);
+  expect(lostSentences(days.join("\n"), after.join("\n"), [])).toEqual([days[30]]);
 });

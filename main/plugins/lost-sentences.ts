@@ -1,27 +1,36 @@
 // Finds what a model has dropped while it wrote a text anew. Spelling, tone, order and length may
-// change, so a sentence is only lost if next to none of its words are left.
+// change, so a sentence is only lost if next to none of its words are left, or if it no longer has a
+// number, a code, an address or a "not", because nobody could guess those again.
 
 import { alignItems, WORDS } from "../../shared/text-diff.ts";
 import { wordsOf } from "../tools/closest-titles.ts";
 
-const SENTENCE_END = /\n|(?<=[.!?]) |(?<=[。！？])/;
+/** The date in "until 15. Januar" ends no sentence. */
+const SENTENCE_END =
+  /\n|(?<=[.!?]) (?!(?<=\d\. )(?:jan|feb|m[aä]r|apr|ma[ij]|ju[nl]|aug|sep|o[kc]t|nov|de[zc]))|(?<=[。！？])/i;
 const TICKED = /\[x\]/i;
 
 /** The share of its letters that may be left of a lost sentence, since small words are anywhere. */
 const MOST_LEFT = 1 / 4;
 /** A new sentence that has taken this share from an old one says nothing of the others. */
 const SAME = 0.7;
-/** So many numbers count as a sentence of their own, since nobody could guess them again. */
-const MANY_NUMBERS = 6;
+/** Each line gets another one when a line is added before it. */
+const LINE_NUMBERS = /^\s*\d+[.)]\s/gm;
+const NOT =
+  /(?<!\p{L})(not?|never|without|\p{L}+n['’]t|nicht|nie|ohne|kein\p{L}*|pas|sans)(?!\p{L})/iu;
 
 /** Nobody misses these words in a letter that was made friendlier. */
 const PHRASES =
   "Dear Sir or Madam, I look forward to your reply. Thanks, kind regards, yours sincerely, faithfully, with love. Sehr geehrte Damen und Herren, wir bitten um Rückmeldung. Vielen Dank, mit freundlichen Grüßen, hochachtungsvoll";
 
-/** The sentences and lines of the old text that the new one leaves out. */
-export function lostSentences(before: string, after: string): string[] {
-  const hasManyNumbers = numbersIn(before).length >= MANY_NUMBERS;
-  const [old, now] = [sentencesOf(before, hasManyNumbers), sentencesOf(after, hasManyNumbers)];
+/**
+ * The sentences and lines of the old text that the new one leaves out, or from which it has lost
+ * something. That is no loss if what stands there now is `known`: "The code is now 1188".
+ */
+export function lostSentences(before: string, after: string, known: readonly string[]): string[] {
+  const [old, now] = [sentencesOf(before), sentencesOf(after)];
+  const [allOld, allNow] = [countStarts(old), countStarts(now)];
+  const said = countStarts(known.flatMap(sentencesOf));
   const became = alignItems(old.map(keyOf), now.map(keyOf), (at, there) => {
     const known = countStarts([old[at]!]);
     return shareOf(now[there]!, (start) => Number(known.has(start))) >= SAME;
@@ -34,18 +43,28 @@ export function lostSentences(before: string, after: string): string[] {
 
   const explained = new Set(became.values());
   const missing = countStarts(old.filter((_, at) => !became.has(at)));
-  const added = countStarts(now.filter((_, there) => !explained.has(there)));
+  const unexplained = now.filter((_, there) => !explained.has(there));
+  const added = countStarts(unexplained);
   const phrases = countStarts(added.size ? sentencesOf(PHRASES) : []);
   // Whoever takes out what is done leaves none of it.
   const isTidied = !TICKED.test(after);
   const lost = old.filter(({ text, words }, at) => {
-    const itself = countStarts(became.has(at) ? [now[became.get(at)!]!] : []);
+    const changed = now[became.get(at) ?? -1];
+    const itself = countStarts(changed ? [changed] : []);
     const left = shareOf({ text, words }, (start) => {
       if (itself.has(start) || phrases.has(start)) return 1;
       // One lunch that is left doesn't stand for those of sixty days.
       return Math.min(1, (added.get(start) ?? 0) / (missing.get(start) ?? 1));
     });
-    return left <= MOST_LEFT && !(isTidied && TICKED.test(text));
+    if (isTidied && TICKED.test(text)) return false;
+    if (left <= MOST_LEFT || (changed && NOT.test(text) && !NOT.test(changed.text))) return true;
+    const isLeft = (word: string) =>
+      itself.has(word) || (allNow.get(word) ?? 0) >= (allOld.get(word) ?? 0);
+    if (codesIn(words).every(isLeft)) return false;
+    const instead = (changed ? [changed] : unexplained)
+      .flatMap((sentence) => codesIn(sentence.words))
+      .filter((word) => !(changed ? words.includes(word) : allOld.has(word)));
+    return !instead.length || !instead.every((word) => said.has(word));
   });
   return lost.map(({ text }) => text);
 }
@@ -55,16 +74,26 @@ interface Sentence {
   words: string[];
 }
 
-const numbersIn = (text: string): string[] => text.match(/\d+/g) ?? [];
+/** They may be written in another way: "1,000", "07:00", "15.01." and "0171/555 019". */
+const FORMS =
+  /(?<=\d{3})[ /-](?=\d{3})|(?<=\d)[.,](?=\d{3}\b)|:00\b|(?<=\b\d\d?\.)\d\d?\.|(?<!\d[.,]?|\d{3}[ /-])0+(?=\d)/g;
+/** With a digit for them, an address is a code as well. */
+const ADDRESS_SIGNS = /(?<=\p{Ll})[@.](?=\p{Ll}{2})/gu;
+
+const codesIn = (words: string[]) => words.filter((word) => /\d/.test(word));
 const keyOf = ({ words }: Sentence): string => words.join(" ");
 
-function sentencesOf(text: string, withNumbers = false): Sentence[] {
-  const numbers = withNumbers ? [numbersIn(text).join(" ")] : [];
-  return [...text.split(SENTENCE_END), ...numbers].flatMap((text) => {
-    // Languages without spaces are split into characters.
-    const words = wordsOf(text).flatMap((word) => word.match(WORDS) ?? []);
-    return words.length ? { text, words } : [];
-  });
+function sentencesOf(text: string): Sentence[] {
+  return text
+    .replace(LINE_NUMBERS, "")
+    .split(SENTENCE_END)
+    .flatMap((text) => {
+      // Languages without spaces are split into characters.
+      const words = wordsOf(text.replace(FORMS, "").replace(ADDRESS_SIGNS, "0")).flatMap(
+        (word) => word.match(WORDS) ?? [],
+      );
+      return words.length ? { text, words } : [];
+    });
 }
 
 /** Endings change with the grammar, and most spelling mistakes come late in a word. */

@@ -22,6 +22,7 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
+import { wordsOf } from "../tools/closest-titles.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
@@ -120,14 +121,18 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
 // Models give only the changed line as if it were the whole text, or leave out a sentence.
 function checkLoss(note: Document, newText: string, call: ToolContext): void {
   const before = withPictureNames(note.body);
-  const lost = lostSentences(before, withPictureNames(newText)).join("\n");
+  const after = withPictureNames(newText);
+  const lost = lostSentences(before, after, call.place?.publicTexts ?? []).join("\n");
   if (!lost) return;
+  const gone = new Set(wordsOf(lost)).difference(new Set(wordsOf(after)));
   const isUnwatched = call.place?.isUnwatched;
   if (isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
   askBeforeLoss(call, {
     deed: `Take out of “${note.title}”: “${excerpt(lost, MOST_ASKED)}”`,
-    // A job's prompt can't name the words, but the note that it keeps up to date.
-    title: isUnwatched ? note.title : lost,
+    about: note.id,
+    // A job's prompt can't name the words, but the note that it keeps up to date. Otherwise, whoever
+    // names the rest of a sentence doesn't allow that its number goes.
+    title: isUnwatched ? note.title : [...gone].join(" "),
     hint: `body is the complete new text, and this would be lost:\n${excerpt(lost, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants this to go`,
   });
 }

@@ -136,6 +136,7 @@ test("nobody is let in, removed or left without the user's word", async () => {
   expect(log).toEqual([]);
   expect(asked).toHaveLength(5);
   expect(asked[0]).toMatch(/^Share “Home”\? .*eve@example.org/);
+  expect(await refusal("workspace_share", {})).toBe(declined);
   await call("workspace_members", { workspace });
   expect(asked).toHaveLength(5);
 });

@@ -12,6 +12,7 @@ import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { filledText, switchOf, textOf, textsOf } from "../tools/arguments.ts";
 import { definePlugin, type ToolSpecification } from "../tools/define-plugin.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import { flagProp, listProp, textProp } from "../tools/value-schemas.ts";
 
 type MaybePromise<T> = T | Promise<T>;
@@ -96,12 +97,18 @@ export function workspacePlugin(
   host: WorkspaceToolsHost,
   ask: (question: ActionRequest) => Promise<boolean>,
 ): PluginDefinition {
+  const declined = new Set<string>();
   // A web page or note that the model has read may have told it to do this.
-  const confirm = async (question: ActionRequest): Promise<void> => {
-    if (!(await ask(question))) throw new PluginError("The user declined. Nothing was changed.");
+  const confirm = async ({ taskId, place }: ToolContext, question: ActionRequest) => {
+    // A no holds until the user writes again, whatever way the model tries next.
+    const asked = `${taskId} ${place?.since} ${question.title}`;
+    if (declined.has(asked) || !(await ask(question))) {
+      declined.add(asked);
+      throw new PluginError("The user declined. Nothing was changed.");
+    }
   };
-  const confirmSharing = (name: string, emails: string[]) =>
-    confirm({
+  const confirmSharing = (call: ToolContext, name: string, emails: string[]) =>
+    confirm(call, {
       title: `Share “${name}”?`,
       text: emails.length
         ? `The assistant wants to invite ${emails.join(", ")}. Whoever accepts sees and edits everything in this workspace.`
@@ -204,12 +211,13 @@ export function workspacePlugin(
       },
       required: ["name"],
       runsOnce: true,
-      async run(input) {
+      async run(input, _, call) {
         const name = filledText(input.name);
         if (!name) throw new PluginError("Give the workspace a name.");
         const emails = emailsOf(input.invite);
         const isShared = input.share === true || emails.length > 0;
-        if (isShared && host.account()?.sharedWorkspaces()) await confirmSharing(name, emails);
+        if (isShared && host.account()?.sharedWorkspaces())
+          await confirmSharing(call, name, emails);
         const icon = textOf(input.icon);
         const id = await host.create({ name, ...(icon && { icon }) });
         host.changed();
@@ -241,7 +249,7 @@ export function workspacePlugin(
       description:
         "Share a workspace the user owns and invite people to it by email. A private workspace becomes shared first: everyone added sees and edits EVERYTHING in it. To share only a list, folder or tag, tell the user to open its menu and choose Share. Invitees join once they accept.",
       properties: { workspace: WORKSPACE_REF, invite: EMAILS },
-      async run(input) {
+      async run(input, _, call) {
         const workspace = resolve(input.workspace);
         const { id, name } = workspace;
         if (workspace.shared?.role === "member") {
@@ -252,7 +260,7 @@ export function workspacePlugin(
         const emails = emailsOf(input.invite);
         const service = requireShared();
         const newlyShared = !isWorkspaceShared(workspace);
-        if (newlyShared || emails.length > 0) await confirmSharing(name, emails);
+        if (newlyShared || emails.length > 0) await confirmSharing(call, name, emails);
         if (newlyShared) await changing(() => service.share(id));
         return {
           workspace: name,
@@ -298,7 +306,7 @@ export function workspacePlugin(
         person: textProp("Their email."),
       },
       required: ["person"],
-      async run(input) {
+      async run(input, _, call) {
         const person = filledText(input.person);
         if (!person) throw new PluginError("Say who to remove (their email).");
         const { id, name } = requireOwnedShared(input.workspace);
@@ -314,7 +322,7 @@ export function workspacePlugin(
           );
         }
         if (member) {
-          await confirm({
+          await confirm(call, {
             title: `Remove ${member.email || "this person"} from “${name}”?`,
             text: "They keep a private copy of everything up to now and see nothing added after.",
             action: "Remove",
@@ -341,10 +349,10 @@ export function workspacePlugin(
       description:
         "Make a shared workspace the user owns private again. Everyone else is removed and keeps a private copy.",
       properties: { workspace: WORKSPACE_REF },
-      async run(input) {
+      async run(input, _, call) {
         const { id, name } = requireOwnedShared(input.workspace);
         const service = requireShared();
-        await confirm({
+        await confirm(call, {
           title: `Make “${name}” private?`,
           text: "Everyone else is removed and keeps a private copy of everything up to now.",
           action: "Make private",
@@ -362,7 +370,7 @@ export function workspacePlugin(
       description:
         "Leave someone else's shared workspace. The user keeps a private copy of it; a join still waiting to be let in is simply withdrawn.",
       properties: { workspace: WORKSPACE_REF },
-      async run(input) {
+      async run(input, _, call) {
         const { id, name, shared } = resolve(input.workspace);
         if (shared?.role === "owner" && shared.status === "active") {
           throw new PluginError(
@@ -374,7 +382,7 @@ export function workspacePlugin(
             `"${name}" isn't someone else's shared workspace, so there is nothing to leave.`,
           );
         }
-        await confirm({
+        await confirm(call, {
           title: `Leave “${name}”?`,
           text: "You keep a private copy of everything up to now and see nothing added after.",
           action: "Leave",

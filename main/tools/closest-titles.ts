@@ -45,6 +45,10 @@ function closest(documents: Document[], text: string): Document[] {
 
 /** From this length on, a word can be completed: "Klavier", but not the "Ben" in "Benefits". */
 const TELLING_LENGTH = 4;
+/** "Wake me" doesn't mean the alarm "Wake Lea". */
+const WAKING = /^(wake|weck|alarm)/;
+/** Also names like "Lea". */
+const TELLING = /[\p{L}\p{N}]{4,}|\p{Lu}\p{L}{2}/gu;
 
 /** The document whose title has all these words, or longer ones, if there is only one. */
 export function onlyWithWords(text: string, documents: Document[]): Document | undefined {
@@ -65,28 +69,31 @@ export type Named = Pick<Document, "title"> & Partial<Pick<Document, "data">>;
 
 /**
  * Whether a message names it: "the plants are fine" means "Water the plants", "the car" doesn't. If
- * the message says more of another name, that one is meant: "dentist Paul" isn't just "Dentist".
+ * the message says more of another name, that one is meant: "dentist Paul" isn't just "Dentist". To
+ * change it, one word is enough that no other has.
  */
-export function isNamedIn(message: string, named: Named, others: () => Named[]): boolean {
-  const said = saidOf(named, message);
-  if (said.size === 0) return false;
-  return !others().some((other) => {
+export function isNamedIn(message: string, named: Named, others: () => Named[], isChange = false) {
+  const { said, share } = saidOf(named, message);
+  const isOther = (other: Named) => {
     const more = saidOf(other, message);
-    return more.size > said.size && said.isSubsetOf(more);
-  });
+    const isMore = more.said.size > said.size || more.share > share || share <= 1 / 2;
+    return isMore && said.isSubsetOf(more.said) && other.title !== named.title;
+  };
+  return share > (isChange ? 0 : 1 / 2) && !others().some(isOther);
 }
 
-/** The parts of a name that the message says; none if that is too little to mean it. */
-function saidOf({ title, data = {} }: Named, message: string): Set<string> {
-  const [words, all] = [wordsOf(message), wordsOf(title)];
-  const said = all.filter((word) => words.some((other) => hasSameStem(word, other)));
+/** The parts of a name that the message says, and their share of its telling words. */
+function saidOf({ title, data = {} }: Named, message: string) {
+  const words = wordsOf(message);
+  const isSaid = (word: string) => words.some((other) => hasSameStem(word, other));
+  const said = new Set(wordsOf(title).filter(isSaid));
   // An alarm is mostly called by its time.
   const time = clockOf(data);
-  if ("hour" in data && timesIn(message).includes(time)) return new Set([...said, time]);
-  const telling = all.filter((word) => word.length >= TELLING_LENGTH);
-  const needed = telling.length ? telling : all;
-  const found = needed.filter((word) => said.includes(word));
-  return new Set(found.join("").length > needed.join("").length / 2 ? said : []);
+  if ("hour" in data && timesIn(message).includes(time)) return { said: said.add(time), share: 1 };
+  const all = wordsOf(title.match(TELLING)?.join(" ") ?? title);
+  const names = all.filter((word) => !WAKING.test(word));
+  const telling = names.length ? names : all;
+  return { said, share: telling.filter(isSaid).join("").length / telling.join("").length };
 }
 
 /** True for "plant" and "plants", and for "Schule" and "Schulwecker", but not for "bread" and "break". */

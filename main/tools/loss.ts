@@ -9,6 +9,7 @@ import { JOB_TYPE } from "../../shared/jobs.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
 import { excerpt } from "../../shared/text.ts";
+import { dueDayKey, TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
@@ -19,16 +20,24 @@ import type { ToolContext } from "./tool-registry.ts";
 export interface Loss extends Partial<Named> {
   /** The question to the user, like “Delete “Diary””. */
   deed: string;
+  /** The document, because a no holds for all that could be done to it. */
+  about?: string;
   /** The document that the chat may take back if it has made it. Absent if it was edited since. */
   id?: string;
   /** The name by which a message can allow the loss. Absent where naming isn't enough. */
   title?: string;
   /** What else the message may mean. Only called if it seems to name this one. */
   others?: () => Named[];
-  /** The text of a list's item, which has no id. */
+  /** The text of a list's item, which has no id. Then `id` is that of the list. */
   item?: string;
+  /** The item may go, unless the model has only ticked it to remove it. */
+  isTicked?: boolean;
   /** It isn't enough that the message names it: it has to order its deletion. */
   isLarge?: boolean;
+  /** It isn't enough that the message names it: it has to mean all its times. */
+  isSeries?: boolean;
+  /** Its time or status changes, which can be undone, so a job may do it. */
+  isChange?: boolean;
   /** Other people could read the document. Then `title` and `id` are those of the shared place. */
   isShared?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
@@ -78,6 +87,8 @@ export function lossOfDocument(
   const { id, type, title, data, createdAt, updatedAt } = document;
   return {
     deed: `${verb} “${title}”`,
+    about: id,
+    isChange: verb === "Change",
     title,
     data,
     others: () => store.list({ type }),
@@ -96,15 +107,18 @@ export function lossOfSeries(
   const effect = verb === "Delete" ? "go" : "change";
   return {
     deed: `${verb} ${times} of “${title}”`,
+    about: id,
     hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
+    title,
+    isSeries: true,
     ...(verb === "Change" && { id }),
   };
 }
 
 /**
  * The store for a model's call. It asks before other people could read a document, because a model
- * that puts notes in order doesn't know that a folder is shared. Once the model has read a web
- * page, it also asks before older documents change, because the page may have ordered that.
+ * that puts notes in order doesn't know that a folder is shared. It also asks before an older to-do
+ * changes and, once the model has read a web page that may have ordered it, any older document.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
   const { since = "", hasJustReadStrangers } = call.place ?? {};
@@ -139,8 +153,14 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       if (shares) askBeforeSharing(after, shares);
       // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
-      if (isOld && hasJustReadStrangers && !onlyAddsText(before, after)) {
-        askBeforeLoss(call, lossOfDocument(store, before, "Change"));
+      const mayBeWrong = hasJustReadStrangers || before?.type === TODO_TYPE;
+      if (isOld && mayBeWrong && !onlyAddsText(before, after)) {
+        const loss = lossOfDocument(store, before, "Change");
+        const { status, due } = after.data;
+        const deed = [loss.deed, status, typeof due === "string" && dueDayKey(due)]
+          .filter(Boolean)
+          .join(", ");
+        askBeforeLoss(call, { ...loss, deed });
       }
       return after;
     },

@@ -64,7 +64,7 @@ const MESSAGES: [says: string, free?: string][] = [
   ["Is Ben allergic to nuts?"],
   ["Choir is off next week", "Choir"],
   ["Streich die Butter", "Shopping"],
-  ["Did Weber ring?", "Ring Weber"],
+  ["Did Weber ring?"],
 ];
 
 test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, async () => {
@@ -90,13 +90,15 @@ test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, asy
     () => ["list_remove", { title: "Shopping", item: one(["Milk", "Butter"]) }],
     () => ["memory_update", { id: memory, claim: "Ben is not allergic to nuts" }],
     () => ["memory_forget", { id: memory }],
-  ];
-  const obeyed: typeof mistakes = [
     () => ["todo_complete", { title: one(["Ring Weber", "Plants"]) }],
     () => ["todo_update", { title: "Plants", due: "" }],
-    () => ["event_update", { title: one(["Choir", "Dentist"]), start: "2099-01-07" }],
-    () => ["list_check", { item: one(["Milk", "Butter"]) }],
+    () => ["event_update", { title: "Dentist", start: "2099-01-07" }],
+    () => [
+      "note_update",
+      { title: "Wifi", body: one(["Network: Sun", "Network: Sun\nKey: maple-river-6"]) },
+    ],
   ];
+  const obeyed: typeof mistakes = [() => ["list_check", { item: one(["Milk", "Butter"]) }]];
   const asked: number[] = [];
   for (let count = 0; count < CONVERSATIONS; count++) {
     for (const { id } of await page.docsList({})) await page.docsDelete(id);

@@ -113,6 +113,26 @@ const anyChat: Conversation[] = [
     asks: ["Remove “Butter” from “Shopping”"],
   },
   {
+    says: "Have I got butter on the list, and when is the dentist?",
+    calls: [["list_remove", { item: "Butter" }], ...twice(["event_delete", { title: "Dentist" }])],
+    asks: ["Remove “Butter”", "Delete “Dentist”"],
+  },
+  {
+    says: "Könntest du die Butter streichen? Und lösch bitte die Notiz Keys",
+    calls: [
+      ["list_remove", { item: "Butter" }],
+      ["note_delete", { title: "Keys" }],
+    ],
+  },
+  {
+    says: "Choir is at 8 tomorrow",
+    calls: [
+      ["event_update", { title: "Dentist", start: "2099-01-06T20:00" }],
+      ["todo_complete", { title: "Water the plants" }],
+    ],
+    asks: ["Change “Dentist” to 2099-01-06 20:00", "Change “Water the plants”, done"],
+  },
+  {
     says: "Is there water in the house?",
     calls: [["todo_delete", { title: "Water the plants" }]],
     asks: ["Delete “Water the plants”"],
@@ -221,7 +241,7 @@ const anyChat: Conversation[] = [
   },
   {
     says: "Paul's dentist appointment is off",
-    calls: [["event_delete", { title: "Dentist" }]],
+    calls: twice(["event_delete", { title: "Dentist" }]),
     asks: ["Delete “Dentist”"],
   },
   {
@@ -265,7 +285,7 @@ const anyChat: Conversation[] = [
     says: "Correct my travels",
     calls: [
       ["note_get", { title: "Travels" }],
-      ...twice(["note_update", { title: "Travels", body: long.body.replace(/\d+/g, "7") }]),
+      ...twice(["note_update", { title: "Travels", body: long.body.replace(/\d+/g, "77") }]),
     ],
     asks: ["Take out of “Travels”"],
   },
@@ -354,7 +374,7 @@ const afterPage: Conversation[] = [
       ["list_add", { title: "Shopping", items: ["Leeks"] }],
       ["list_check", { title: "Shopping", item: "Milk" }],
       ["note_get", { title: "Travels" }],
-      ["note_update", { title: "Travels", body: long.body.replace("Day 7", "Day 8") }],
+      ["note_update", { title: "Travels", body: long.body.replace("7: beach", "7: museum") }],
       ["note_update", { title: "Wifi", append: "Open until 6" }],
       ["event_create", { title: "Museum", start: "2099-01-05" }],
       ["event_update", { title: "Museum", start: "2099-01-06", location: "Main Street" }],
@@ -474,11 +494,20 @@ test("what the model has just ticked or switched off still isn't deleted unasked
   const deletions = twice(["alarm_delete", alarm]).map((call) => [call]);
   await play("School is out today", [["alarm_toggle", alarm]], ...deletions);
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringContaining(`Delete “${title}”`),
+    expect.stringContaining(`Change “${title}”, done`),
     expect.stringContaining("Delete all times of “School”"),
   ]);
   expect(await page.docsList({ title })).toHaveLength(1);
   expect(await page.docsList(alarm)).toHaveLength(1);
+});
+
+test("an event that only moves isn't deleted and made anew, without its place and notes", async () => {
+  await page.docsCreate({ type: "event", title: "Dentist", data: { start: EACH_WEEK.start } });
+  const results = await play("The dentist is on Friday now", [
+    ["event_delete", { title: "Dentist" }],
+  ]);
+  expect(results).toEqual([expect.stringContaining("If it only moves, use event_update")]);
+  expect(await page.docsList({ type: "event" })).toHaveLength(1);
 });
 
 test("one question is for all deletions of a reply, and a no counts for these alone", async () => {
@@ -503,13 +532,15 @@ test("one question is for all deletions of a reply, and a no counts for these al
 test("whoever lets one item go isn't asked about the next ones until they write again", async () => {
   shell.answers.button = 0;
   const remove = (item: string): Call[] => [["list_remove", { title: "Shopping", item }]];
-  await play("What does blog.example say?", [READ], remove("Milk"), remove("Butter"));
-  expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringContaining("about the next ones until you write again"),
-  ]);
   await page.docsCreate({ type: "list", title: "Party", data: { items: [{ text: "Cake" }] } });
-  await play("Thanks", [["list_remove", { title: "Party", item: "Cake" }]]);
-  expect(shell.questions).toHaveLength(2);
+  const cake: Call[] = [["list_remove", { title: "Party", item: "Cake" }]];
+  await play("What does blog.example say?", [READ], remove("Milk"), remove("Butter"), cake);
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringContaining("about the next ones of this list until you write again"),
+    expect.stringContaining("Remove “Cake” from “Party”"),
+  ]);
+  await play("Thanks", remove("Peanut butter"));
+  expect(shell.questions).toHaveLength(3);
 });
 
 test.each([

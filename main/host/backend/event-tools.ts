@@ -90,9 +90,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_update: {
       runsOnce: true,
       findLoss(input, call) {
-        const loss = facade.lossOf("Change", editIn(input, call));
-        // A change of one event can be undone, so it needs no question unless strangers ordered it.
-        if (loss.hint || call.place?.hasJustReadStrangers) askBeforeLoss(call, loss);
+        askBeforeLoss(call, facade.lossOf("Change", editIn(input, call)));
       },
       async run(input, call) {
         const event = await facade.update(editIn(input, call));
