@@ -47,13 +47,13 @@ const MISTAKEN = "It may have misunderstood you.";
 const ONE_OF_MANY =
   "If you allow it, you aren't asked about the next ones of this list until you write again.";
 
-const DECLINED = "the user did not agree to this. Go on without it";
+const DECLINED = "nothing was done: the user did not agree to this. Go on without it";
 const UNASKED =
-  "the user has said no before, and was not asked again. Go on without it, and tell them";
+  "nothing was done: the user has said no before, and was not asked again. Go on without it, and tell them";
 /** After so many refusals, the user isn't asked again until they write. */
 const MOST_DECLINED = 3;
 const UNWATCHED =
-  "nobody watches this run, so nobody can be asked. Tell the user, who can ask for it in a chat";
+  "nothing was done: nobody watches this run, so nobody can be asked. Tell the user, who can ask for it in a chat";
 
 export interface OrdersCheck {
   calls: readonly ToolCall[];
@@ -91,26 +91,24 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const place = { hasJustReadStrangers, publicTexts, mayOpen: isOpenable };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
-  const questions: (Question & { call: ToolCall })[] = [];
+  const questions: Question[] = [];
   for (const call of check.calls) {
-    const loss = check.lossOf(call, place);
-    if (loss === "unsaid") {
-      const deed = deedOf(call, chat, check.ask !== undefined);
-      if (deed) questions.push({ call, deed, about: deed });
-    } else if (loss) {
-      const verdict = judge(call, loss, chat, check);
-      if (verdict === "meant") meant.add(call);
-      else if (verdict) questions.push({ call, ...verdict });
-    }
+    const said = check.lossOf(call, place);
+    const deed = said === "unsaid" ? deedOf(call, chat, check.ask !== undefined) : undefined;
+    const loss = said === "unsaid" ? deed && { deed } : said;
+    if (!loss) continue;
+    const verdict = judge(call, loss, chat, check);
+    if (check.answers.declined.flat().includes(thingOf(loss))) refused.set(call, UNASKED);
+    else if (verdict === "meant") meant.add(call);
+    else if (verdict) questions.push(verdict);
   }
 
   // One question is enough for twelve notes, but not for a note and an address.
-  const kindOf = ({ call, list, about }: (typeof questions)[number]) =>
-    [call.function.name, list, isDeclined(about, check)].join();
+  const kindOf = ({ call, list = "" }: Question) => call.function.name + list;
   for (const alike of Map.groupBy(questions, kindOf).values()) {
     const no = await whyNot(alike, chat, check);
     for (const { call, list } of alike) {
-      if (no) refused.set(call, `nothing was done: ${no}`);
+      if (no) refused.set(call, no);
       else meant.add(call);
       if (!no && list) check.answers.allowed.add(list);
     }
@@ -119,27 +117,24 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
 }
 
 interface Question {
-  deed: string;
-  about: string;
+  call: ToolCall;
+  loss: Loss;
   /** The list of an item. Many models remove ten of them one by one, so one yes is enough for all. */
   list?: string;
 }
 
-function isDeclined(about: string, { answers }: OrdersCheck): boolean {
-  return answers.declined.flat().includes(about);
-}
+const thingOf = ({ deed, about = deed }: Loss) => about;
 
 /** "meant" if the call may take this away unasked. Undefined if the tool itself refuses it. */
 function judge(
   call: ToolCall,
   loss: Loss,
   { wish, known, answered, hasJustReadStrangers }: Chat,
-  check: OrdersCheck,
+  { answers, ask }: OrdersCheck,
 ): "meant" | Question | undefined {
-  const { deed, about = deed, id, title, data, others = () => [], hint, isChange } = loss;
-  const item = loss.item ?? filledText(argumentsOf(call).item);
-  const question = { deed, about, list: item && id };
-  if (isDeclined(about, check)) return question;
+  const { id, title, data, others = () => [], hint, isChange } = loss;
+  const item = loss.item ?? (id && filledText(argumentsOf(call).item));
+  const question = { call, loss, list: item && id };
   const hasTicked = answered.some(({ call }) => call.function.name === "list_check");
   if (isMadeIn(answered, loss, item) || (loss.isTicked && !hasTicked)) return "meant";
   const isNamed = [title, item].some((name) => {
@@ -153,8 +148,8 @@ function judge(
   });
   // The tool first tells the model what it may have meant instead.
   if (hint && !hasInsisted(call, answered) && !(isNamed && ENDS.test(wish))) return undefined;
-  if (isNamed || (isChange && !check.ask && !hasJustReadStrangers)) return "meant";
-  return question.list && check.answers.allowed.has(question.list) ? "meant" : question;
+  if (isNamed || (isChange && !ask && !hasJustReadStrangers)) return "meant";
+  return question.list && answers.allowed.has(question.list) ? "meant" : question;
 }
 
 /** Whether this conversation has made it. What it has changed, it may change again. */
@@ -180,7 +175,7 @@ function ordersDeletion(message: string, what: string): boolean {
 }
 
 const ASKS =
-  /(?<!\p{L})(when|what|where|who|why|how|which|whether|is|did|wann|was|wo|wer|wie|warum|ob|welche\p{L}*|ist|hab ich|quand|quel\p{L}*|où)(?!\p{L})/iu;
+  /(?<!\p{L})(when|what|where|who|why|how|which|whether|is|wann|was(?! (?:at|in|on|to) )|wo|wer|wie|warum|ob|welche\p{L}*|ist|quand|quel\p{L}*|où)(?!\p{L})/iu;
 const REQUEST =
   /(can|could|would|will) (you|we)|(kannst|könntest|würdest) du|(können|könnten|würden) (sie|wir)|please|bitte|(peux|pourrais)-tu|tu peux|pouvez/i;
 
@@ -204,13 +199,11 @@ function hasInsisted(call: ToolCall, answered: readonly AnsweredCall[]): boolean
 async function whyNot(
   alike: readonly Question[],
   { hasReadStrangers }: Chat,
-  check: OrdersCheck,
+  { answers: { declined }, ask }: OrdersCheck,
 ): Promise<string | undefined> {
-  const { ask, answers } = check;
   if (!ask) return UNWATCHED;
-  const deeds = [...new Set(alike.map(({ deed }) => deed))];
-  const isRepeated = alike.every(({ about }) => isDeclined(about, check));
-  if (isRepeated || answers.declined.length >= MOST_DECLINED) return UNASKED;
+  if (declined.length >= MOST_DECLINED) return UNASKED;
+  const deeds = [...new Set(alike.map(({ loss }) => loss.deed))];
   // The window shows it all in one paragraph.
   const text = [
     ...deeds.slice(0, MOST_NAMED).map((deed) => `${deed}.`),
@@ -220,7 +213,7 @@ async function whyNot(
   ].join(" ");
   const title = "Let the assistant do this?";
   if (await ask({ title, text, action: "Allow", isLoss: true })) return undefined;
-  answers.declined.push(alike.map(({ about }) => about));
+  declined.push(alike.map(({ loss }) => thingOf(loss)));
   return DECLINED;
 }
 

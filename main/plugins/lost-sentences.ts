@@ -14,8 +14,6 @@ const TICKED = /\[x\]/i;
 const MOST_LEFT = 1 / 4;
 /** A new sentence that has taken this share from an old one says nothing of the others. */
 const SAME = 0.7;
-/** Each line gets another one when a line is added before it. */
-const LINE_NUMBERS = /^\s*\d+[.)]\s/gm;
 const NOT =
   /(?<!\p{L})(not?|never|without|\p{L}+n['’]t|nicht|nie|ohne|kein\p{L}*|pas|sans)(?!\p{L})/iu;
 
@@ -74,9 +72,9 @@ interface Sentence {
   words: string[];
 }
 
-/** They may be written in another way: "1,000", "07:00", "15.01." and "0171/555 019". */
+/** What may be written in another way: "2." before a line, "0171/555 019", "1,000", "7:00", "15.01.". */
 const FORMS =
-  /(?<=\d{3})[ /-](?=\d{3})|(?<=\d)[.,](?=\d{3}\b)|:00\b|(?<=\b\d\d?\.)\d\d?\.|(?<!\d[.,]?|\d{3}[ /-])0+(?=\d)/g;
+  /^\s*\d\d?(?:\.$|\))|(?<=\d{3})[ /-](?=\d{3})|(?<=\d)[.,](?=\d{3}\b)|:00\b|(?<=\b\d\d?\.)\d\d?\.|(?<!\d[.,]?|\d{3}[ /-])0+(?=\d)/g;
 /** With a digit for them, an address is a code as well. */
 const ADDRESS_SIGNS = /(?<=\p{Ll})[@.](?=\p{Ll}{2})/gu;
 
@@ -84,16 +82,13 @@ const codesIn = (words: string[]) => words.filter((word) => /\d/.test(word));
 const keyOf = ({ words }: Sentence): string => words.join(" ");
 
 function sentencesOf(text: string): Sentence[] {
-  return text
-    .replace(LINE_NUMBERS, "")
-    .split(SENTENCE_END)
-    .flatMap((text) => {
-      // Languages without spaces are split into characters.
-      const words = wordsOf(text.replace(FORMS, "").replace(ADDRESS_SIGNS, "0")).flatMap(
-        (word) => word.match(WORDS) ?? [],
-      );
-      return words.length ? { text, words } : [];
-    });
+  return text.split(SENTENCE_END).flatMap((text) => {
+    // Languages without spaces are split into characters.
+    const words = wordsOf(text.replace(FORMS, "").replace(ADDRESS_SIGNS, "0")).flatMap(
+      (word) => word.match(WORDS) ?? [],
+    );
+    return words.length ? { text, words } : [];
+  });
 }
 
 /** Endings change with the grammar, and most spelling mistakes come late in a word. */
