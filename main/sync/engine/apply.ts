@@ -21,7 +21,7 @@ import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.t
 import { openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
-import { isReceived, PERSONAL, passOn, route } from "./routing.ts";
+import { isReceived, isShared, PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -75,6 +75,7 @@ export async function ingestChanges(
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
   const opened = new Set<RemoteChange>();
+  const privately = new Set<string>();
   const giveTurn = turnsEvery(SLICE_MS);
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
@@ -106,6 +107,8 @@ export async function ingestChanges(
       else documents.set(record.docId, [record.change]);
       // In a shared workspace, any member could claim to know where the document comes from.
       if (keyEpoch === undefined) followOrigin(engine, record);
+      if (keyEpoch === undefined) privately.add(record.docId);
+      else privately.delete(record.docId);
     } else if (record && keyEpoch === undefined) {
       // In a shared workspace, any member can write records. So keys are only accepted if they are
       // encrypted with the account's own key.
@@ -118,6 +121,7 @@ export async function ingestChanges(
   }
   takeOut?.(documents);
   await applyRemote(engine, documents, [PERSONAL]);
+  if (isShared(engine)) engine.database.notePrivate(privately);
   noteUnopened(engine, changes, opened);
 }
 

@@ -686,7 +686,7 @@ test("a shared workspace gets what was written before a rotation under the newes
 });
 
 test("members get what was written and deleted while a workspace was private only if it comes back", async () => {
-  const { server, a } = pair();
+  const { server, a, b } = pair();
   const key = new Uint8Array(32).fill(1);
   const keyring: WorkspaceKeyring = {
     current: () => Promise.resolve({ epoch: 1, key }),
@@ -724,10 +724,15 @@ test("members get what was written and deleted while a workspace was private onl
   const [late] = write("Late");
   for (const id of [late!, ended!]) a.store.delete(id);
   await restart(a);
+  // One of the owner's computers was offline for all that time, and another one is new.
+  const { id: unsent } = b.store.create(aNote("Unsent"));
+  b.store.delete(unsent);
+  b.kill();
+  for (const device of [b, new TestDevice("new", server)]) await restart(device);
   await sync(member);
   expect(member.store.list()).toMatchObject([{ title: "Kept" }]);
   const has = (id: string) => member.engine!.dataOfDeleted(id) !== undefined;
-  expect([early!, late!, ended!].map(has)).toEqual([false, false, true]);
+  expect([early!, late!, unsent, ended!].map(has)).toEqual([false, false, false, true]);
 
   a.store.create({ ...aNote("Early"), id: early! });
   await sync(a, member);
