@@ -6,7 +6,8 @@ import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { CALENDAR_TYPE } from "../../shared/events.ts";
 import { textOf } from "../../shared/json.ts";
-import { primaryOf, stableDocId, type ConnectedHere } from "./mirror-ids.ts";
+import { stableDocId } from "../lib/stable-ids.ts";
+import { primaryOf, type ConnectedHere } from "./mirror-ids.ts";
 import { mirrorLeaseId, releaseMirrorLease } from "./mirror-lease.ts";
 
 export const CALENDAR_SOURCE_TYPE = "calendar-source";

@@ -12,7 +12,8 @@ import {
   unconnectedCalendarSources,
 } from "./calendar-sources.ts";
 import { mirrorCalendarEvents, type NormalizedEvent } from "./mirror-documents.ts";
-import { calendarSourceKey, stableDocId } from "./mirror-ids.ts";
+import { stableDocId } from "../lib/stable-ids.ts";
+import { calendarSourceKey } from "./mirror-ids.ts";
 import { acquireMirrorLease, releaseMirrorLease } from "./mirror-lease.ts";
 
 const MINUTE = 60_000;

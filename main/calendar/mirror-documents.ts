@@ -8,7 +8,7 @@ import {
   type MirrorEventData,
 } from "../../shared/events.ts";
 import { toStoredTime } from "../../shared/time.ts";
-import { stableDocId } from "./mirror-ids.ts";
+import { stableDocId } from "../lib/stable-ids.ts";
 
 /** An event as its server lists it. Each occurrence of a repeating event is listed separately. */
 export interface NormalizedEvent extends Partial<EachEntry<string>> {

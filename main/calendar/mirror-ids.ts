@@ -1,20 +1,8 @@
-// The ids are the same on every device, so if two devices copy an event, it is one document.
+// Tells calendars apart, in the same way on every device.
 
-import { createHash } from "node:crypto";
 import type { RemoteCalendar } from "../../shared/calendar.ts";
 import type { McpServerConfig } from "../../shared/connections.ts";
-
-export function stableDocId(namespace: string, key: string): string {
-  const digits = createHash("sha1").update(`${namespace}\0${key}`, "utf8").digest("hex");
-  const variant = ((parseInt(digits.charAt(16), 16) & 3) | 8).toString(16);
-  return [
-    digits.slice(0, 8),
-    digits.slice(8, 12),
-    `8${digits.slice(13, 16)}`,
-    variant + digits.slice(17, 20),
-    digits.slice(20, 32),
-  ].join("-");
-}
+import { stableDocId } from "../lib/stable-ids.ts";
 
 export interface ConnectedHere {
   /** The account that owns the connection; empty while signed out. */

@@ -4,7 +4,7 @@
 
 import type { SyncableStore } from "../../shared/documents.ts";
 import { timeMs } from "../../shared/time.ts";
-import { stableDocId } from "./mirror-ids.ts";
+import { stableDocId } from "../lib/stable-ids.ts";
 
 export const MIRROR_LEASE_TYPE = "mirror-lease";
 const MIRROR_LEASE_TTL_MS = 15 * 60_000;

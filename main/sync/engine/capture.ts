@@ -19,7 +19,7 @@ import {
   type CrdtDocument,
   type Heads,
 } from "../merging/crdt-shape.ts";
-import { followSeries, route } from "./routing.ts";
+import { beginAsOwn, followSeries, route } from "./routing.ts";
 
 export function onStoreChange(engine: EngineContext, change: DocumentChange): void {
   if (engine.echoes.takes(change)) return;
@@ -46,6 +46,7 @@ function captureLocalChange(
   }
   const document = last ?? engine.store.get(id);
   if (!document || engine.isExcluded(document)) return;
+  if (kind === "create") beginAsOwn(engine, id);
   if (kind === "update" && isUnknown(engine, id)) return;
   if (!last && isLongEdit(engine, id, document.body)) takeOnThread(engine, id);
   else captureDocument(engine, document);

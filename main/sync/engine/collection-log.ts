@@ -52,6 +52,7 @@ import {
 } from "./routing.ts";
 import { inSlices, SLICE_MS } from "./slices.ts";
 import { turnsEvery } from "../../lib/async.ts";
+import { isStableDocId } from "../../lib/stable-ids.ts";
 
 /** The first value of a refill mark. Later the mark contains the ids of the remaining documents. */
 const ALL = "1";
@@ -351,7 +352,9 @@ function faultOf(
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
   if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
   // Somebody who once had a repeating to-do can calculate the ids of all later ones.
-  if (isHeldAsOwn(engine, docId) || isHeldAsOwn(engine, seriesIdIn(docId))) {
+  // Many know the ids that this account's calendar will use.
+  const isOwn = [docId, seriesIdIn(docId)].some((id) => isHeldAsOwn(engine, id));
+  if (isOwn || isStableDocId(docId)) {
     return "names a document that it did not bring";
   }
   // Into another share, a document comes only with its key: it may have been taken out of the first.

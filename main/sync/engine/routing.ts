@@ -3,6 +3,7 @@
 // because later changes can't be read without the earlier ones.
 
 import type { Document } from "../../../shared/documents.ts";
+import { TODO_TYPE } from "../../../shared/todos.ts";
 import {
   backfill,
   canPush,
@@ -342,18 +343,28 @@ export function isShared({ shared }: EngineContext): boolean {
 
 /** Shares the next to-do of a shared series too, or each person would tick one of their own. */
 export function followSeries(engine: EngineContext, docId: string): void {
-  const { database, store } = engine;
+  const { store } = engine;
   const received = collectionRows(engine).filter((row) => row.own === 0 && canPush(row));
   const seriesId = received.length > 0 ? store.get(docId)?.data.seriesId : undefined;
   if (typeof seriesId !== "string" || !docId.startsWith(`${seriesId}:`)) return;
-  // Somebody who once had the series may have used its id for a to-do of their own.
-  if (isHeldAsOwn(engine, seriesId)) return;
+  // If one of them is private, the next one may have its words.
+  const others = store
+    .list({ type: TODO_TYPE })
+    .filter(({ id, data }) => id !== docId && data.seriesId === seriesId)
+    .map(({ id }) => sharesStillWith(engine, id));
   for (const { collection_id: id } of received) {
-    const others = database.column`SELECT doc_id FROM doc_membership
-      WHERE collection_id = ${id} AND out_since = 0`;
-    const isSeries = others.some((other) => store.get(other)?.data.seriesId === seriesId);
+    const isSeries = others.length > 0 && others.every((shares) => shares.includes(id));
     if (isSeries) noteReceived(engine, docId, id);
   }
+}
+
+/**
+ * A document that is made here belongs to no share of others yet. Somebody who could calculate its
+ * id may have named it before.
+ */
+export function beginAsOwn({ database }: EngineContext, docId: string): void {
+  const isNamed = database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
+  if (isNamed && !database.storedState(docId)) database.forgetDocuments([docId]);
 }
 
 /** Whether the document is on this device and belongs to this account alone. */

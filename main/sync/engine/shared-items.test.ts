@@ -7,6 +7,7 @@ import { fromBase64, fromHex, toBase64, toHex, utf8Encode } from "../../crypto/e
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../../crypto/keys.ts";
 import { decryptForKey, unwrapDocumentKey, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { DocumentStore } from "../../documents/document-store.ts";
+import { stableDocId } from "../../lib/stable-ids.ts";
 import { openDatabase, type SqlDriver } from "../../store/sqlite.ts";
 import { SyncApiError } from "../client/net.ts";
 import type { SyncTransport } from "../client/transport.ts";
@@ -795,6 +796,32 @@ test("the next to-do of a shared series, made by guest and owner alike, is one",
   expect(ben.reports).toEqual([]);
 });
 
+test("whoever took a repeating to-do out of their share doesn't get the next one by naming it first", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const chore = (id: string, title: string, parentId?: string) => {
+    return { id, type: "todo", title, data: { parentId, seriesId: "s" } };
+  };
+  const next = "s:2027-01-02";
+  ada.store.create(chore("s", "Water", FOLDER));
+  await sync(ada, ben);
+  ada.store.update("s", chore("s", "Water"));
+  ada.store.create(chore("bait", "Bait", FOLDER));
+  await sync(ada, ben);
+
+  const { transport } = ben;
+  const { pullCollectionChanges } = transport;
+  transport.pullCollectionChanges = async (...of) => {
+    const page = await pullCollectionChanges.apply(transport, of);
+    const isHeldBack = ({ kind, docId }: CollectionRecord) => kind === "change" && docId === next;
+    return { ...page, changes: page.changes.filter(({ data }) => !isHeldBack(decodeRecord(data))) };
+  };
+  ada.store.create(chore(next, "Planted", FOLDER));
+  await sync(ada, ben);
+  ben.store.create(chore(next, "Secret"));
+  await sync(ben, ada);
+  expect(ada.store.get(next)?.title).toBe("Planted");
+});
+
 test("who had a note in one share cannot open what is written in its next", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   ada.store.update("in", { data: {} });
@@ -947,7 +974,8 @@ test("who knows the id of a private note and shares another under it neither rea
   const ben = await join("ben");
   ben.store.create({ id: FOLDER, type: "folder", title: "Garden" });
   const next = "water:2031-05-01";
-  for (const id of ["known", next]) {
+  const inCalendar = stableDocId("calendar-event", "dinner");
+  for (const id of ["known", next, inCalendar]) {
     ben.store.create({ ...aNote(id, "Planted", FOLDER), body: "Planted" });
   }
   const ofSeries = { parentId: FOLDER, seriesId: "water" };
@@ -957,7 +985,7 @@ test("who knows the id of a private note and shares another under it neither rea
   const desk = await join("ada", laptop.vaultKey);
   await share(ben, desk, "ada", "editor");
   await sync(desk);
-  expect(desk.store.get(next)).toBeUndefined();
+  for (const id of [next, inCalendar]) expect(desk.store.get(id)).toBeUndefined();
   const later = { ...aNote("water:2031-06-01", "Secret"), type: "todo" };
   desk.store.create({ ...later, data: { seriesId: "water" } });
 
