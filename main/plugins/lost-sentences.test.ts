@@ -307,6 +307,10 @@ test("one day in other words doesn't stand for the whole diary", () => {
   );
 });
 
+test("without texts that may tell new numbers, only whole sentences are missed", () => {
+  expect(lostSentences("Balance: 412 euros\nCall Ada", "Balance: 388 euros")).toEqual(["Call Ada"]);
+});
+
 test("a day is missed though all others were corrected", () => {
   const after = days.toSpliced(30, 1).map((day) => day.replace("lunch", "a lunch"));
   expect(lostSentences(days.join("\n"), after.join("\n"), [])).toEqual([days[30]]);

@@ -23,12 +23,13 @@ const PHRASES =
 
 /**
  * The sentences and lines of the old text that the new one leaves out, or from which it has lost
- * something. That is no loss if what stands there now is `known`: "The code is now 1188".
+ * something. That is no loss if what stands there now is `known`: "The code is now 1188". Without
+ * such texts, only whole sentences count.
  */
-export function lostSentences(before: string, after: string, known: readonly string[]): string[] {
+export function lostSentences(before: string, after: string, known?: readonly string[]): string[] {
   const [old, now] = [sentencesOf(before), sentencesOf(after)];
   const [allOld, allNow] = [countStarts(old), countStarts(now)];
-  const said = countStarts(known.flatMap(sentencesOf));
+  const said = countStarts((known ?? []).flatMap(sentencesOf));
   const became = alignItems(old.map(keyOf), now.map(keyOf), (at, there) => {
     const known = countStarts([old[at]!]);
     return shareOf(now[there]!, (start) => Number(known.has(start))) >= SAME;
@@ -55,7 +56,8 @@ export function lostSentences(before: string, after: string, known: readonly str
       return Math.min(1, (added.get(start) ?? 0) / (missing.get(start) ?? 1));
     });
     if (isTidied && TICKED.test(text)) return false;
-    if (left <= MOST_LEFT || (changed && NOT.test(text) && !NOT.test(changed.text))) return true;
+    if (left <= MOST_LEFT || !known) return left <= MOST_LEFT;
+    if (changed && NOT.test(text) && !NOT.test(changed.text)) return true;
     const isLeft = (word: string) =>
       itself.has(word) || (allNow.get(word) ?? 0) >= (allOld.get(word) ?? 0);
     if (codesIn(words).every(isLeft)) return false;

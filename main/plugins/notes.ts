@@ -126,7 +126,9 @@ function checkLoss(note: Document, newText: string, call: ToolContext): void {
   if (!lost) return;
   const gone = new Set(wordsOf(lost)).difference(new Set(wordsOf(after)));
   const isUnwatched = call.place?.isUnwatched;
-  if (isUnwatched && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
+  // New numbers are what such a job is for.
+  const isShorter = isUnwatched && lostSentences(before, after).length > 0;
+  if (isShorter && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
   askBeforeLoss(call, {
     deed: `Take out of “${note.title}”: “${excerpt(lost, MOST_ASKED)}”`,
     about: note.id,
