@@ -176,7 +176,7 @@ export class EngineRun {
     const started = this.#slice(() => vm.evalCode(wrapped, "script.js"));
     if (started.error) throw this.#failure(started.error);
 
-    const value = await this.#settle(started.value);
+    const value = await this.#runToEnd(started.value);
     const { checkUnhandled } = this.#harness!;
     const checked = this.#slice(() => vm.callFunction(checkUnhandled, vm.undefined));
     if (checked.error) throw this.#failure(checked.error);
@@ -191,7 +191,7 @@ export class EngineRun {
   }
 
   /** Many scripts don't wait for their own functions, whose work must not be left half done. */
-  async #settle(promise: QuickJSHandle): Promise<QuickJSHandle> {
+  async #runToEnd(promise: QuickJSHandle): Promise<QuickJSHandle> {
     const { runtime } = this.#vm;
     let callsAtAnswer: number | undefined;
     for (;;) {

@@ -3,7 +3,7 @@ import { JOB_TYPE } from "../../shared/jobs.ts";
 import { HOUR_MS } from "../../shared/time.ts";
 import { teaPlugin } from "../../tests/stand-ins/tea-plugin.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { noteTimerRun, restartTimerJobs, settleTimerJobs, takeOverTimers } from "./hook-jobs.ts";
+import { noteTimerRun, restartTimerJobs, matchTimerJobs, takeOverTimers } from "./hook-jobs.ts";
 import type { PluginDocument, TimerHook, TimersOn } from "./installed-plugins.ts";
 
 const on = (device: string, account = "ann"): TimersOn => ({ device, account });
@@ -27,20 +27,20 @@ function storeWith(timers: TimerHook[], timersOn?: TimersOn) {
 
 test("only the device that a plugin names has its jobs, also when it learns so by sync", () => {
   const { store, jobs, change } = storeWith([{ impl: "boil", everySeconds: 3600 }], on("desk"));
-  settleTimerJobs(store, on("laptop"), 0);
+  matchTimerJobs(store, on("laptop"), 0);
   expect(jobs()).toEqual([]);
-  settleTimerJobs(store, on("desk"), 0);
+  matchTimerJobs(store, on("desk"), 0);
   const before = jobs();
   expect(before).toMatchObject([{ data: { nextRun: new Date(HOUR_MS).toISOString() } }]);
 
-  settleTimerJobs(store, on("desk"), HOUR_MS / 2);
+  matchTimerJobs(store, on("desk"), HOUR_MS / 2);
   expect(jobs(), "what waits goes on waiting").toEqual(before);
   change({ hooks: { timers: [{ impl: "boil", everySeconds: 60 }] } });
-  settleTimerJobs(store, on("desk"), 0);
+  matchTimerJobs(store, on("desk"), 0);
   expect(jobs()).toMatchObject([{ data: { everySeconds: 60 } }]);
 
   change({ timersOn: on("laptop") });
-  settleTimerJobs(store, on("desk"), 0);
+  matchTimerJobs(store, on("desk"), 0);
   expect(jobs()).toEqual([]);
 });
 
@@ -67,12 +67,12 @@ for (const { name, timer, hasRun, next } of lost) {
     const from = new Date(2 * HOUR_MS + 10_000).toISOString();
     change({ timersOn: { ...on("laptop"), from } });
     for (let times = 0; times < 2; times++) {
-      settleTimerJobs(store, on("laptop"), 2 * HOUR_MS);
+      matchTimerJobs(store, on("laptop"), 2 * HOUR_MS);
       expect(jobs().map(({ data }) => data.nextRun)).toEqual(next ? [next] : []);
     }
     noteTimerRun(store, "tea", "boil", from);
     change({ timersOn: on("desk") });
-    settleTimerJobs(store, on("desk"), 2 * HOUR_MS);
+    matchTimerJobs(store, on("desk"), 2 * HOUR_MS);
     expect(jobs(), "nor on the next").toHaveLength("everySeconds" in timer ? 1 : 0);
   });
 }
@@ -93,7 +93,7 @@ test.each([
     change({ begun: [`boil ${at}`] });
     noteTimerRun(store, "tea", "boil", ranAt);
     const plugin = change({ begun: undefined }) as PluginDocument;
-    settleTimerJobs(store, on("desk"), 26 * HOUR_MS);
+    matchTimerJobs(store, on("desk"), 26 * HOUR_MS);
     expect(planned()).toEqual(next);
 
     restartTimerJobs(store, plugin, on("desk"), 26 * HOUR_MS);

@@ -46,7 +46,7 @@ export function restartTimerJobs(
     store.timerRuns.keepOnly(plugin.id, kept);
     const { begun, ...data } = store.get(plugin.id)?.data ?? {};
     if (begun) store.update(plugin.id, { data: { ...data, ...(kept.length && { begun: kept }) } });
-    settleTimerJobs(store, here, nowMs);
+    matchTimerJobs(store, here, nowMs);
   });
 }
 
@@ -101,7 +101,7 @@ function nextRunOf(store: DocumentStore, wanted: PluginTimer, nowMs: number): st
 }
 
 /** Creates missing jobs for the timers of this device, and deletes those that don't belong here. */
-export function settleTimerJobs(store: DocumentStore, here: TimersOn, nowMs: number): void {
+export function matchTimerJobs(store: DocumentStore, here: TimersOn, nowMs: number): void {
   store.transaction(() => {
     const jobs = store.list({ type: JOB_TYPE });
     const missing = installedPlugins(store).flatMap((plugin) => timersOf(plugin, here));

@@ -4,7 +4,7 @@
 import { expect, test } from "vitest";
 import type { DocumentData } from "../../shared/documents.ts";
 import { DocumentStore } from "../documents/document-store.ts";
-import { settleTimerJobs } from "./hook-jobs.ts";
+import { matchTimerJobs } from "./hook-jobs.ts";
 import {
   dataPluginChangeHooks,
   dataPluginSearchScopes,
@@ -65,7 +65,7 @@ for (const [type, whole] of Object.entries({ plugin, script })) {
         installedPlugins(store).map((each) => pluginRow(each, code.isTrusted, String)),
         savedScriptTools(code),
         savedScripts(store).map((each) => [scriptSummary(each), versionList(each.data.versions)]),
-        settleTimerJobs(store, { device: "laptop", account: "ann" }, 0),
+        matchTimerJobs(store, { device: "laptop", account: "ann" }, 0),
       ];
       expect(all, JSON.stringify(data)).not.toThrow();
     }

@@ -274,7 +274,7 @@ export class NoteDraft {
     return this.#inTurn(async () => {
       this.#stopTimer();
       if (!this.state.getSnapshot().dirty) {
-        this.#settle();
+        this.#markSaved();
         return true;
       }
       if (!quiet) this.#set({ saving: true, error: null });
@@ -307,7 +307,7 @@ export class NoteDraft {
       await this.#access.delete(this.id);
       this.#deleted = true;
       this.#stopTimer();
-      this.#settle();
+      this.#markSaved();
     });
   }
 
@@ -335,7 +335,7 @@ export class NoteDraft {
       }
     }
     this.#set({ saving: false, error: null });
-    if (edits === this.#edits) this.#settle();
+    if (edits === this.#edits) this.#markSaved();
     else {
       // The text counts as changed, even if it is now the same as before this save.
       this.#set({ dirty: true });
@@ -406,7 +406,7 @@ export class NoteDraft {
     } else if (this.#editor.getMarkdown) this.bodyChanged();
   }
 
-  #settle(): void {
+  #markSaved(): void {
     unsaved.delete(this.id);
     this.#set({ dirty: false, error: null });
   }

@@ -90,16 +90,16 @@ export class SeriesSplits {
     }
 
     this.#remember(unfinished);
-    let stands: GoogleEvent | null | undefined;
+    let newSeries: GoogleEvent | null | undefined;
     try {
-      stands = await this.#settle(unfinished);
+      newSeries = await this.#finishSplit(unfinished);
     } catch (error) {
       if (!failure) return { ...next, id: nextId };
       throw new PluginError(
         `Google Calendar stopped answering while the series was being changed (${errorText(failure)}). Its later events may be missing for now; they are put back as soon as Google answers. Don't create them again.`,
       );
     }
-    if (stands) return stands;
+    if (newSeries) return newSeries;
     const reason = failure ? errorText(failure) : "Google Calendar didn't take the new series";
     throw new PluginError(`${reason} — the series is as it was before.`);
   }
@@ -112,7 +112,7 @@ export class SeriesSplits {
   /** What can't be finished yet is tried again next time. */
   async finishOpen(): Promise<void> {
     for (const unfinished of [...this.#unfinished.values()]) {
-      if (this.#now() >= unfinished.fromMs) await this.#settle(unfinished).catch(() => {});
+      if (this.#now() >= unfinished.fromMs) await this.#finishSplit(unfinished).catch(() => {});
     }
   }
 
@@ -137,7 +137,7 @@ export class SeriesSplits {
   }
 
   /** Finishes a cut. Returns the new series if it exists; otherwise the old one is restored. */
-  async #settle({ calendarId, seriesId }: Unfinished): Promise<GoogleEvent | null | undefined> {
+  async #finishSplit({ calendarId, seriesId }: Unfinished) {
     const path = eventPath(calendarId, seriesId);
     const series = await this.#api.findLive(calendarId, seriesId);
     const note = series?.extendedProperties?.private ?? {};

@@ -11,7 +11,7 @@ import { errorText, PermanentError } from "../../lib/errors.ts";
 import type { ToolSet } from "../../plugins/tool-set.ts";
 import { ExtensionTrust } from "../../sandbox/extension-trust.ts";
 import { PLUGIN_TYPE, SCRIPT_TYPE, unapproved } from "../../sandbox/grants.ts";
-import { settleTimerJobs, takeOverTimers } from "../../sandbox/hook-jobs.ts";
+import { matchTimerJobs, takeOverTimers } from "../../sandbox/hook-jobs.ts";
 import {
   dataPluginChangeHooks,
   dataPluginSearchScopes,
@@ -202,7 +202,7 @@ export class Extensions {
     const { documents } = this.#options;
     joinNamesakes(documents, savedScripts(documents));
     joinNamesakes(documents, installedPlugins(documents));
-    this.#settleTrust();
+    this.#allowExtensions();
     this.#replaceTools([
       ...savedScriptTools(this.#codeContext),
       ...dataPluginTools(this.#codeContext),
@@ -294,7 +294,7 @@ export class Extensions {
   async #followDevices(): Promise<void> {
     const { documents, account, isShared } = this.#options;
     try {
-      settleTimerJobs(documents, this.#here(), Date.now());
+      matchTimerJobs(documents, this.#here(), Date.now());
       await takeOverTimers(documents, {
         here: this.#here(),
         // A sign-in with a locked keychain lists this device twice. The earlier entry runs nothing.
@@ -331,8 +331,8 @@ export class Extensions {
     return holder !== undefined && !(this.#tools.includes(holder) && holder.pluginId === pluginId);
   }
 
-  /** In a shared workspace, the user is asked about scripts and plugins of other people. */
-  #settleTrust(): void {
+  /** Approved scripts and plugins may run. In a shared workspace, the user is asked about others'. */
+  #allowExtensions(): void {
     const { documents } = this.#options;
     const scripts = savedScripts(documents);
     const plugins = installedPlugins(documents);
