@@ -1,4 +1,4 @@
-// First, because every other sheet builds on it.
+// These styles come first, because those of the screens build on them.
 import "./styles/index.css";
 import { StrictMode } from "react";
 import { flushSync } from "react-dom";

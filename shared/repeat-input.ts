@@ -23,7 +23,7 @@ export interface RepeatInput {
   count?: number;
 }
 
-/** The model must write this repeat differently, as trying again can't help. */
+/** Tells the model to write the repeat differently. The same call would only fail again. */
 export class RecurInputError extends Error {
   readonly permanent = true;
 }

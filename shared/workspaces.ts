@@ -18,7 +18,7 @@ export interface WorkspaceSharing {
   rejoined?: boolean;
   /** The number of the latest known key. Nothing is sent under an earlier one. */
   epoch?: number;
-  /** The account's public key at that time. With another key of the account, the sharing is over. */
+  /** The account's public key when it joined. Once it has another key, the sharing is over. */
   key?: string;
 }
 

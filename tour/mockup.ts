@@ -11,7 +11,7 @@ const key = (k: string | undefined) => (k ? ` data-k="${k}"` : "");
 /** The key of a part, made from the key of the whole; none if the whole has none. */
 const part = (k: string | undefined, name: string) => (k ? key(`${k}-${name}`) : "");
 
-/** The colours of a part that is tinted. */
+/** Gives a part its colour: the strong tone for text, and the pale one for the surface. */
 export const tint = (hue: string) => ` style="--hue:var(--a-${hue});--pale:var(--a-${hue}-bg)"`;
 
 export function esc(text: string): string {

@@ -53,7 +53,7 @@ const DEFAULT_LIST_LIMIT = 50;
 /** The answers only decide which copy of an event is listed, so a listing doesn't wait longer. */
 const TARGETS_WAIT_MS = 5_000;
 
-const MOVED =
+const MAY_ONLY_MOVE =
   "it would go with its place and notes. If it only moves, use event_update. If the user wants it gone";
 const ONE_MEANT = "If only one was meant, give its day as scope.";
 
@@ -240,7 +240,7 @@ export class CalendarFacade {
     const loss =
       meansManyTimes && (isDeletion || start || end)
         ? lossOfSeries(verb, event, ONE_MEANT, from)
-        : { ...lossOfDocument(store, event, verb), ...(isDeletion && { hint: MOVED }) };
+        : { ...lossOfDocument(store, event, verb), ...(isDeletion && { hint: MAY_ONLY_MOVE }) };
     const day = localDateKey(readMs(eventRuleOf(event.data) ? scope : event.data.start));
     const isOneOfMany = isDeletion && repeats(event) && !meansManyTimes;
     const when = isOneOfMany ? ` on ${day}` : start ? ` to ${start.replace("T", " ")}` : "";

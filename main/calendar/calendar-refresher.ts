@@ -1,4 +1,5 @@
-// Only one reading runs at a time, and whoever asks in the meantime gets the next one.
+// Reads the connected calendars every few minutes and when asked. Only one reading runs at a time.
+// Whoever asks during it gets the result of the next one.
 
 import { shareNextRun } from "../lib/async.ts";
 import { isRecent, systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
@@ -25,7 +26,7 @@ export class CalendarRefresher {
 
   readonly refresh = shareNextRun(() => {
     this.#lastStartedAt = this.#now();
-    this.#running = this.#pass().finally(() => (this.#running = undefined));
+    this.#running = this.#read().finally(() => (this.#running = undefined));
     return this.#running;
   });
 
@@ -52,7 +53,7 @@ export class CalendarRefresher {
     return this.refresh();
   }
 
-  async #pass(): Promise<boolean> {
+  async #read(): Promise<boolean> {
     try {
       const hasChanged = await this.#options.sync();
       if (hasChanged) this.#options.onChanged?.();

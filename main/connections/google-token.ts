@@ -1,4 +1,4 @@
-// What every sign-in with Google does: it sends the user to a page and exchanges the code from the
+// Every sign-in with Google sends the user to a page of Google, and then exchanges the code from the
 // redirect for tokens.
 
 const GOOGLE_AUTH_URL = "https://accounts.google.com/o/oauth2/v2/auth";

@@ -4,7 +4,7 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`);
 }
 
-/** `style` contains further rules, and `card` is HTML. */
+/** `card` is the HTML of the card, and `style` the CSS that only this card needs. */
 export function cardPage(title: string, style: string, card: string): string {
   return `<!doctype html>
 <html lang="en">

@@ -191,7 +191,7 @@ function privateAddresses(): BlockList {
   }
   list.addSubnet("fc00::", 7, "ipv6");
   list.addSubnet("fe80::", 10, "ipv6");
-  // These are tunnels too, but what they lead to can't be told from their first bits.
+  // These lead to IPv4 addresses as well. Their first bits don't tell to which, so none is allowed.
   list.addSubnet("2001::", 32, "ipv6");
   list.addSubnet("64:ff9b:1::", 48, "ipv6");
   return list;

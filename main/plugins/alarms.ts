@@ -152,7 +152,7 @@ function askBeforeSilence(
     store
       .list({ type: ALARM_TYPE })
       .filter((other) => other.data.status !== "disabled" && other.createdAt < since);
-  // If a job switches one off, nobody notices in time.
+  // Jobs may make changes unasked, but if one switches off an alarm, nobody notices in time.
   const isChange = verb !== "Delete" && !call.place?.isUnwatched;
   askBeforeLoss(call, { ...lossOfDocument(store, alarm), id, deed, others, isChange });
 }

@@ -48,10 +48,10 @@ import {
   resolveFolderRef,
 } from "./notes-tree.ts";
 
-/** Longer notes are never replaced unread, and a question shows no more of them. */
+/** Longer notes are never replaced unread, and the model is told no more of what would be lost. */
 const MOST_SHOWN = 2_000;
-/** The question stands in a small window. */
-const MOST_ASKED = 300;
+/** The window in which the user is asked is small. */
+const MOST_QUOTED = 300;
 const TOO_LONG =
   "nothing was done: body is the complete new text, and a part of this long note would be lost while nobody watches. Use append";
 const DELETED = "Its text stands in this chat only: here you can create the note again.";
@@ -78,7 +78,7 @@ function folderOf(input: ToolArguments, { place }: ToolContext): string | undefi
   return place ? filledText(input.folder) : textOf(input.folder);
 }
 
-/** Those that lie in the folder itself; without a folder all of them. */
+/** The documents that lie directly in the folder. If none is given, all documents. */
 function inFolder(
   store: PluginContext["store"],
   documents: Document[],
@@ -118,7 +118,7 @@ function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
 }
 
-// Models give only the changed line as if it were the whole text, or leave out a sentence.
+// Some models give only the changed line as if it were the whole text, or leave out a sentence.
 function checkLoss(note: Document, newText: string, call: ToolContext): void {
   const before = withPictureNames(note.body);
   const after = withPictureNames(newText);
@@ -130,10 +130,10 @@ function checkLoss(note: Document, newText: string, call: ToolContext): void {
   const isShorter = isUnwatched && lostSentences(before, after).length > 0;
   if (isShorter && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
   askBeforeLoss(call, {
-    deed: `Take out of “${note.title}”: “${excerpt(lost, MOST_ASKED)}”`,
+    deed: `Take out of “${note.title}”: “${excerpt(lost, MOST_QUOTED)}”`,
     about: note.id,
-    // A job's prompt can't name the words, but the note that it keeps up to date. Otherwise, whoever
-    // names the rest of a sentence doesn't allow that its number goes.
+    // The user has to name the very words that would go, or the change of a sentence could take its
+    // number along. A job's prompt can't know these words, so there it is enough to name the note.
     title: isUnwatched ? note.title : [...gone].join(" "),
     hint: `body is the complete new text, and this would be lost:\n${excerpt(lost, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants this to go`,
   });

@@ -100,10 +100,10 @@ export function workspacePlugin(
   const declined = new Set<string>();
   // A web page or note that the model has read may have told it to do this.
   const confirm = async ({ taskId, place }: ToolContext, question: ActionRequest) => {
-    // A no holds until the user writes again, whatever way the model tries next.
-    const asked = `${taskId} ${place?.since} ${question.title}`;
-    if (declined.has(asked) || !(await ask(question))) {
-      declined.add(asked);
+    // After a no, the user isn't asked the same again until they write, whatever the model tries.
+    const questionKey = `${taskId} ${place?.since} ${question.title}`;
+    if (declined.has(questionKey) || !(await ask(question))) {
+      declined.add(questionKey);
       throw new PluginError("The user declined. Nothing was changed.");
     }
   };

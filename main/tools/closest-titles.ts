@@ -45,10 +45,10 @@ function closest(documents: Document[], text: string): Document[] {
 
 /** From this length on, a word can be completed: "Klavier", but not the "Ben" in "Benefits". */
 const TELLING_LENGTH = 4;
-/** "Wake me" doesn't mean the alarm "Wake Lea". */
-const WAKING = /^(wake|weck|alarm)/;
-/** Also names like "Lea". */
-const TELLING = /[\p{L}\p{N}]{4,}|\p{Lu}\p{L}{2}/gu;
+/** Many alarms have these words, so they tell nothing: "Wake me" doesn't mean "Wake Lea". */
+const ALARM_WORDS = /^(wake|weck|alarm)/;
+/** Long words, and short names like "Lea". */
+const TELLING_WORDS = /[\p{L}\p{N}]{4,}|\p{Lu}\p{L}{2}/gu;
 
 /** The document whose title has all these words, or longer ones, if there is only one. */
 export function onlyWithWords(text: string, documents: Document[]): Document | undefined {
@@ -68,21 +68,22 @@ function isMeantBy(said: string, word: string): boolean {
 export type Named = Pick<Document, "title"> & Partial<Pick<Document, "data">>;
 
 /**
- * Whether a message names it: "the plants are fine" means "Water the plants", "the car" doesn't. If
- * the message says more of another name, that one is meant: "dentist Paul" isn't just "Dentist". To
- * change it, one word is enough that no other has.
+ * Whether a message means the thing with this name: "the plants are fine" means "Water the plants",
+ * and "the car" doesn't. If the message says more of another name, it means that one: "dentist Paul"
+ * isn't just "Dentist". For a change, one word of the name is enough if no other name has it.
  */
 export function isNamedIn(message: string, named: Named, others: () => Named[], isChange = false) {
   const { said, share } = saidOf(named, message);
-  const isOther = (other: Named) => {
-    const more = saidOf(other, message);
-    const isMore = more.said.size > said.size || more.share > share || share <= 1 / 2;
-    return isMore && said.isSubsetOf(more.said) && other.title !== named.title;
+  const isMostSaid = share > 1 / 2;
+  const isMeantInstead = (other: Named) => {
+    const ofOther = saidOf(other, message);
+    const isMore = ofOther.said.size > said.size || ofOther.share > share || !isMostSaid;
+    return isMore && said.isSubsetOf(ofOther.said) && other.title !== named.title;
   };
-  return share > (isChange ? 0 : 1 / 2) && !others().some(isOther);
+  return (isMostSaid || (isChange && share > 0)) && !others().some(isMeantInstead);
 }
 
-/** The parts of a name that the message says, and their share of its telling words. */
+/** The words of the name that the message says, and how much of the telling words they are. */
 function saidOf({ title, data = {} }: Named, message: string) {
   const words = wordsOf(message);
   const isSaid = (word: string) => words.some((other) => hasSameStem(word, other));
@@ -90,8 +91,8 @@ function saidOf({ title, data = {} }: Named, message: string) {
   // An alarm is mostly called by its time.
   const time = clockOf(data);
   if ("hour" in data && timesIn(message).includes(time)) return { said: said.add(time), share: 1 };
-  const all = wordsOf(title.match(TELLING)?.join(" ") ?? title);
-  const names = all.filter((word) => !WAKING.test(word));
+  const all = wordsOf(title.match(TELLING_WORDS)?.join(" ") ?? title);
+  const names = all.filter((word) => !ALARM_WORDS.test(word));
   const telling = names.length ? names : all;
   return { said, share: telling.filter(isSaid).join("").length / telling.join("").length };
 }

@@ -20,7 +20,7 @@ import type { ToolContext } from "./tool-registry.ts";
 export interface Loss extends Partial<Named> {
   /** The question to the user, like “Delete “Diary””. */
   deed: string;
-  /** The document, because a no holds for all that could be done to it. */
+  /** The id of the document. After a no, nothing else is done to it until the user writes again. */
   about?: string;
   /** The document that the chat may take back if it has made it. Absent if it was edited since. */
   id?: string;
@@ -30,13 +30,13 @@ export interface Loss extends Partial<Named> {
   others?: () => Named[];
   /** The text of a list's item, which has no id. Then `id` is that of the list. */
   item?: string;
-  /** The item may go, unless the model has only ticked it to remove it. */
+  /** A ticked item may go, unless the model has ticked items in this chat: maybe to delete them. */
   isTicked?: boolean;
   /** It isn't enough that the message names it: it has to order its deletion. */
   isLarge?: boolean;
-  /** It isn't enough that the message names it: it has to mean all its times. */
+  /** It isn't enough that the message names it: it also has to say that it means all times. */
   isSeries?: boolean;
-  /** Its time or status changes, which can be undone, so a job may do it. */
+  /** The document only changes. This can be undone, so a job may do it. */
   isChange?: boolean;
   /** Other people could read the document. Then `title` and `id` are those of the shared place. */
   isShared?: boolean;
@@ -117,8 +117,9 @@ export function lossOfSeries(
 
 /**
  * The store for a model's call. It asks before other people could read a document, because a model
- * that puts notes in order doesn't know that a folder is shared. It also asks before an older to-do
- * changes and, once the model has read a web page that may have ordered it, any older document.
+ * that puts notes in order doesn't know that a folder is shared. It also asks before it changes a
+ * to-do that is older than the user's message. Once the model has read a web page, that goes for all
+ * older documents, because the page may have ordered the change.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
   const { since = "", hasJustReadStrangers } = call.place ?? {};
@@ -153,8 +154,8 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       if (shares) askBeforeSharing(after, shares);
       // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
-      const mayBeWrong = hasJustReadStrangers || before?.type === TODO_TYPE;
-      if (isOld && mayBeWrong && !onlyAddsText(before, after)) {
+      const mayBeUnwanted = hasJustReadStrangers || before?.type === TODO_TYPE;
+      if (isOld && mayBeUnwanted && !onlyAddsText(before, after)) {
         const loss = lossOfDocument(store, before, "Change");
         const { status, due } = after.data;
         const deed = [loss.deed, status, typeof due === "string" && dueDayKey(due)]

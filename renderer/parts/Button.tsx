@@ -18,7 +18,7 @@ interface CancelOrSubmitProps extends ButtonProps {
   busy?: boolean;
 }
 
-/** The buttons of most forms and dialogs. All other attributes are for the one that submits. */
+/** The two buttons of most forms and dialogs. All other attributes are for the submit button. */
 export function CancelOrSubmit({ onCancel, busy, disabled, ...submit }: CancelOrSubmitProps) {
   return (
     <>

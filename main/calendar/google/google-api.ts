@@ -194,7 +194,7 @@ export class GoogleApi {
 
 function errorDetail(text: string): string {
   const { error } = recordOf(parseJson(text));
-  // A page from some server on the way has neither.
+  // Without either, the answer isn't from Google but a page from some server on the way.
   return filled(error) ?? filled(recordOf(error).message) ?? text.slice(0, 300);
 }
 

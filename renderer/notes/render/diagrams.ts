@@ -71,9 +71,9 @@ function loadMermaid(): Promise<Mermaid> {
 
 function themeVariables(): Record<string, string | boolean> {
   const settings: Record<string, string | boolean> = { darkMode: isDark() };
-  // The library calculates with the colours, so it needs what the names stand for.
+  // The library calculates with the colours, so it needs their values and not their names.
   const sample = document.body.appendChild(document.createElement("i"));
-  // Otherwise each colour would be read while it is still the one before.
+  // With a transition, the old colour would still be there when the new one is read.
   sample.style.transition = "none";
   for (const [setting, name] of Object.entries(THEME_VARIABLES)) {
     sample.style.color = `var(${name})`;
