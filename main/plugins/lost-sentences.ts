@@ -44,6 +44,7 @@ export function lostSentences(before: string, after: string, known?: readonly st
   const missing = countStarts(old.filter((_, at) => !became.has(at)));
   const unexplained = now.filter((_, there) => !explained.has(there));
   const added = countStarts(unexplained);
+  const newCodes = codesIn([...added.keys()]).filter((word) => !allOld.has(word));
   const phrases = countStarts(added.size ? sentencesOf(PHRASES) : []);
   // Whoever takes out what is done leaves none of it.
   const isTidied = !TICKED.test(after);
@@ -61,9 +62,9 @@ export function lostSentences(before: string, after: string, known?: readonly st
     const isLeft = (word: string) =>
       itself.has(word) || (allNow.get(word) ?? 0) >= (allOld.get(word) ?? 0);
     if (codesIn(words).every(isLeft)) return false;
-    const instead = (changed ? [changed] : unexplained)
-      .flatMap((sentence) => codesIn(sentence.words))
-      .filter((word) => !(changed ? words.includes(word) : allOld.has(word)));
+    const instead = changed
+      ? codesIn(changed.words).filter((word) => !words.includes(word))
+      : newCodes;
     return !instead.length || !instead.every((word) => said.has(word));
   });
   return lost.map(({ text }) => text);
