@@ -162,7 +162,7 @@ export abstract class AccountContext {
       devicePrivateKeyPem: identity.devicePrivateKeyPem,
       ...(identity.vaultKeyHex && { vaultKeyHex: identity.vaultKeyHex, keySince: this.now() }),
     };
-    session.earlierAccounts = await claimNotesHere(this.options, session, this.isKeyClosed);
+    session.earlierAccounts = await claimNotesHere(this.options, session);
     const { credentials } = this.options;
     await this.#writes.run(async () => {
       const old = await readStoredJson(credentials, SESSION_CREDENTIAL);

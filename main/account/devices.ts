@@ -1,6 +1,7 @@
 // The account's devices, and the identities that sign in to it.
 
 import type { AccountIdentities, DeviceInfo } from "../../shared/account.ts";
+import { unverifiedIdTokenEmail } from "../connections/google-identity.ts";
 import type { DeviceRow, IdentitiesRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 
@@ -41,9 +42,9 @@ export async function removeDevice(account: Account, deviceId: string): Promise<
 export async function linkGoogle(account: Account, idToken: string): Promise<AccountIdentities> {
   const { session } = account;
   const identities = identitiesOf(await account.requireTransport().linkGoogle(idToken));
-  if (session && account.session === session) {
-    session.email = identities.googleEmail;
-    session.emailDoor = "google";
+  const email = unverifiedIdTokenEmail(idToken);
+  if (email && session && account.session === session) {
+    Object.assign(session, { email, emailDoor: "google" });
     await account.persistSession();
     account.changed();
   }

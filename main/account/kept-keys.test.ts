@@ -5,8 +5,8 @@ import type { AccountSession } from "./types.ts";
 
 const ADA = "ada@home.example";
 const kept = {
-  erased: { keys: ["a", "b"], label: ADA },
-  nameless: { keys: ["c"], label: null },
+  erased: { keys: ["a", "b"], label: ADA, confirmed: ADA },
+  linked: { keys: ["c"], label: "lin@home.example" },
   elsewhere: { keys: ["d"], label: ADA, server: "http://other.example" },
 };
 
@@ -15,6 +15,7 @@ const cases: {
   session: Partial<AccountSession>;
   asked?: string;
   found?: string[];
+  hasFiles?: true;
 }[] = [
   { name: "Ada signs in again", session: { accountId: "erased", email: ADA, emailDoor: "google" } },
   { name: "a link brings the same key", session: { accountId: "erased", vaultKeyHex: "a" } },
@@ -31,26 +32,57 @@ const cases: {
   {
     name: "Ada has a new account",
     session: { accountId: "new", email: ADA, emailDoor: "google" },
+    found: ["erased"],
+  },
+  {
+    name: "a link gives Ada's address",
+    session: { accountId: "new", email: ADA, vaultKeyHex: "e" },
     asked: ADA,
     found: ["erased"],
+  },
+  {
+    name: "only a link has brought the key that is here",
+    session: { accountId: "linked", email: "bea@home.example", emailDoor: "google" },
+    asked: "somebody who has signed out",
+  },
+  {
+    name: "whoever joined by a link has a new account",
+    session: { accountId: "new", email: "lin@home.example", emailDoor: "google" },
+    asked: "somebody who has signed out",
+    found: ["linked"],
+  },
+  {
+    name: "only an earlier version has stored the key",
+    session: { accountId: "old", email: "bea@home.example", emailDoor: "google" },
+    asked: "somebody who has signed out",
+  },
+  {
+    name: "there are files, but the keychain is locked",
+    session: { accountId: "ERASED", email: "bea@home.example", emailDoor: "google" },
+    asked: "somebody who has signed out",
+    hasFiles: true,
   },
   { name: "a link gives no address", session: { accountId: "new", email: null, vaultKeyHex: "e" } },
 ];
 
-test.each(cases)("whose notes are here: $name", async ({ session, asked, found = [] }) => {
-  const questions: string[] = [];
-  const claim = (isAgreed: boolean) =>
-    claimNotesHere(
-      {
-        credentials: {
-          versions: async () => [{ secret: JSON.stringify(kept) }],
-        } as unknown as KeyStore,
-        confirm: async ({ text }) => questions.push(text) > 0 && isAgreed,
-      },
-      { server: "http://home.example", email: null, ...session } as AccountSession,
-      false,
-    );
-  expect(await claim(true)).toEqual(found);
-  expect(questions).toEqual(asked ? [expect.stringContaining(asked)] : []);
-  if (asked) await expect(claim(false)).rejects.toThrow("Nothing was changed");
-});
+test.each(cases)(
+  "whose notes are here: $name",
+  async ({ session, asked, found = [], hasFiles = false }) => {
+    const questions: string[] = [];
+    const claim = (isAgreed: boolean) =>
+      claimNotesHere(
+        {
+          credentials: {
+            get: async (id: string) => (id === "account.vaultKey.old" ? "f" : undefined),
+            versions: async () => [{ secret: JSON.stringify(kept) }],
+          } as unknown as KeyStore,
+          hasFilesOf: () => hasFiles,
+          confirm: async ({ text }) => questions.push(text) > 0 && isAgreed,
+        },
+        { server: "http://home.example", email: null, ...session } as AccountSession,
+      );
+    expect(await claim(true)).toEqual(found);
+    expect(questions).toEqual(asked ? [expect.stringContaining(asked)] : []);
+    if (asked) await expect(claim(false)).rejects.toThrow("Nothing was changed");
+  },
+);

@@ -10,8 +10,13 @@ import type { AccountManagerOptions, AccountSession } from "./types.ts";
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
 
-/** The keys of each account by its id. */
-export type KeptVaultKeys = Record<string, KeyList & { label: string | null; server?: string }>;
+interface KnownKeys extends KeyList {
+  /** The address that has signed in here. After a link, there is none. */
+  confirmed?: string;
+}
+
+/** The keys of each account by its id. The label is the address that the server has named. */
+export type KeptVaultKeys = Record<string, KnownKeys & { label: string | null; server?: string }>;
 
 /** Also from lists that were set aside while the keychain was locked. */
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
@@ -28,7 +33,7 @@ export async function keptVaultKeysOf(
   store: KeyStore,
   accountId: string,
   restored: KeyList[] = [],
-): Promise<KeyList> {
+): Promise<KnownKeys> {
   const [lists, legacy, sessions] = await Promise.all([
     store.versions(KEPT_VAULT_KEYS_CREDENTIAL),
     store.get(legacyCredential(accountId)),
@@ -38,15 +43,17 @@ export async function keptVaultKeysOf(
   const kept = lists.flatMap(
     ({ secret }) => keptKeysOf(parseJson(secret ?? ""))?.[accountId] ?? [],
   );
-  const own = sessions.flatMap(({ secret }): KeyList[] => {
-    const { accountId: id, vaultKeyHex, keySince } = sessionIn(secret);
-    return id === accountId && vaultKeyHex ? [{ keys: [vaultKeyHex], since: keySince }] : [];
+  const own = sessions.flatMap(({ secret }) => {
+    const { accountId: id, vaultKeyHex, keySince, email, emailDoor } = sessionIn(secret);
+    if (id !== accountId) return [];
+    const confirmed = (emailDoor && email) ?? undefined;
+    return [{ keys: vaultKeyHex ? [vaultKeyHex] : [], since: keySince, confirmed }];
   });
-  const found = [...own, ...kept, { keys: legacy ? [legacy] : [] }, ...restored].sort(
-    (one, other) => (other.since ?? 0) - (one.since ?? 0),
-  );
+  const found: KnownKeys[] = [...own, ...kept, { keys: legacy ? [legacy] : [] }, ...restored];
+  found.sort((one, other) => (other.since ?? 0) - (one.since ?? 0));
   const keys = [...new Set(found.flatMap((list) => list.keys))];
-  return { keys, since: found[0]?.since };
+  const confirmed = found.find((list) => list.confirmed)?.confirmed;
+  return { keys, since: found[0]?.since, confirmed };
 }
 
 /**
@@ -58,21 +65,29 @@ export async function keptVaultKeysOf(
  * the key is the same.
  */
 export async function claimNotesHere(
-  { credentials, confirm }: Pick<AccountManagerOptions, "credentials" | "confirm">,
+  {
+    credentials,
+    hasFilesOf = () => false,
+    confirm,
+  }: Pick<AccountManagerOptions, "credentials" | "hasFilesOf" | "confirm">,
   { accountId, email, emailDoor, server: here, vaultKeyHex }: AccountSession,
-  isKeyClosed: boolean,
 ): Promise<string[]> {
-  const { [accountId]: own, ...others } = await readKeptVaultKeys(credentials);
-  const earlier = Object.entries(others).filter(
-    ([, { label, server = here }]) => label !== null && label === email && server === here,
+  const own = await keptVaultKeysOf(credentials, accountId);
+  const earlier = Object.entries(await readKeptVaultKeys(credentials)).filter(
+    ([id, { label, server = here }]) =>
+      id !== accountId && label !== null && label === email && server === here,
   );
-  const isProven = own && (emailDoor && email ? own.label === email : own.keys[0] === vaultKeyHex);
-  const found = own ?? earlier[0]?.[1];
-  // While the keychain is locked, this device can't tell whose notes it has.
-  if (found ? !isProven : isKeyClosed && !emailDoor) {
+  // The files are there, too, if the keychain is locked, or the disk takes another id for this one.
+  const hasOwn = own.keys.length > 0 || hasFilesOf(accountId);
+  const found = hasOwn ? [own] : earlier.map(([, list]) => list);
+  const isProven = emailDoor
+    ? found.every(({ confirmed }) => confirmed === email)
+    : own.keys.length > 0 && own.keys[0] === vaultKeyHex;
+  if (found.length > 0 && !isProven) {
+    const writer = found[0]!.confirmed ?? "somebody who has signed out";
     const question = {
       title: "Are the notes on this computer yours?",
-      text: `They were written by ${found?.label ?? "somebody who has signed out"}. If you go on, they come into the account that you are signing in to, and whoever uses that can read them.`,
+      text: `They were written by ${writer}. If you go on, they come into the account that you are signing in to, and whoever uses that can read them.`,
       action: "Yes, they are mine",
     };
     if ((await confirm?.(question)) === false) throw new Error(KEY_CHANGE_CANCELLED);
@@ -160,13 +175,14 @@ function keptKeysOf(value: unknown): KeptVaultKeys | undefined {
   if (!isRecord(value)) return undefined;
   const kept: KeptVaultKeys = {};
   for (const [accountId, entry] of Object.entries(value)) {
-    const { keys, since, label, server } = recordOf(entry);
+    const { keys, since, label, confirmed, server } = recordOf(entry);
     const texts = Array.isArray(keys) ? keys.filter((key) => typeof key === "string") : [];
     if (texts.length === 0) continue;
     kept[accountId] = {
       keys: texts,
       ...(typeof since === "number" && { since }),
       label: typeof label === "string" ? label : null,
+      ...(typeof confirmed === "string" && { confirmed }),
       ...(typeof server === "string" && { server }),
     };
   }

@@ -45,11 +45,11 @@ async function signIn(
   const installId = await account.installId();
   const client = new AccountClient(account.serverUrl());
   const result = await request(client, { deviceName, devicePublicKey: publicKey, installId });
+  // The server could name the address of somebody else who has used this device.
+  const email = unverifiedIdTokenEmail(token);
   await account.adoptSession(result, {
     phone: null,
-    // The server could name the address of somebody else who has used this device.
-    email: unverifiedIdTokenEmail(token) ?? null,
-    emailDoor,
+    ...(email ? { email, emailDoor } : { email: null }),
     devicePrivateKeyPem: privateKeyPem,
   });
   const hasRemoteData = await probeRemoteData(account);

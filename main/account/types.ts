@@ -42,6 +42,8 @@ export interface AccountManagerOptions {
   bufferedPartitions?: () => BufferedPartition[];
   /** Creates the files for a workspace from another device. Returns false if its key is missing. */
   materializeWorkspace?: (workspaceId: string) => boolean;
+  /** Whether the account has a folder on this device. */
+  hasFilesOf?: (accountId: string) => boolean;
   /** Carries out "forget key". Without this, only the keys are deleted. */
   forgotten?: { begin(accountId: string): void; deleteKeys(): Promise<void> };
   /** Tells the server of timers, with readable names, for phones. Off until there are any. */

@@ -1,5 +1,6 @@
 // Creates all parts of the application, connects them, and closes them at the end.
 
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { AccountManager } from "../account/account-manager.ts";
 import { ForgottenAccounts } from "../account/forgotten-accounts.ts";
@@ -137,6 +138,7 @@ export async function startHost(options: HostOptions): Promise<void> {
     credentials: deviceCredentials,
     installCredentials: deviceCredentials,
     forgotten,
+    hasFilesOf: (accountId) => existsSync(join(profile, "accounts", accountId)),
     ...syncInterval(environment),
     timers,
     backgroundPartitions: () => backgroundPartitions(workspaces.account),
