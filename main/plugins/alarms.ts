@@ -353,9 +353,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       {
         name: "alarm_list",
         description: "List alarms.",
-        properties: {
-          status: choiceProp(LISTED),
-        },
+        properties: { status: choiceProp(LISTED) },
         run(input, { store }) {
           const status = choiceOf(input.status, LISTED, "status") ?? "all";
           const alarms = store

@@ -271,10 +271,7 @@ export const jobsPlugin = definePlugin(
     {
       name: "job_list",
       description: "List reminders and work scheduled with job_schedule.",
-      properties: {
-        due_only: flagProp(),
-        include_cancelled: flagProp(),
-      },
+      properties: { due_only: flagProp(), include_cancelled: flagProp() },
       run(input, { store }) {
         const jobs = switchOf(input.due_only, false)
           ? dueJobs(store)
