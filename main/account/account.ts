@@ -28,7 +28,7 @@ const LIST_BEFORE_COPY_MS = 20_000;
 export class Account extends AccountContext {
   readonly clock = new AccountClock(this);
   readonly devices = new KnownDevices(this);
-  readonly plans = new PartitionPlans(this);
+  readonly plans: PartitionPlans = new PartitionPlans(this);
   readonly parked = new ParkedWorkspaces(this);
   readonly remoteWrites = new RemoteWriteFeed();
   readonly timerRelay = new TimerRelay({

@@ -86,6 +86,12 @@ export class PartitionEngines {
     );
   }
 
+  /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
+  async readList(): Promise<boolean> {
+    await this.#registry?.round();
+    return this.#registry?.engine.status().lastError === null;
+  }
+
   of(workspaceId: string): RunningEngine | undefined {
     if (workspaceId === REGISTRY_WORKSPACE) return this.#registry;
     if (workspaceId === this.#account.binding?.workspaceId) return this.#open;

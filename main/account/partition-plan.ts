@@ -10,6 +10,10 @@ import type { SharedPartition } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import { publishedKeyOf } from "./vault.ts";
 
+interface AccountParts extends AccountContext {
+  readonly engines: { readList(): Promise<boolean> };
+}
+
 export interface PartitionPlan {
   /** The partition's name on the server. */
   workspace: string;
@@ -23,9 +27,9 @@ export interface PartitionPlan {
 }
 
 export class PartitionPlans {
-  readonly #account: AccountContext;
+  readonly #account: AccountParts;
 
-  constructor(account: AccountContext) {
+  constructor(account: AccountParts) {
     this.#account = account;
   }
 
@@ -98,6 +102,14 @@ export class PartitionPlans {
           return guests()?.firstOwnerKey(answer) ?? answer;
         },
         lastEarlierEpoch: () => guests()?.lastEarlierEpoch() ?? Infinity,
+        async madeAmong(keys) {
+          const made = () => guests()?.madeAmong(keys) ?? keys;
+          if (made().size === keys.size) return keys;
+          // Another device may have made one a moment ago. What is written under it must not be
+          // skipped.
+          if (!(await account.engines.readList())) throw new Error("can't read the list of keys");
+          return made();
+        },
       },
       owner,
       workspace,

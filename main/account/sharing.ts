@@ -58,10 +58,7 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     underWay: account.sharingUnderWay,
     engineFor: (id) => running(id)?.engine,
     storeFor: (id) => running(id)?.store,
-    async readList() {
-      await engines.registry?.round();
-      return engines.registry?.engine.status().lastError === null;
-    },
+    readList: () => engines.readList(),
     refreshEngines: () => engines.refresh(),
     onError,
   });

@@ -4,8 +4,7 @@ import type { SyncedWorkspace } from "./workspace-partitions.ts";
 
 const BEN = "ben@home.example";
 
-function guestList(): GuestList {
-  const guests: Record<string, number> = {};
+function guestList(guests: Record<string, number> = {}): GuestList {
   const get = () => ({ guests }) as unknown as SyncedWorkspace;
   return new GuestList({ get, noteGuest: (_, note, at) => void (guests[note] = at) }, "default");
 }
@@ -44,6 +43,37 @@ test("only those who got the newest key are members, each with their own account
   guests.letIn(ben);
   expect([ben, exchanged].map((one) => guests.isIn(one))).toEqual([true, false]);
   expect(guests.emailOf("b")).toBe(BEN);
+});
+
+test("whoever was removed on another device since their invite stays out", () => {
+  const ben = { account: "b", publicKey: new Uint8Array([2]), email: BEN };
+  const notes: Record<string, number> = {};
+  const guests = guestList(notes);
+  guests.invited(BEN, "first");
+  const behind = { ...notes };
+  guests.letIn(ben);
+  guests.removed(BEN);
+  guests.onlyIn([]);
+  guestList(behind).letIn(ben);
+  Object.assign(notes, { ...behind, ...notes });
+  expect(guests.isIn(ben)).toBe(false);
+});
+
+test("no key counts but those that were noted, and what earlier versions made before them", () => {
+  const guests = guestList();
+  const [first, second, other] = [1, 2, 3].map((byte) => new Uint8Array([byte])) as [
+    Uint8Array,
+    Uint8Array,
+    Uint8Array,
+  ];
+  const madeAmong = (...keys: [number, Uint8Array][]) => [
+    ...guests.madeAmong(new Map(keys)).keys(),
+  ];
+  expect(madeAmong([1, first], [2, other])).toEqual([1, 2]);
+  guests.givesKey(2, second);
+  expect(guests.lastEpoch()).toBe(2);
+  expect(madeAmong([1, first], [2, second], [3, other])).toEqual([1, 2]);
+  expect(madeAmong([1, first], [2, other])).toEqual([1]);
 });
 
 test("a share that its owner has ended begins again only once it is accepted anew", () => {

@@ -8,6 +8,7 @@
 // is a member at that moment. `begin` marks that this is done, and new shares start with this mark.
 // After that, nobody can become a member in this way.
 
+import { createHash } from "node:crypto";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OutgoingInvite, RosterMember } from "../sync/client/sharing-calls.ts";
@@ -98,10 +99,13 @@ export class GuestList {
   /**
    * Call this before a member gets the keys. From then on, the account, the public key and the
    * address belong together. Otherwise the server could exchange two members when one is removed.
+   * The entry is as old as their invite: another device may have removed them since.
    */
   letIn(member: Member): void {
-    const entry = `${beginningFor(member)}${normalizeEmail(member.email ?? "")}`;
-    this.#note(MEMBER + entry, [FORMER + entry]);
+    const email = member.email ?? "";
+    const invitedAt = Math.max(0, ...this.#invitations(email).map((note) => this.#timeOf(note)));
+    const entry = `${beginningFor(member)}${normalizeEmail(email)}`;
+    this.#note(MEMBER + entry, [FORMER + entry], invitedAt);
   }
 
   isIn(member: Omit<Member, "email">): boolean {
@@ -169,18 +173,36 @@ export class GuestList {
   }
 
   #wanted(): number[] {
-    return epochsIn(this.#notes, WANTED).filter((epoch) => this.#timeOf(WANTED + epoch) > OVER);
+    return epochsIn(Object.keys(this.#notes), WANTED).filter(
+      (epoch) => this.#timeOf(WANTED + epoch) > OVER,
+    );
   }
 
-  /** Call this before anybody gets the key of this epoch. No other key may have its number. */
-  givesKey(epoch: number): void {
-    this.#note(MADE + epoch);
+  /**
+   * Call this before anybody gets the key of this epoch, and send the list first. No other key may
+   * have its number, and the account's devices use no key that isn't noted.
+   */
+  givesKey(epoch: number, key: Uint8Array): void {
+    this.#note(making(epoch, key));
+  }
+
+  /**
+   * Leaves out the keys that no device of the account has noted. The server could have got them from
+   * a device from which it held back who was removed. Earlier versions noted none of their keys.
+   */
+  madeAmong(keys: Map<number, Uint8Array>): Map<number, Uint8Array> {
+    const noted = Object.keys(this.#notes).filter((note) => /^made \d+ ./.test(note));
+    const first = Math.min(...epochsIn(noted, MADE));
+    const isMade = ([epoch, key]: [number, Uint8Array]) =>
+      epoch < first || noted.includes(making(epoch, key));
+    return new Map([...keys].filter(isMade));
   }
 
   /** The last epoch for which a device of the account has made a key, even if that has failed. */
   lastEpoch(): number {
     const { shared } = this.#registry.get(this.#workspaceId) ?? {};
-    const kinds = [WANTED, MADE, CLOSED].flatMap((kind) => epochsIn(this.#notes, kind));
+    const notes = Object.keys(this.#notes);
+    const kinds = [WANTED, MADE, CLOSED].flatMap((kind) => epochsIn(notes, kind));
     return Math.max(shared?.epoch ?? 0, this.#timeOf("begun "), ...kinds);
   }
 
@@ -249,21 +271,25 @@ export class GuestList {
   }
 
   /** The entry gets a later time than those it replaces, even if another clock is ahead. */
-  #note(note: string, overruled: string[] = []): void {
-    const at = Math.max(Date.now(), ...[EMPTIED, ...overruled].map((one) => this.#timeOf(one) + 1));
+  #note(note: string, overruled: string[] = [], from = Date.now()): void {
+    const at = Math.max(from, ...[EMPTIED, ...overruled].map((one) => this.#timeOf(one) + 1));
     this.#registry.noteGuest(this.#workspaceId, note, at);
   }
 }
 
 /** Records under the keys up to this epoch no longer count. */
 export function closedEpochOf(entry: Pick<SyncedWorkspace, "guests"> | undefined): number {
-  return Math.max(0, ...epochsIn(entry?.guests ?? {}, CLOSED));
+  return Math.max(0, ...epochsIn(Object.keys(entry?.guests ?? {}), CLOSED));
 }
 
 /** Each epoch has its own entry, because two devices may note different ones at the same time. */
-function epochsIn(notes: Record<string, number>, kind: string): number[] {
-  const found = Object.keys(notes).filter((note) => note.startsWith(kind));
-  return found.map((note) => Number(note.slice(kind.length)));
+function epochsIn(notes: string[], kind: string): number[] {
+  const found = notes.filter((note) => note.startsWith(kind));
+  return found.map((note) => Number.parseInt(note.slice(kind.length)));
+}
+
+function making(epoch: number, key: Uint8Array): string {
+  return `${MADE}${epoch} ${createHash("sha256").update(key).digest("hex")}`;
 }
 
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;

@@ -493,11 +493,13 @@ export class SharedWorkspaces {
     const rows = await transport.listSharedWorkspaces().catch(() => []);
     const before = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     const epoch = this.#nextEpoch(id, before?.keyEpoch ?? 0);
+    const key = generateWorkspaceKey();
     guests.wantsSharing(epoch);
+    guests.givesKey(epoch, key);
     try {
       await this.#requireList();
-      const key = this.#wrap(generateWorkspaceKey(), sharingPublicKey, { workspace: id, epoch });
-      this.#adoptShare(id, await transport.shareWorkspace(id, key));
+      const wrapped = this.#wrap(key, sharingPublicKey, { workspace: id, epoch });
+      this.#adoptShare(id, await transport.shareWorkspace(id, wrapped));
     } catch (error) {
       // The workspace may be shared although the answer was lost.
       const row = ownShareIn(await transport.listSharedWorkspaces().catch(() => []), id);
@@ -519,6 +521,8 @@ export class SharedWorkspaces {
   async #rotate(id: string, remove: string[]): Promise<void> {
     const { transport, accountId, sharingPublicKey } = this.#deps;
     await this.#beginNotes(id);
+    // Another device may have removed somebody.
+    await this.#requireList();
     const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
     const { members } = await this.#roster(id);
@@ -546,7 +550,8 @@ export class SharedWorkspaces {
       return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
     const accounts = new Set([...remove, ...leaving.map(({ account }) => account)]);
-    this.#guests(id).givesKey(epoch);
+    this.#guests(id).givesKey(epoch, key);
+    await this.#requireList();
     await transport.rotateWorkspaceKey(accountId, id, [...accounts], epoch, wraps);
     for (const email of emails) if (email) this.#guests(id).removed(email);
     this.#guests(id).onlyIn(staying);
@@ -614,7 +619,8 @@ export class SharedWorkspaces {
   async #admit(id: string, invite: OutgoingInvite): Promise<void> {
     const { transport, accountId } = this.#deps;
     const { id: inviteId, acceptor: account, acceptorPublicKey: publicKeyHex } = invite;
-    if (!account || !publicKeyHex) return;
+    // With a space in it, one entry of the guest list could stand for two people.
+    if (!isSafeId(account) || !publicKeyHex) return;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
     const opened = this.#open(id, keys);
@@ -641,12 +647,13 @@ export class SharedWorkspaces {
     lastEarlierEpoch = this.#guests(id).lastEarlierEpoch(),
   ): Map<number, Uint8Array> {
     const { sharingPrivateKey, sharingPublicKey } = this.#deps;
-    return openWorkspaceKeys(keys, {
+    const opened = openWorkspaceKeys(keys, {
       workspace: id,
       memberPrivateKey: sharingPrivateKey,
       ownerPublicKey: sharingPublicKey,
       lastEarlierEpoch,
     });
+    return this.#guests(id).madeAmong(opened);
   }
 
   // Becoming shared and private
@@ -962,7 +969,7 @@ export class SharedWorkspaces {
             ),
       lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
     });
-    if (opened.has(epoch)) this.#noteEpoch(id, epoch);
+    if (this.#guests(id).madeAmong(opened).has(epoch)) this.#noteEpoch(id, epoch);
   }
 
   #noteEpoch(id: string, epoch: number): void {
@@ -1013,8 +1020,11 @@ export class SharedWorkspaces {
   async #isUnderOtherKey(id: string, lastEarlierEpoch?: number): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
-    const opened = this.#open(id, keys, lastEarlierEpoch);
-    return !opened.has(Math.max(...keys.map(({ epoch }) => epoch)));
+    const newest = Math.max(...keys.map(({ epoch }) => epoch));
+    if (this.#open(id, keys, lastEarlierEpoch).has(newest)) return false;
+    // Another device may have made it a moment ago.
+    await this.#requireList();
+    return !this.#open(id, keys, lastEarlierEpoch).has(newest);
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {

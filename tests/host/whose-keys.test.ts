@@ -25,6 +25,7 @@ import { SyncEngine } from "../../main/sync/engine/sync-engine.ts";
 import { sealChanges } from "../../main/sync/engine/log-records.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
+import { openRecord } from "../../main/sync/records/log-record.ts";
 import { WorkspaceManager } from "../../main/workspaces/registry.ts";
 import { eventually, peopleOf, type Device, type Person } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
@@ -1144,6 +1145,42 @@ test("who was in a workspace writes no more there once it is private, also under
   await settle(ada);
   lie.mockRestore();
   expect(await ada.titles()).toEqual(["Route"]);
+});
+
+test("the owner's computers use no key that they haven't noted", async () => {
+  const ada = await person("ada");
+  const { trip } = await shared(ada, []);
+  await ada.quit();
+  // The server got this key from another computer, from which it had held back who was removed.
+  const known = generateWorkspaceKey();
+  const privateKey = deriveSharingPrivateKey(fromHex(ada.home.vaultKeyHex));
+  const place = { workspace: trip, epoch: 1 };
+  const wrappedKey = wrapWorkspaceKey(known, privateKey, sharingPublicKey(privateKey), place);
+  const prototype = SyncTransport.prototype;
+  const { sharedWorkspaceKeys } = prototype;
+  const lie = vi.spyOn(prototype, "sharedWorkspaceKeys").mockImplementation(async function (
+    this: SyncTransport,
+    ...of
+  ) {
+    const { keyEpoch, keys } = await sharedWorkspaceKeys.apply(this, of);
+    return { keyEpoch, keys: keys.map((key) => (key.epoch === 1 ? { ...key, wrappedKey } : key)) };
+  });
+  const push = vi.spyOn(prototype, "pushChanges");
+  await ada.start();
+  await ada.page.workspaceSwitch(trip);
+  await ada.page.docsCreate({ type: "note", title: "Later" });
+  await settle(ada);
+  const sent = push.mock.calls.filter(([, workspace]) => workspace === trip);
+  for (const spy of [lie, push]) spy.mockRestore();
+  const isOpen = (record: Uint8Array) => {
+    try {
+      return openRecord(known, record) !== undefined;
+    } catch {
+      return false;
+    }
+  };
+  expect(sent.map(([, , address]) => address?.keyEpoch)).toContain(2);
+  expect(sent.flatMap(([records]) => records).some(isOpen)).toBe(false);
 });
 
 test("what another computer has written in a kept copy is shared only if the user agrees", async () => {

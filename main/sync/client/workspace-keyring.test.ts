@@ -26,6 +26,7 @@ function keyringOf(answer: () => Promise<WorkspaceKeys>) {
     sharedWorkspaceKeys,
     ownerKey: () => Promise.resolve(owner.publicKey),
     lastEarlierEpoch: () => 0,
+    madeAmong: async (opened: Map<number, Uint8Array>) => opened,
   };
   const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);
   return { keyring, sharedWorkspaceKeys };

@@ -97,6 +97,8 @@ export interface WorkspaceKeySource {
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
   /** The last epoch whose key may come from an earlier version, without that proof. */
   lastEarlierEpoch(): number;
+  /** For the owner: leaves out the keys that none of their devices has made. */
+  madeAmong(keys: Map<number, Uint8Array>): Promise<Map<number, Uint8Array>>;
 }
 
 export class WorkspaceKeyError extends Error {
@@ -173,12 +175,13 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
       const workspace = this.#workspace;
       const answer = await this.#source.sharedWorkspaceKeys(this.#owner, workspace);
       const ownerKey = await this.#source.ownerKey(this.#owner, workspace);
-      const keys = openWorkspaceKeys(answer.keys, {
+      const opened = openWorkspaceKeys(answer.keys, {
         workspace,
         memberPrivateKey: this.#sharingPrivateKey,
         ownerPublicKey: ownerKey,
         lastEarlierEpoch: this.#source.lastEarlierEpoch(),
       });
+      const keys = await this.#source.madeAmong(opened);
       const lost = new Set(answer.keys.map(({ epoch }) => epoch).filter((one) => !keys.has(one)));
       if (answer.keyEpoch !== null && lost.has(answer.keyEpoch)) throw new WorkspaceKeyError();
       return { currentEpoch: answer.keyEpoch, keys, lost };
