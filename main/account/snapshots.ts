@@ -414,7 +414,10 @@ export class Snapshots {
       else if (!known) {
         const last = list?.engine.dataOfDeleted(entry.id);
         registry?.addWorkspace(isKeyNew ? entry : broughtBack(entry, last));
-        if (registry) new GuestList(registry, entry.id).nobodyIsIn();
+        const guests = registry && new GuestList(registry, entry.id);
+        guests?.nobodyIsIn();
+        // This device hasn't heard what became of the keys that others have had.
+        if (!last && entry.shared?.role === "owner") guests?.closeEpochs(guests.lastEpoch());
       } else if (isKeyNew) registry?.applyRemote(entry);
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else registry?.applyRemote({ ...known, name: entry.name, icon: entry.icon });

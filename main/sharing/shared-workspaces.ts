@@ -50,8 +50,11 @@ export interface SharedWorkspacesDeps {
   sharingPrivateKey: Uint8Array;
   sharingPublicKey: Uint8Array;
   registry: WorkspaceRegistryBacking;
-  /** Notes on this device which changes have begun, so that they can be completed after a crash. */
-  memos: Pick<SyncEngine, "keepMemo" | "memos">;
+  /**
+   * The engine of the account's list. It notes on this device which changes have begun, so that they
+   * can be completed after a crash.
+   */
+  memos: Pick<SyncEngine, "keepMemo" | "memos" | "isDeleted">;
   /** The memos of changes that are running at the moment. */
   underWay: Set<string>;
   /** The account has got another key, so what others have shared with it has ended. */
@@ -269,13 +272,17 @@ export class SharedWorkspaces {
    * `sharedCopy` is the private copy that the user has agreed to share, with all changes since.
    */
   async accept(inviteId: string, sharedCopy?: string): Promise<string> {
-    const { transport, registry } = this.#deps;
+    const { transport, registry, memos } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
     const payload = invite && workspacePayload(invite.payload);
     const owner = invite?.fromAccount;
     if (!payload || !isSafeId(owner)) throw new Error("Invite not found");
 
     const { workspace, name, icon } = payload;
+    // Another device may still have the files of what was deleted, and the others would get them.
+    if (memos.isDeleted(memberWorkspaceId(owner, workspace, inviteId))) {
+      throw new Error("This invite was used before. Ask for a new one.");
+    }
     const ownerEmail = invite.fromEmail ?? undefined;
     const place = { owner, ownerEmail, workspace, inviteId, name, icon };
     const join: Join = { ...place, sharedCopy, joinedAt: Date.now() };

@@ -171,10 +171,13 @@ export function documentToWorkspace({
  * A workspace that comes back from a backup. It is private, whatever it was then. `last` is what the
  * list said before it was deleted, such as the numbers of the keys that others have.
  */
-export function broughtBack(entry: SyncedWorkspace, last: DocumentData = {}): SyncedWorkspace {
-  if (entry.shared?.role === "member") return entry;
+export function broughtBack(entry: SyncedWorkspace, last?: DocumentData): SyncedWorkspace {
+  // Whoever deletes a workspace of somebody else has left it.
+  if (entry.shared?.role === "member") return last ? { ...entry, shared: undefined } : entry;
   const createdAt = new Date().toISOString();
-  const { shared, guests } = documentToWorkspace({ ...entry, title: "", data: last, createdAt });
+  const { shared, guests } = last
+    ? documentToWorkspace({ ...entry, title: "", data: last, createdAt })
+    : entry;
   return { ...entry, shared: shared && { ...shared, status: "unshared" }, guests };
 }
 

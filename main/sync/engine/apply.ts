@@ -93,6 +93,9 @@ export async function ingestChanges(
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
+        const { privateSince } = found;
+        if (privateSince && privateSince > engine.database.getCursor("privateSince"))
+          engine.database.setCursor("privateSince", privateSince);
       }
       record = found;
     } catch (error) {

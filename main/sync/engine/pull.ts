@@ -26,7 +26,8 @@ export async function pull(engine: EngineContext): Promise<void> {
     const isBehind = page.floor > cursor;
     // The server has records that it called deleted when this device skipped them.
     const isBack = page.floor < database.getCursor("skippedTo");
-    const isOther = isOtherLog(page, cursor) || isBack || (!isBehind && hasClosedEpochs(engine));
+    // If unread records are gone, only a complete copy makes up for them, also in another log.
+    const isOther = !isBehind && (isOtherLog(page, cursor) || isBack || hasClosedEpochs(engine));
     // For a member, the log begins where the sharing has begun.
     if (!withoutOwn && !isOther && !isBehind) checkWhole(page, cursor, { isPart: !!shared?.owner });
     if (!withoutOwn) reading.hasReadOwn(page.latest);

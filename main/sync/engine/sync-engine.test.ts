@@ -549,6 +549,23 @@ test("a device that the log has left behind says so, until it gets a whole copy"
   expect(contentOf(a.store)).toEqual(contentOf(b.store));
 });
 
+test("another log whose beginning is gone needs a whole copy, too", async () => {
+  const { server, a, b } = pair();
+  a.store.create(aNote("One"));
+  await sync(a, b);
+  a.store.create(aNote("Two"));
+  await sync(a);
+  const { read } = server;
+  server.read = (...args) => ({
+    ...read.apply(server, args),
+    isOther: true,
+    changes: [],
+    floor: 2,
+  });
+  await sync(b);
+  expect(b.engine!.status().bootstrapRequired).toBe(true);
+});
+
 test("what a store keeps in its own way goes to the others at the next start, not in answer to each change", async () => {
   const { a, b } = pair();
   const { id } = a.store.create(aNote("Milk"));
@@ -737,6 +754,27 @@ test("members get what was written and deleted while a workspace was private onl
   a.store.create({ ...aNote("Early"), id: early! });
   await sync(a, member);
   expect(member.store.list().map(({ id }) => id)).toEqual(expect.arrayContaining([kept, early]));
+});
+
+test("a device that hasn't heard that a workspace is private sends nothing under its old key", async () => {
+  const { server, a, b } = pair();
+  const key = new Uint8Array(32).fill(1);
+  const keyring: WorkspaceKeyring = {
+    current: () => Promise.resolve({ epoch: 1, key }),
+    key: () => Promise.resolve(key),
+    refresh: () => Promise.resolve(),
+  };
+  for (const device of [a, b]) {
+    device.kill();
+    device.start({ shared: { keyring, isPrivate: device === a, leastEpoch: () => 1 } });
+  }
+  a.store.create(aNote("Private"));
+  await sync(a, b);
+  b.store.create(aNote("Here, too"));
+  b.engine!.requestReemit(0);
+  await b.engine!.syncNow();
+  expect(b.store.list()).toHaveLength(2);
+  expect(server.latest).toBe(1);
 });
 
 test("what was parked is taken over, whole or not at all, and reading goes on from there", async () => {

@@ -55,7 +55,7 @@ export interface LeftRecord {
 
 export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
-export type OpenedRecord = { log: unknown } & (
+export type OpenedRecord = { log: unknown; privateSince?: number } & (
   | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
@@ -66,12 +66,13 @@ export type OpenedRecord = { log: unknown } & (
 export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
-  const { log } = record as { log?: unknown };
+  const { log, privateSince } = record as { log?: unknown; privateSince?: unknown };
+  const place = { log, ...(typeof privateSince === "number" && { privateSince }) };
   if (isCkRecord(record)) {
     const { collectionId, ckWrap, rule, madeAt } = record;
     if (!Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
     return {
-      log,
+      ...place,
       kind: "ck",
       collectionId: text(collectionId),
       ckWrap: fromBase64(text(ckWrap)),
@@ -82,11 +83,12 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   if (isDkRecord(record)) {
     const { docId, gen, dkWrap } = record;
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
-    return { log, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
+    return { ...place, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
   }
-  if (isLeftRecord(record)) return { log, kind: "left", collectionId: text(record.leftCollection) };
+  if (isLeftRecord(record))
+    return { ...place, kind: "left", collectionId: text(record.leftCollection) };
   return {
-    log,
+    ...place,
     kind: "change",
     docId: text(record.docId),
     change: fromBase64(text(record.change)),
