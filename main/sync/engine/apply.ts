@@ -8,7 +8,7 @@ import { nextTurn, turnsEvery } from "../../lib/async.ts";
 import type { StoredBytes } from "../../store/long-values.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
-import { captureDocument, captureFound, sameBytes } from "./capture.ts";
+import { captureDeletion, captureDocument, captureFound, sameBytes } from "./capture.ts";
 import { collectionRow, followNewKey, maxGen, storeVaultWrappedDk } from "./collection-keys.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
@@ -18,7 +18,7 @@ import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkLog, emitPersonal } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
-import { openCircle, returnToShare } from "./folder-circles.ts";
+import { holdsPrivate, openCircle, returnToShare } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
 import { isReceived, isShared, PERSONAL, passOn, route } from "./routing.ts";
@@ -285,9 +285,16 @@ function mergeRemote(
   const isNew = deleted && !merged.shape.deleted && database.wasNeverShared(docId);
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (isNew) emitPersonal(engine, docId, changesOf(merged.saved));
+  const isRevived = deleted !== undefined && !merged.shape.deleted;
+  if (isRevived && isFromGuest && holdsPrivate(engine, docId)) {
+    // The folder would show them to the guest, so it stays deleted.
+    captureDeletion(engine, docId);
+    return [];
+  }
+  const before = deleted ? readSaved(deleted.state) : document;
   const movedBack = merged.isChanged
     ? (openCircle(engine, docId, merged.shape) ??
-      returnToShare(engine, document, merged.shape, isFromGuest))
+      (isFromGuest ? returnToShare(engine, docId, before, merged.shape) : undefined))
     : undefined;
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;

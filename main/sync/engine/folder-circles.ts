@@ -7,6 +7,7 @@
 // A guest can move a note out of a shared folder, or the folder itself into another one that the
 // owner shares with somebody else. Only the owner decides who reads what, so both go back.
 
+import { isDeepStrictEqual } from "node:util";
 import type { Document } from "../../../shared/documents.ts";
 import { FOLDER_TYPE, parentIdOf, withNest } from "../../../shared/notes-order.ts";
 import { headsOf, loadCrdtDoc, release, type NewState } from "../merging/crdt-document.ts";
@@ -47,48 +48,68 @@ export function openCircle(
   const isOpen = (id?: string) => !id || (!isMixed && !pathFrom(engine, id).includes(first));
   const parent = parentsOf(state).find(isOpen);
   const heads = headsOf(state);
-  const movedBack = moveBack(engine, first, state, parent);
+  const nested = withNest(fromCrdtDoc(state).data, { parentId: parent ?? null });
+  const movedBack = writeBack(engine, first, state, { data: nested });
   if (movedBack && copy && database.behind(first) === undefined) database.setBehind(first, heads);
   return movedBack;
 }
 
 /**
  * Undoes a guest's change if it moves the document out of all shares, or into one more. Only the
- * owner decides who reads it. `before` is the document before that change arrived.
+ * owner decides who reads it, so a guest can't change either what the document says about that.
+ * `before` is the document before that change arrived.
  */
 export function returnToShare(
   engine: EngineContext,
-  before: Document | undefined,
+  id: string,
+  before: Subject | undefined,
   shape: CrdtDocShape,
-  isFromGuest: boolean,
 ): MovedBack | undefined {
-  if (!before || !isFromGuest || shape.deleted) return undefined;
-  const { id } = before;
-  const sharesOf = (subject: Pick<Document, "type" | "tags" | "data">) =>
+  if (!before || shape.deleted || isReceived(engine, id)) return undefined;
+  const sharesOf = (subject: Subject) =>
     collectionsForDoc(engine, id, { ...subject, id }).map((row) => row.collection_id);
   const [old, now] = [sharesOf(before), sharesOf(shape)];
   const isLeaving = now.length === 0 && old.length > 0;
   const isShownToMore = now.length > old.length && old.every((share) => now.includes(share));
-  if (!isLeaving && !isShownToMore) return undefined;
+  const isMoved = isLeaving || isShownToMore;
+  const { share } = before.data;
+  if (!isMoved && isDeepStrictEqual(share, shape.data.share)) return undefined;
+  const state = loadCrdtDoc(engine.database.readState(id)!.state);
   const isShared = (tag: string) => isTagShared(engine, tag);
   const tags = [...shape.tags.filter((tag) => !isShared(tag)), ...before.tags.filter(isShared)];
-  const state = loadCrdtDoc(engine.database.readState(id)!.state);
-  return moveBack(engine, id, state, parentIdOf(before), tags);
+  const { share: _, ...data } = shape.data;
+  return writeBack(engine, id, state, {
+    data: {
+      ...(isMoved ? withNest(data, { parentId: parentIdOf(before) ?? null }) : data),
+      ...(share !== undefined && { share }),
+    },
+    ...(isMoved && { tags }),
+  });
 }
 
-function moveBack(
+/** Whether private documents lie in the folder, as when it was deleted while another device wrote. */
+export function holdsPrivate({ database, store }: EngineContext, folderId: string): boolean {
+  const inside = Map.groupBy(store.list(), parentIdOf);
+  const open = [folderId];
+  for (const id of open) {
+    for (const { id: docId, type } of inside.get(id) ?? []) {
+      const isSent = database.get`SELECT 1 FROM doc_cols WHERE doc_id = ${docId}`;
+      if (!isSent) return true;
+      if (type === FOLDER_TYPE && !open.includes(docId)) open.push(docId);
+    }
+  }
+  return false;
+}
+
+type Subject = Pick<Document, "type" | "tags" | "data">;
+
+function writeBack(
   { database }: EngineContext,
   docId: string,
   state: CrdtDocument,
-  parentId: string | undefined,
-  tags?: string[],
+  fields: Partial<CrdtDocShape>,
 ): MovedBack | undefined {
-  const known = fromCrdtDoc(state);
-  const shape = {
-    ...known,
-    data: withNest(known.data, { parentId: parentId ?? null }),
-    tags: tags ?? known.tags,
-  };
+  const shape = { ...fromCrdtDoc(state), ...fields };
   const written = settled(state, shape);
   release(state);
   if (!written) return undefined;

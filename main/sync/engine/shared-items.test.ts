@@ -728,6 +728,23 @@ test("a folder shares nothing that was deleted before, and nothing once it is de
   expect(titles(ben)).toEqual(["songs"]);
 });
 
+test("a guest can't hide that a folder is shared, nor bring it back around a private note", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const share = { collectionId: "c", people: [] };
+  ada.store.update(FOLDER, { data: { share } });
+  await sync(ada, ben);
+  ben.store.update(FOLDER, { title: "Our garden", data: {} });
+  await sync(ben, ada);
+  expect(ada.store.get(FOLDER)).toMatchObject({ title: "Our garden", data: { share } });
+
+  ada.store.delete(FOLDER);
+  await sync(ada, ben);
+  ben.store.create({ id: FOLDER, type: "folder", title: "Garden" });
+  ada.store.update("in", { title: "Secret" });
+  await sync(ada, ben, ada, ben);
+  expect([titles(ada), titles(ben)]).toEqual([["Diary", "Secret"], ["Beds"]]);
+});
+
 test("a to-do stays with those who share its tag when a guest takes the tag away", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const rule = { collectionId: "t", kind: "tag", tag: "home" } as const;
