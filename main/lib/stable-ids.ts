@@ -1,5 +1,5 @@
 // Ids that every device calculates in the same way, so if two devices copy an event, it is one
-// document. Others can calculate them too.
+// document. Guests can calculate them too, and name such a document before it is there.
 
 import { createHash } from "node:crypto";
 
