@@ -224,15 +224,17 @@ test.each([
 test("a deleted series keeps what was done", () => {
   const todo = (id: string, status: string, seriesId?: string) => ({
     id,
-    data: { status, seriesId },
+    data: { status, seriesId, recur: { freq: "daily" } },
   });
   const todos = [
-    todo("a", "done", "s"),
-    todo("b", "open", "s"),
-    todo("c", "open", "t"),
+    todo("s", "done", "s"),
+    todo("s:2024-01-02", "open", "s"),
+    todo("t", "open", "t"),
     todo("d", "open"),
+    // Somebody else has named this series in a to-do of theirs.
+    todo("x", "open", "s"),
   ];
-  expect(planSeriesDelete(todos, "s")).toEqual({ remove: ["b"], strip: ["a"] });
+  expect(planSeriesDelete(todos, "s")).toEqual({ remove: ["s:2024-01-02"], strip: ["s"] });
 });
 
 const nights = [

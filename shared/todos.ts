@@ -247,6 +247,16 @@ export function seriesIdIn(id: string): string {
   return id.split(":")[0]!;
 }
 
+/**
+ * The series of a to-do that repeats. Anybody can name the series of somebody else in a to-do that
+ * they share, so it only counts if the id belongs to it.
+ */
+export function seriesIdOf({ id, data }: Pick<Document, "id" | "data">): string | undefined {
+  const { seriesId } = data;
+  if (!recurOf(data) || typeof seriesId !== "string" || seriesId === "") return undefined;
+  return id === seriesId || id.startsWith(`${seriesId}:`) ? seriesId : id;
+}
+
 export function isOpen(todo: Pick<Document, "data">): boolean {
   return todo.data.status !== "done";
 }
@@ -258,7 +268,7 @@ export function successorOf(
   documentOf: (id: string) => Document | undefined,
   today: DayKey,
 ): Document | (DocumentInput & { id: string }) | undefined {
-  const { seriesId } = todo.data as Partial<TodoData>;
+  const seriesId = seriesIdOf(todo);
   const others = series.filter(({ id }) => id !== todo.id);
   if (!seriesId || others.some(isOpen)) return undefined;
 
@@ -282,12 +292,14 @@ export function successorOf(
   }
   if (!next) return undefined;
 
-  const { title, body, space, tags } = latest;
+  // The latest one may be shared with other people, or be private while this one isn't.
+  const { title, body, space, tags } = todo;
+  const { priority } = todo.data as TodoData;
   const { day, ...place } = next;
   const made: TodoData = {
     status: "open",
     ...place,
-    ...(data.priority && { priority: data.priority }),
+    ...(priority && { priority }),
     recur,
     seriesId,
   };
@@ -320,9 +332,9 @@ export function planSeriesDelete(
   seriesId: string,
 ): SeriesDeletePlan {
   const plan: SeriesDeletePlan = { remove: [], strip: [] };
-  for (const { id, data } of todos) {
-    if (!isRecord(data) || data.seriesId !== seriesId) continue;
-    (data.status === "done" ? plan.strip : plan.remove).push(id);
+  for (const todo of todos) {
+    if (!isRecord(todo.data) || seriesIdOf(todo) !== seriesId) continue;
+    (isOpen(todo) ? plan.remove : plan.strip).push(todo.id);
   }
   return plan;
 }

@@ -280,6 +280,17 @@ test("a series deleted on one device stays so when another completes it before i
   for (const { store } of devices) expect(store.list({ type: "todo" })).toHaveLength(1);
 });
 
+test("a to-do that somebody else shares gets into no series by naming it", () => {
+  const { store, complete } = aDevice("a", "2024-01-08");
+  store.create({ id: "s", type: "todo", title: "Bins", data: FIRST });
+  const named = { ...FIRST, seriesIndex: 9 };
+  store.create({ id: "x", type: "todo", title: "Planted", tags: ["shared"], data: named });
+  complete("s");
+  expect(store.get("s:2024-01-15")).toMatchObject({ title: "Bins", tags: [] });
+  complete("x");
+  expect(store.get("x:2024-01-15")?.title).toBe("Planted");
+});
+
 type Deeds = ReturnType<typeof planningDeeds>;
 const skip = (deeds: Deeds, id = "s") => deeds.todoDelete(id, "occurrence");
 const tickAndUndo = (deeds: Deeds) => deeds.docsTakeBack(deeds.todoSetDone("s", true));

@@ -18,6 +18,7 @@ import {
   isOpen,
   planSeriesDelete,
   recurOf,
+  seriesIdOf,
   seriesIndexOf,
   successorOf,
   TODO_TYPE,
@@ -115,15 +116,15 @@ export function startRecurringTodos(
           takenBack.set(last, data.takenBack);
         }
         if (!data || !isLastInstance(data)) continue;
-        ended.add(data.seriesId);
-        dropFollowers(store, data);
+        ended.add(seriesIdOf({ id, data }));
+        dropFollowers(store, id, data);
       } catch (error) {
         onError?.(`todo-series:${id}`, error);
       }
     }
     for (const [made, beforeId] of takenBack) {
       try {
-        if (!ended.has(made.data.seriesId)) keepIfOwed(made, beforeId);
+        if (!ended.has(seriesIdOf(made))) keepIfOwed(made, beforeId);
       } catch (error) {
         onError?.(`todo-series:${made.id}`, error);
       }
@@ -133,7 +134,7 @@ export function startRecurringTodos(
       const todo = store.get(id);
       try {
         if (!todo || isOpen(todo)) continue;
-        if (!ended.has(todo.data.seriesId)) {
+        if (!ended.has(seriesIdOf(todo))) {
           if (isNextOwed(todo)) ensureNextInstance(store, todo, today());
           if (editedHere.has(id)) followEdits(store, todo, today(), repeatChangedAt.get(id));
         }
@@ -300,9 +301,10 @@ function followEdits(
 }
 
 /** A device that was offline may have continued a series that was deleted here. */
-function dropFollowers(store: DocumentWriter, last: DocumentData): void {
-  if (typeof last.seriesId !== "string") return;
-  for (const todo of seriesOf(store, last.seriesId)) {
+function dropFollowers(store: DocumentWriter, id: string, last: DocumentData): void {
+  const seriesId = seriesIdOf({ id, data: last });
+  if (seriesId === undefined) return;
+  for (const todo of seriesOf(store, seriesId)) {
     const isLater = seriesIndexOf(todo.data) > seriesIndexOf(last);
     if (isLater && isOpen(todo) && isUntouched(todo)) deleteLast(store, todo.id);
   }
@@ -319,15 +321,9 @@ function isAsMadeAfter(done: Document, next: Document): boolean {
 
 /** Whether the instance was created automatically and never edited. */
 function isUntouched({ id, data, createdAt, updatedAt }: Document): boolean {
-  return id !== data.seriesId && createdAt === updatedAt;
+  return id !== seriesIdOf({ id, data }) && createdAt === updatedAt;
 }
 
 function seriesOf(store: DocumentWriter, seriesId: string): Document[] {
   return store.list({ type: TODO_TYPE }).filter((todo) => seriesIdOf(todo) === seriesId);
-}
-
-function seriesIdOf(todo: Document): string | undefined {
-  const { seriesId } = todo.data;
-  const repeats = todo.type === TODO_TYPE && recurOf(todo.data) !== undefined;
-  return repeats && typeof seriesId === "string" && seriesId !== "" ? seriesId : undefined;
 }

@@ -17,6 +17,7 @@ import {
   normalizeRecur,
   PRIORITIES,
   recurOf,
+  seriesIdOf,
   TAG_SHARE_TYPE,
   TODO_TYPE,
   withDueDay,
@@ -413,8 +414,8 @@ export const todosPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
-        const { seriesId } = todo.data as TodoData;
-        if (seriesId && recurOf(todo.data) && filledText(input.scope) === "series") {
+        const seriesId = seriesIdOf(todo);
+        if (seriesId !== undefined && filledText(input.scope) === "series") {
           askBeforeLoss(
             call,
             lossOfSeries("Delete", todo, "If only one was meant, leave scope out."),

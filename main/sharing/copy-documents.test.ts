@@ -32,6 +32,13 @@ test("a folder comes with all below it, each item once", () => {
   expect(target.list({ title: "One" })[0]!.body).toBe("# 1");
 });
 
+test("a plugin, a script or a memory isn't copied, as whoever shares the folder may have written it", () => {
+  for (const type of ["plugin", "script", "memory"]) {
+    source.create({ id: type, type, title: type, data: { parentId: "days" } });
+  }
+  expect(copyDocuments(source, ["trip", "plugin"], target).copied).toBe(4);
+});
+
 test("an item out of a folder lands at the top, and nobody is shared in", () => {
   const data = { parentId: "trip", share: { collectionId: "c" }, items: [] };
   source.create({ id: "list", type: "list", title: "Packing", tags: ["sun", "sea"], data });

@@ -2,6 +2,7 @@
 // them. The copies aren't shared with anybody, and refer to each other instead of the originals.
 
 import { randomUUID } from "node:crypto";
+import { rulesOf } from "../../shared/document-types.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
 
@@ -16,7 +17,10 @@ export function copyDocuments(
   ids: string[],
   target: Pick<SyncableStore, "create" | "list" | "transaction">,
 ): CopyResult {
-  const heads = source.list({ withoutBody: true });
+  // Somebody else may have put a plugin into the folder, which would run with this user's rights.
+  const heads = source
+    .list({ withoutBody: true })
+    .filter(({ type }) => rulesOf(type).isSharedSingly);
   const folders = heads.filter(({ type }) => type === "folder");
   const children = new Map(folders.map(({ id }) => [id, [] as string[]]));
   const parents = new Map<string, string | undefined>();

@@ -9,7 +9,7 @@ import type {
   DocumentWriter,
 } from "../../../shared/documents.ts";
 import { editedSeriesData, masterEventId, singleEventId } from "../../../shared/event-rules.ts";
-import { isOpen } from "../../../shared/todos.ts";
+import { isOpen, seriesIdOf } from "../../../shared/todos.ts";
 import { stepsOf, takeBack, withChange, type DeedStore } from "./deeds.ts";
 import {
   changeFrom,
@@ -58,9 +58,9 @@ export function planningDeeds(store: DeedStore, onChanged: () => void): Planning
     todoDelete(id, scope) {
       const todo = store.get(id);
       if (!todo) return [];
-      const { seriesId } = todo.data;
+      const seriesId = seriesIdOf(todo);
       return done((writer) =>
-        scope === "series" && typeof seriesId === "string" && seriesId
+        scope === "series" && seriesId !== undefined
           ? deleteSeries(writer, seriesId)
           : deleteInstance(writer, todo),
       );

@@ -82,12 +82,12 @@ test.each([
   const first = bridge.docs.get("call")!;
   const nextData = { ...data, status: "open", due: "2024-01-09", seriesIndex: 1 };
   bridge.docs.set("call", { ...first, data: { ...data, status: "done" } });
-  bridge.docs.set("next", { ...first, id: "next", data: nextData });
+  bridge.docs.set("call:next", { ...first, id: "call:next", data: nextData });
   await type('[placeholder="e.g. Renew passport"]', "Call Ann");
   await type('[type="time"]', "09:00");
   await click("Save");
   expect(bridge.docs.get("call")).toMatchObject({ title: "Call Ann", data: { status: "done" } });
-  expect(bridge.docs.get("next")).toMatchObject({ title: next, data: nextData });
+  expect(bridge.docs.get("call:next")).toMatchObject({ title: next, data: nextData });
 });
 
 test("another repeat for a to-do that was ticked while its form was open renews the next", async () => {
@@ -95,12 +95,12 @@ test("another repeat for a to-do that was ticked while its form was open renews 
   const { click, bridge } = await openForm(data);
   const first = bridge.docs.get("call")!;
   bridge.docs.set("call", { ...first, data: { ...data, status: "done" } });
-  bridge.docs.set("next", { ...first, id: "next", data: { ...data, seriesIndex: 1 } });
+  bridge.docs.set("call:next", { ...first, id: "call:next", data: { ...data, seriesIndex: 1 } });
   bridge.answer({ todoRenewNext: () => [] });
   await click("Daily");
   await click("Save");
   expect(bridge.calls.filter(({ key }) => key === "todoRenewNext")).toMatchObject([
-    { args: ["call", "next"] },
+    { args: ["call", "call:next"] },
   ]);
 });
 
@@ -108,14 +108,14 @@ test("a next one that stays and takes the new repeat gets the new name too", asy
   const data: TodoData = { status: "open", recur: { freq: "weekly" }, seriesId: "call" };
   const { type, click, bridge } = await openForm(data);
   const first = bridge.docs.get("call")!;
-  const next = { ...first, id: "next", data: { ...data, seriesIndex: 1 } };
+  const next = { ...first, id: "call:next", data: { ...data, seriesIndex: 1 } };
   bridge.docs.set("call", { ...first, data: { ...data, status: "done" } });
-  bridge.docs.set("next", next);
+  bridge.docs.set("call:next", next);
   bridge.answer({ todoRenewNext: () => [{ before: next, after: next }] });
   await type('[placeholder="e.g. Renew passport"]', "Call Ann");
   await click("Daily");
   await click("Save");
-  expect(bridge.docs.get("next")?.title).toBe("Call Ann");
+  expect(bridge.docs.get("call:next")?.title).toBe("Call Ann");
 });
 
 test("Enter pressed again while the saved form slides out saves nothing more", async () => {

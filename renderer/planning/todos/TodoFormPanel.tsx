@@ -7,6 +7,7 @@ import { isDateOnly, localDateKey } from "../../../shared/time.ts";
 import {
   HIGHEST_FIRST,
   isOpen,
+  seriesIdOf,
   seriesIndexOf,
   TODO_TYPE,
   type Freq,
@@ -216,7 +217,7 @@ async function nextOf(todo: Document<TodoData>): Promise<Document | undefined> {
   const todos = await assistant.docsList({ type: TODO_TYPE });
   return todos.find(
     (other) =>
-      other.data.seriesId === todo.data.seriesId &&
+      seriesIdOf(other) === seriesIdOf(todo) &&
       seriesIndexOf(other.data) > seriesIndexOf(todo.data) &&
       isOpen(other),
   );

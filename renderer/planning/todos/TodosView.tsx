@@ -1,7 +1,13 @@
 import { useDeferredValue, useMemo, useState } from "react";
 import type { Document } from "../../../shared/documents.ts";
 import { localDateKey } from "../../../shared/time.ts";
-import { HIGHEST_FIRST, isOpen, TODO_TYPE, type TodoData } from "../../../shared/todos.ts";
+import {
+  HIGHEST_FIRST,
+  isOpen,
+  seriesIdOf,
+  TODO_TYPE,
+  type TodoData,
+} from "../../../shared/todos.ts";
 import { errorText } from "../../lib/error-text.ts";
 import { useHasDraft } from "../../lib/form-drafts.ts";
 import { useLatestOnly } from "../../lib/latest-only.ts";
@@ -247,7 +253,7 @@ export function TodosView({ startsNew = false }: { startsNew?: boolean }) {
         {deleting && isFormGone && (
           <RecurDeleteDialog
             todo={deleting}
-            openCount={open.filter((todo) => todo.data.seriesId === deleting.data.seriesId).length}
+            openCount={open.filter((todo) => seriesIdOf(todo) === seriesIdOf(deleting)).length}
             onClose={() => setDeleting(null)}
             onDelete={(deed) => {
               setDeleting(null);
