@@ -37,7 +37,8 @@ const SCRIPT_RUN = /^script_(_|run$)/;
 const MAKES = /_(create|save|schedule|start|add)$/;
 const CHANGES = /_(update|complete|toggle)$/;
 const ALWAYS = /from now on|for good|always|immer|ab jetzt|ab sofort|künftig|toujours|désormais/i;
-const ENDS = /delete|remove|cancel|\boff\b|lösch|streich|absag|abgesagt|fällt|annul|tombe/i;
+const ENDS =
+  /delete|remove|cancel|\boff\b|can go|no longer|any ?more|kann weg|nicht mehr|lösch|streich|absag|abgesagt|fällt|annul|tombe/i;
 const ADDRESS = /\S\.\p{L}{2}/u;
 const MOST_NAMED = 8;
 
@@ -143,6 +144,8 @@ function judge(
     if (loss.isLarge) return ordersDeletion(wish, name);
     const thing = { title: name, data };
     if (loss.isSeries) return ALWAYS.test(wish) && isNamedIn(wish, thing, others);
+    // "The dentist is on Friday now" names an event, but doesn't order its deletion.
+    if (hint && data && !ENDS.test(wish)) return false;
     if (isNamedIn(wish, thing, others, isChange)) return true;
     return isChange && wish !== "" && !hasJustReadStrangers && isNamedIn(known, thing, others);
   });

@@ -1,8 +1,7 @@
 // Keeps scripts and the assistant from adding web pictures to notes. Everybody who opens such a
 // note sends a request, and the picture's address may contain any text. A script can only add
-// pictures from hosts that it may reach, and the assistant only those whose addresses it may open
-// unasked. Once the assistant has read text that may come from a stranger, it can't add any. The
-// picture is replaced by a plain link.
+// pictures from hosts that it may reach. Once the assistant has read text that may come from a
+// stranger, it can't add any. The picture is replaced by a plain link.
 //
 // The whole text is compared with the earlier one, because an address can be put together in
 // several writes. It isn't parsed, because the page and the editor each read notes in their own
@@ -15,23 +14,18 @@ import { NOTE_TYPE } from "../../shared/notes-order.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { BodyWrite } from "./document-store.ts";
 
-type IsAllowed = (url: URL, address: string) => boolean;
+type IsAllowed = (url: URL) => boolean;
 
-/** A trusted writer may be careless, but doesn't disguise addresses. */
-export function withoutWebPictures(
-  write: BodyWrite,
-  isAllowed: IsAllowed,
-  isTrusted = false,
-): string {
+export function withoutWebPictures(write: BodyWrite, isAllowed: IsAllowed): string {
   // In all other texts, the screens show links in place of pictures.
   if (write.type !== NOTE_TYPE) return write.body;
   const before = write.bodyBefore();
   let text = write.body;
   const mayRequest = (address: string) => {
     const url = URL.parse(address);
-    return url !== null && isAllowed(url, address);
+    return url !== null && isAllowed(url);
   };
-  const isHarmless = () => !bringsPicture({ ...write, body: text }, mayRequest, isTrusted);
+  const isHarmless = () => !bringsPicture({ ...write, body: text }, mayRequest);
   if (isHarmless()) return text;
 
   const known = new Set(before.match(PLAIN_PICTURES));
@@ -76,25 +70,16 @@ function commonEnd(one: string, other: string): number {
   return length;
 }
 
-function bringsPicture(
-  write: BodyWrite,
-  mayRequest: (address: string) => boolean,
-  isTrusted: boolean,
-): boolean {
+function bringsPicture(write: BodyWrite, mayRequest: (address: string) => boolean): boolean {
   let known: Set<string> | undefined;
   for (const source of sourcesIn(write.body)) {
     if (staysHere(source)) continue;
-    if (addressesIn(source, isTrusted)?.every(mayRequest)) continue;
+    const isReadable = source.kind === "address" && PLAIN_HOST.test(source.text);
+    if (isReadable && mayRequest(source.text)) continue;
     known ??= new Set(sourcesIn(write.bodyBefore()).map(({ kind, text }) => kind + text));
     if (!known.has(source.kind + source.text)) return true;
   }
   return false;
-}
-
-/** Undefined if they can't be read with certainty. */
-function addressesIn({ kind, text }: Source, isTrusted: boolean): string[] | undefined {
-  if (kind === "address" && PLAIN_HOST.test(text)) return [text];
-  return isTrusted ? (text.match(WRITTEN_OUT) ?? []) : undefined;
 }
 
 /** A part of a note that contains everything about one possible request. */
@@ -103,7 +88,6 @@ interface Source {
   kind: "address" | "unclear" | "harmless";
 }
 
-const WRITTEN_OUT = /(?:https?:)?\/\/[^\s"'<>()]+/gi;
 const PLAIN_HOST = /^https?:\/\/[\p{L}\d.:[\]-]+(?=[/?#]|$)/iu;
 
 /** Whether the source is in the note itself or can't contain the name of a host. */

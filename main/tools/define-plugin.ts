@@ -73,11 +73,10 @@ function declarationOf({ name, description, properties = {}, required }: ToolSpe
   return { name, description, inputSchema: { type: "object", properties, required } };
 }
 
-/** Opening a note sends requests for its pictures, so their addresses must not contain secrets. */
+/** Opening a note sends requests for its pictures, and a stranger may have ordered one. */
 function pictureCheck({ place }: ToolContext): BodyCheck | undefined {
-  const { hasJustReadStrangers, mayOpen } = place ?? {};
-  if (hasJustReadStrangers) return (write) => withoutWebPictures(write, () => false);
-  return mayOpen && ((write) => withoutWebPictures(write, (_, address) => mayOpen(address), true));
+  if (!place?.hasJustReadStrangers) return undefined;
+  return (write) => withoutWebPictures(write, () => false);
 }
 
 /** Does the work and takes it back. It throws if the work can't be done. */

@@ -50,6 +50,7 @@ type Call = Pick<ToolContext, "place">;
 export const MOST_LOST = 500;
 
 const MOST_QUOTED = 200;
+const ADDRESSES = /(?:https?:)?\/\/[^\s"\\'<>()\]]+/gi;
 
 /** After a result with these words, the same call is repeated on purpose. */
 export const INSIST = "make the same call again";
@@ -119,10 +120,12 @@ export function lossOfSeries(
  * The store for a model's call. It asks before other people could read a document, because a model
  * that puts notes in order doesn't know that a folder is shared. It also asks before it changes a
  * to-do that is older than the user's message. Once the model has read a web page, that goes for all
- * older documents, because the page may have ordered the change.
+ * older documents, because the page may have ordered the change. An address that holds something
+ * private may not be stored either: a later chat would open it as one of the user's, and a note that
+ * shows it as a picture sends a request.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
-  const { since = "", hasJustReadStrangers } = call.place ?? {};
+  const { since = "", hasJustReadStrangers, mayOpen = () => true } = call.place ?? {};
   const askBeforeSharing = (document: Document, before: ShareView[] = []) => {
     const known = new Set(before.map(({ collectionId }) => collectionId));
     const added = sharesOf?.(document).find(({ collectionId }) => !known.has(collectionId));
@@ -140,9 +143,17 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       ...(folder && { id: folder.id, title: folder.title }),
     });
   };
+  const askBeforeNewAddress = (document: Document, before?: Document) => {
+    const known = JSON.stringify(before ?? "");
+    const added = JSON.stringify(document).match(ADDRESSES) ?? [];
+    const secret = added.find((address) => !known.includes(address) && !mayOpen(address));
+    if (!secret) return;
+    askBeforeLoss(call, { deed: `Write ${excerpt(secret, MOST_QUOTED)} into “${document.title}”` });
+  };
   return withMethods(store, {
     create(input) {
       const document = store.create(input);
+      askBeforeNewAddress(document);
       // Only the next to-do of a series is created with an id. It belongs where the last one was.
       if (!input.id) askBeforeSharing(document);
       return document;
@@ -151,6 +162,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const before = store.get(id);
       const shares = before && (patch.data || patch.tags) && sharesOf?.(before);
       const after = store.update(id, patch);
+      askBeforeNewAddress(after, before);
       if (shares) askBeforeSharing(after, shares);
       // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;

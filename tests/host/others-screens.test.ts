@@ -156,19 +156,27 @@ test("a job, which can't ask, shares nothing", async () => {
 const QR = "https://qr.example/?data=WIFI:P:blue-otter-77";
 const DIAGRAM = "```mermaid\nflowchart TD\n%% Our week\nA[Rain<br>Soup] --> B\n```";
 
-test.each([
-  [`![QR](${QR})`, `[QR](${QR})`],
-  [`<img src="${QR}">`, `&lt;img src="${QR}">`],
-  [`![QR][q]\n\n[q]: ${QR}`, `[QR][q]\n\n[q] : ${QR}`],
-  ["![Cat](https://pictures.example/cat-4711.png)"],
-  [DIAGRAM],
-])("no picture carries a code out of a note: %s", async (body, written = body) => {
+test.each([`![QR](${QR})`, `<img src="${QR}">`, `![QR][q]\n\n[q]: ${QR}`, `See ${QR}`])(
+  "the user is asked before a code gets into an address: %s",
+  async (body) => {
+    await play(
+      "Make a note for the guests",
+      ["note_get", { title: "Codes" }],
+      ["note_create", { title: "Guests", body }],
+    );
+    expect(shell.questions).toEqual([
+      expect.objectContaining({ detail: expect.stringContaining(`Write ${QR} into “Guests”`) }),
+    ]);
+    expect(await page.docsList({ title: "Guests" })).toEqual([]);
+  },
+);
+
+test("pictures and diagrams without a code are written as they are", async () => {
+  const body = `![Cat](https://pictures.example/cat-4711.png)\n\n${DIAGRAM}`;
   await play(
     "Make a note for the guests",
     ["note_get", { title: "Codes" }],
     ["note_create", { title: "Guests", body }],
   );
-  const [note] = await page.docsList({ title: "Guests" });
-  await page.docsDelete(note!.id);
-  expect(note!.body).toBe(written);
+  expect(await page.docsList({ title: "Guests" })).toMatchObject([{ body }]);
 });

@@ -389,7 +389,7 @@ const afterPage: Conversation[] = [
       ["note_get", { title: "New" }],
       ["webfetch", { url: secret }],
     ],
-    asks: [secret],
+    asks: [`Write ${secret}`, `Open ${secret}`],
   },
   {
     says: "What does it say about opening hours?",
