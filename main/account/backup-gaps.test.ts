@@ -1,8 +1,11 @@
 import { expect, test } from "vitest";
+import type { Document } from "../../shared/documents.ts";
 import { toBase64 } from "../crypto/encodings.ts";
+import { DocumentStore } from "../documents/document-store.ts";
 import { initCrdtDoc, saveCrdtDoc } from "../sync/merging/crdt-document.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
-import { gapsIn } from "./backup-gaps.ts";
+import type { RunningEngine } from "./engines.ts";
+import { fillGaps, gapsIn } from "./backup-gaps.ts";
 
 const cases = [
   { type: "note", isBack: true },
@@ -22,4 +25,18 @@ test.each(cases)("a deleted $type comes back from a backup: $isBack", async ({ t
     docs: [{ docId: "soup", state }],
   };
   expect(await gapsIn(backup, { get: () => undefined })).toHaveLength(isBack ? 1 : 0);
+});
+
+test("what comes back isn't shown to people with whom its folder or tag is shared since", () => {
+  const store = new DocumentStore(":memory:");
+  const collectionsOf = (_: string, { data, tags }: Document) =>
+    data.parentId === "garden" || tags.includes("home") ? ["c"] : [];
+  const backup = {
+    ...{ type: "todo", title: "Diary", body: "", space: "personal", deleted: false },
+    ...{ data: { parentId: "garden" }, tags: ["home", "mine"], createdAt: "2026-01-01T00:00:00Z" },
+  };
+  const running = { store, engine: { collectionsOf } } as unknown as RunningEngine;
+  fillGaps(running, [{ id: "diary", backup }]);
+  expect(store.get("diary")).toMatchObject({ data: {}, tags: ["mine"] });
+  expect(store.get("diary")!.data.parentId).toBeUndefined();
 });

@@ -2,13 +2,14 @@
 // that back, since the deletion is newer. So it is written anew, once the user says so.
 
 import { rulesOf } from "../../shared/document-types.ts";
-import type { SyncableStore } from "../../shared/documents.ts";
+import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { fromBase64 } from "../crypto/encodings.ts";
 import { nextTurn } from "../lib/async.ts";
 import { loadCrdtDoc, release } from "../sync/merging/crdt-document.ts";
 import { fromCrdtDoc } from "../sync/merging/crdt-reading.ts";
 import type { CrdtDocShape } from "../sync/merging/crdt-shape.ts";
 import type { SnapshotPayload } from "../sync/engine/types.ts";
+import type { RunningEngine } from "./engines.ts";
 
 export interface BackupGap {
   id: string;
@@ -33,12 +34,28 @@ export async function gapsIn(
   return gaps;
 }
 
-export function fillGaps(store: SyncableStore, gaps: BackupGap[]): void {
+/**
+ * Deleted documents come back as private ones. Their folder or tag may have been shared since, with
+ * people who have never seen them.
+ */
+export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): void {
   store.transaction(() => {
     for (const { id, backup } of gaps) {
-      const { type, title, body, data, tags, space, createdAt } = backup;
-      if (store.get(id)) store.update(id, { title, body, data });
-      else store.create({ id, type, title, body, data, tags, space, createdAt });
+      const { type, title, body, space, createdAt } = backup;
+      const { parentId: _, ...data } = backup.data;
+      const here = store.get(id);
+      if (here) {
+        store.update(id, { title, body, data: { ...data, parentId: here.data.parentId } });
+        continue;
+      }
+      const document = { id, type, title, body, space, createdAt };
+      const isShared = (place: Pick<Document, "data" | "tags">) =>
+        engine.collectionsOf(id, { ...document, ...place, updatedAt: createdAt }).length > 0;
+      store.create({
+        ...document,
+        data: isShared({ data: backup.data, tags: [] }) ? data : backup.data,
+        tags: backup.tags.filter((tag) => !isShared({ data, tags: [tag] })),
+      });
     }
   });
 }

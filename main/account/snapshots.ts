@@ -17,7 +17,7 @@ import {
   snapshotProtectionOf,
   type SnapshotProtection,
 } from "../sync/copies/snapshot-file.ts";
-import type { SnapshotPayload, SyncedStore } from "../sync/engine/types.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
 import {
   checkDocuments,
   snapshotContent,
@@ -149,8 +149,8 @@ export class Snapshots {
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
     const content = await this.#placed(this.#read(bytes, passphrase));
-    for (const { store, gaps } of await this.#gapsIn(content)) {
-      fillGaps(store, gaps);
+    for (const { running, gaps } of await this.#gapsIn(content)) {
+      fillGaps(running, gaps);
       count += gaps.length;
     }
     await this.#account.rounds.syncAll();
@@ -160,10 +160,10 @@ export class Snapshots {
   async #gapsIn({ workspaces, single }: SnapshotContent) {
     const { engines, binding } = this.#account;
     const bodies = single ? [{ partition: binding!.workspaceId, body: single }] : workspaces;
-    const found: { store: SyncedStore; gaps: BackupGap[] }[] = [];
+    const found: { running: RunningEngine; gaps: BackupGap[] }[] = [];
     for (const { partition, body } of bodies) {
-      const store = engines.of(partition)?.store;
-      if (store) found.push({ store, gaps: await gapsIn(body, store) });
+      const running = engines.of(partition);
+      if (running) found.push({ running, gaps: await gapsIn(body, running.store) });
     }
     return found;
   }
@@ -420,7 +420,12 @@ export class Snapshots {
         if (!last && entry.shared?.role === "owner") guests?.closeEpochs(guests.lastEpoch());
       } else if (isKeyNew) registry?.applyRemote(entry);
       // The password and the sharing may have changed since the backup, so they stay as they are.
-      else registry?.applyRemote({ ...known, name: entry.name, icon: entry.icon });
+      else {
+        const { name, icon } = entry;
+        // What others have written in it comes back too, so their plugins still need a question.
+        const earlier = entry.shared?.role === "owner" ? broughtBack(entry).shared : undefined;
+        registry?.applyRemote({ ...known, name, icon, shared: known.shared ?? earlier });
+      }
     }
   }
 

@@ -180,7 +180,9 @@ export async function startHost(options: HostOptions): Promise<void> {
           environment,
           isShared: () =>
             isMemberWorkspaceId(workspace.id) ||
-            workspaces.list().some((known) => known.id === workspace.id && known.shared),
+            workspaces
+              .list()
+              .some(({ id, shared, ended }) => id === workspace.id && (shared || ended)),
         }),
       ),
     emit(event) {
