@@ -44,6 +44,7 @@ import {
   isReceived,
   collectionsForDoc,
   allDocumentsIn,
+  followFolders,
   noteReceived,
   renewDocKey,
   route,
@@ -63,6 +64,8 @@ export async function pushCollections(
   afterBatch?: () => Promise<void>,
 ): Promise<Error | undefined> {
   let failure: Error | undefined;
+  // What was just read may have moved a folder out of its share, with what waits to be sent there.
+  await followFolders(engine);
   const waiting = engine.database.column("SELECT DISTINCT collection_id FROM collection_outbox");
   for (const id of waiting) {
     if (engine.closedCollections.has(id)) continue;

@@ -73,6 +73,7 @@ async function readAll(engine: EngineContext): Promise<void> {
   await pull(engine);
   // The account's own log is read first, because it says which documents belong to a share.
   if (engine.isLogRead) await pullCollections(engine);
+  await followFolders(engine);
 }
 
 /** When a rebuilt store is complete again, a missing document counts as deleted. */
