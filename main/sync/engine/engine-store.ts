@@ -10,7 +10,6 @@
 import { createHash } from "node:crypto";
 import { LongValues, sizeOf, type StoredBytes } from "../../store/long-values.ts";
 import { resolveDatabase, type Sql, type SqlDriver, type SqlValue } from "../../store/sqlite.ts";
-import { changesOf } from "../merging/crdt-document.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
 import { MARKS, type Lifetime, type Mark } from "./marks.ts";
 
@@ -294,23 +293,14 @@ export class EngineStore {
     this.transaction(() => {
       if (isShared) {
         this.run`UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1 AND rowid > ${+until}`;
-        this.#dropNeverSent();
+        // Their words mustn't go out either. Only the last record is needed, which deletes them.
+        this.run(`DELETE FROM outbox WHERE doc_id NOT IN (SELECT doc_id FROM doc_keys)
+          AND doc_id IN (SELECT doc_id FROM crdt_docs WHERE is_deleted = 2)
+          AND id NOT IN (SELECT max(id) FROM outbox GROUP BY doc_id)`);
       }
       const [last] = this.column<number>`SELECT coalesce(max(rowid), 0) FROM crdt_docs`;
       this.setMeta("sharedUntil", isShared ? "now" : String(last));
     });
-  }
-
-  /** Nobody knows of these documents yet, so nobody has to learn that they were deleted. */
-  #dropNeverSent(): void {
-    const waiting = this.all<{ id: string; records: number }>(
-      `SELECT doc_id AS id, count(*) AS records FROM outbox JOIN crdt_docs USING (doc_id)
-       WHERE is_deleted = 2 AND doc_id NOT IN (SELECT doc_id FROM doc_keys) GROUP BY doc_id`,
-    );
-    for (const { id, records } of waiting) {
-      const isWhole = records >= changesOf(this.readState(id)!.state).length;
-      if (isWhole) this.run`DELETE FROM outbox WHERE doc_id = ${id}`;
-    }
   }
 
   /** Call this for documents that came under the account's own key, so members never had them. */
