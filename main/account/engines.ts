@@ -265,6 +265,7 @@ export class PartitionEngines {
         hasAccepted: (...collection) => this.#hasAccepted(workspace, ...collection),
         noteEnd: (collectionId) => this.#guestsOf(workspace)?.noteEnd(collectionId),
         hasEnded: (collectionId) => this.#guestsOf(workspace)?.hasEnded(collectionId),
+        senderOf: (collectionId) => this.#guestsOf(workspace)?.senderOf(collectionId),
         ownerKey: (...answer) => this.#guestsOf(workspace)?.firstCollectionKey(...answer),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,

@@ -214,8 +214,16 @@ export class GuestList {
     this.#note(CLOSED + lastEpoch);
   }
 
-  accepted(collectionId: string): void {
+  accepted(collectionId: string, sender?: string | null): void {
     this.#note(ACCEPTED + collectionId, [ACCEPTED + collectionId, GIVEN_BACK + collectionId]);
+    if (sender) this.#note(`from ${collectionId} ${normalizeEmail(sender)}`);
+  }
+
+  /** The address from which the share's invite came. */
+  senderOf(collectionId: string): string | undefined {
+    const beginning = `from ${collectionId} `;
+    const note = Object.keys(this.#notes).find((one) => one.startsWith(beginning));
+    return note?.slice(beginning.length);
   }
 
   gaveBack(collectionId: string): void {

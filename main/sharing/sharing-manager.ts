@@ -299,10 +299,9 @@ export class SharingManager {
     const invite = (await transport.listIncomingInvites()).find((one) => one.id === id);
     const { collectionId } = recordOf(invite?.payload);
     if (typeof collectionId === "string") {
-      guests.accepted(collectionId);
+      guests.accepted(collectionId, invite?.fromEmail);
       // The account's other devices only accept documents of shares that are in this list.
       await readList();
-      if (invite?.fromEmail) engine.keepMemo(`from:${collectionId}`, invite.fromEmail);
     }
     await transport.acceptInvite(id, workspaceId);
     // The invite is accepted anyway, and the next sync asks again.

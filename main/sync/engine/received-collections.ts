@@ -93,6 +93,8 @@ export async function refreshSharedCollections(engine: EngineContext): Promise<b
       isChanged ||= isHere;
       continue;
     }
+    const sender = engine.options.senderOf?.(id);
+    if (sender) engine.database.setMeta(`memo:from:${id}`, sender);
     try {
       if (takeGrant(engine, entry, takeCk(engine, entry))) isChanged = true;
     } catch (error) {
@@ -156,9 +158,13 @@ export function isOfAnotherOwner(
   if (through.includes(collectionId)) return false;
   const owner = ownerOf(engine, collectionId);
   const ownerKey = ownerKeyOf(engine, collectionId);
-  // An owner whose account was deleted may come back with another one.
-  const live = through.filter((id) => engine.database.getMeta(`memo:ended:${id}`) === undefined);
-  return live.some((id) => {
+  const senderOf = (id: string) => engine.database.getMeta(`memo:from:${id}`) ?? id;
+  // An owner may come back with another key, or with another account if theirs was deleted.
+  const isBack = (id: string) =>
+    engine.database.getMeta(`memo:ended:${id}`) !== undefined &&
+    (ownerOf(engine, id) === owner || senderOf(id) === senderOf(collectionId));
+  return through.some((id) => {
+    if (isBack(id)) return false;
     const isOtherKey = ownerKey && ![undefined, ownerKey].includes(ownerKeyOf(engine, id));
     return isOtherKey || ![undefined, owner].includes(ownerOf(engine, id));
   });

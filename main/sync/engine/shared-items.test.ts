@@ -984,6 +984,27 @@ test.each([
   },
 );
 
+test("what somebody has shared goes to nobody else once that has ended", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  await ada.transport.revokeGrant("c", ben.accountId);
+  await ben.engine.refreshSharedCollections();
+  const cem = await join("cem");
+  cem.store.create({ id: "office", type: "folder", title: "Office" });
+  cem.store.create(aNote("in", "Planted", "office"));
+  await cem.engine.ensureOwnedCollection("a", {
+    collectionId: "a",
+    kind: "folder",
+    rootId: "office",
+  });
+  await sync(cem);
+  await share(cem, ben, "ben", "editor", "a");
+  await sync(ben, cem);
+  expect([titles(ben), titles(cem)]).toEqual([
+    ["Beds", "Garden", "Office"],
+    ["Office", "Planted"],
+  ]);
+});
+
 test("who knows the id of a private note and shares another under it neither reads nor writes it", async () => {
   const laptop = await join("ada");
   laptop.store.create({ ...aNote("water", "Water"), type: "todo" });

@@ -53,6 +53,8 @@ export interface SyncEngineOptions {
   /** The server no longer lists the share. It can't begin it again: the user has to accept it anew. */
   noteEnd?: (collectionId: string) => void;
   hasEnded?: (collectionId: string) => boolean | undefined;
+  /** The address from which the share's invite came. */
+  senderOf?: (collectionId: string) => string | undefined;
   /** The collection owner's public key that a device of this account has seen first. */
   ownerKey?: (collectionId: string, named: string) => string | undefined;
   /** Deleted accounts of the same user, whose documents now belong to this account. */
