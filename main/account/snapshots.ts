@@ -235,9 +235,16 @@ export class Snapshots {
   /**
    * Gives a workspace another id if it was deleted under a password that the backup doesn't have.
    * Its log is still on the server and can't be read, so only the content of the backup comes back.
+   * The same goes for a private workspace of an earlier key, if one with its id is shared here: the
+   * first workspace always has the same id.
    */
   async #placed(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
+    const isOfThisKey = content.vaultKey === this.#account.session?.vaultKeyHex;
+    for (const { id, shared } of content.registry) {
+      const wouldBeShared = !isOfThisKey && !shared && registry?.get(id)?.shared !== undefined;
+      if (wouldBeShared) content = withWorkspaceApart(content, id, successorOf(id));
+    }
     const unlisted = content.registry.filter(({ id }) => !registry?.get(id));
     if (unlisted.length === 0) return content;
     const list = this.#account.engines.registry;

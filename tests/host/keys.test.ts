@@ -657,6 +657,10 @@ test("a backup from before a fresh start syncs on in a workspace that was shared
   const { device: fresh } = await beginner(email);
   await fresh.page.docsCreate({ type: "note", title: "Fresh" });
   await fresh.page.sharedWorkspaceShare("default");
+  // The old notes were private, so they come back into a workspace of their own.
+  await fresh.page.syncImportBackup(backup, "correct horse");
+  expect(await fresh.titles()).toEqual(["Fresh"]);
+  expect(await fresh.page.workspacesList()).toHaveLength(2);
   await fresh.quit();
 
   const { page } = await home.device("new", { withKey: false });
