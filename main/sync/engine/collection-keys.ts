@@ -408,6 +408,12 @@ export function ingestCkRecord(
   engine: EngineContext,
   { collectionId, ckWrap, rule, madeAt }: NewKey,
 ): void {
+  const before = collectionRow(engine, collectionId);
+  if (before && ruleOf(before)?.kind === "ended") {
+    // What former guests have written since the end mustn't count now. They only have earlier keys.
+    engine.database.run`DELETE FROM parked WHERE collection_id = ${collectionId} AND is_own = 0
+      AND gen < (SELECT max(gen) FROM doc_keys WHERE doc_keys.doc_id = parked.doc_id)`;
+  }
   engine.database.run`INSERT INTO collections_registry (collection_id, rule, own, role, ck)
     VALUES (${collectionId}, ${JSON.stringify(rule)}, 1, 'owner', ${ckWrap})
     ON CONFLICT (collection_id) DO UPDATE
