@@ -10,6 +10,7 @@
 
 import { createHash } from "node:crypto";
 import { normalizeEmail } from "../../shared/sharing.ts";
+import type { WorkspaceSharing } from "../../shared/workspaces.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
 import type { OutgoingInvite, RosterMember } from "../sync/client/sharing-calls.ts";
 import { LISTED_COLLECTION } from "../sync/records/log-record.ts";
@@ -202,7 +203,7 @@ export class GuestList {
   lastEpoch(): number {
     const { shared } = this.#registry.get(this.#workspaceId) ?? {};
     const notes = Object.keys(this.#notes);
-    const kinds = [WANTED, MADE, CLOSED].flatMap((kind) => epochsIn(notes, kind));
+    const kinds = [WANTED, MADE, CLOSED, PRIVATE].flatMap((kind) => epochsIn(notes, kind));
     return Math.max(shared?.epoch ?? 0, this.#timeOf("begun "), ...kinds);
   }
 
@@ -212,6 +213,16 @@ export class GuestList {
    */
   closeEpochs(lastEpoch: number): void {
     this.#note(CLOSED + lastEpoch);
+  }
+
+  /** Call this when the workspace has become shared or private, with its last epoch. */
+  isShared(isShared: boolean, lastEpoch: number): void {
+    this.#note((isShared ? SHARED : PRIVATE) + lastEpoch);
+  }
+
+  /** This account is no longer in somebody else's workspace. */
+  hasLeft(inviteId: string): void {
+    this.#note(LEFT + inviteId);
   }
 
   accepted(collectionId: string, sender?: string | null): void {
@@ -285,6 +296,22 @@ export class GuestList {
   }
 }
 
+/**
+ * How the workspace is shared after the entries of two devices were merged. If one of them hasn't
+ * heard that the sharing is over, and has noted new keys since, its entry wins.
+ */
+export function mergedSharing(
+  shared: WorkspaceSharing | undefined,
+  guests: Record<string, number>,
+): WorkspaceSharing | undefined {
+  if (shared?.role === "member") {
+    return guests[`${LEFT}${shared.inviteId}`] === undefined ? shared : undefined;
+  }
+  const lastOf = (kind: string) => Math.max(0, ...epochsIn(Object.keys(guests), kind));
+  const isOver = lastOf(PRIVATE) > 0 && lastOf(PRIVATE) >= lastOf(SHARED);
+  return shared && isOver ? { ...shared, status: "unshared" } : shared;
+}
+
 /** Records under the keys up to this epoch no longer count. */
 export function closedEpochOf(entry: Pick<SyncedWorkspace, "guests"> | undefined): number {
   return Math.max(0, ...epochsIn(Object.keys(entry?.guests ?? {}), CLOSED));
@@ -309,6 +336,9 @@ const EMPTIED = "emptied";
 const WANTED = "wanted ";
 const MADE = "made ";
 const CLOSED = "closed ";
+const SHARED = "shared ";
+const PRIVATE = "private ";
+const LEFT = "left ";
 /** Stands in the place of a time. */
 const OVER = 0;
 const ACCEPTED = "accepted ";

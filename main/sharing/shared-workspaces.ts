@@ -677,6 +677,7 @@ export class SharedWorkspaces {
     const epoch = this.#guests(id).lastEpoch();
     // An older computer that gets this key may have a newer entry, in which the sharing has ended.
     this.#guests(id).wantsSharing(epoch);
+    this.#guests(id).isShared(true, epoch);
     this.#setBinding(id, { ...sharing, epoch });
   }
 
@@ -742,7 +743,9 @@ export class SharedWorkspaces {
   #endWith(id: string, ended?: EndedSharing): void {
     const { shared } = this.#deps.registry.get(id) ?? {};
     const epoch = this.#isUnderEarlierKey(id) ? shared?.epoch : this.#guests(id).lastEpoch();
-    if (shared) this.#setBinding(id, { ...shared, status: "unshared", epoch }, ended);
+    if (!shared) return;
+    this.#guests(id).isShared(false, epoch ?? 0);
+    this.#setBinding(id, { ...shared, status: "unshared", epoch }, ended);
   }
 
   /** This goes on in the background, and `#closeEpochs` notices when it is done. */
@@ -917,6 +920,7 @@ export class SharedWorkspaces {
     const { registry, engineFor } = this.#deps;
     const shared = registry.get(id)?.shared;
     if (!shared) return;
+    if (shared.inviteId) this.#guests(id).hasLeft(shared.inviteId);
     this.#setBinding(id, undefined, {
       role: "member",
       emails: shared.ownerEmail ? [shared.ownerEmail] : [],

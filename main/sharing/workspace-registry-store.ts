@@ -12,6 +12,7 @@ import type { EndedSharing, WorkspaceSharing } from "../../shared/workspaces.ts"
 import { isRecord, recordOf } from "../../shared/json.ts";
 import { isSafeId } from "../lib/files.ts";
 import type { SyncedStore } from "../sync/engine/types.ts";
+import { mergedSharing } from "./guest-list.ts";
 import type {
   KdfParams,
   Seen,
@@ -141,14 +142,14 @@ export function documentToWorkspace({
   createdAt,
 }: Pick<Document, "id" | "title" | "data" | "createdAt">): SyncedWorkspace {
   const { icon, encrypted, kdf, verifier } = data;
-  const shared = parseWorkspaceSharing(data.shared);
   const ended = parseEndedSharing(data.ended);
   const rival = recordOf(data.rival);
   const listed = Object.entries(data).filter(([key]) => key.startsWith(GUEST));
   const guests = {
     ...recordOf(data.guests),
     ...renamed(Object.fromEntries(listed), (key) => key.slice(GUEST.length)),
-  };
+  } as Record<string, number>;
+  const shared = mergedSharing(parseWorkspaceSharing(data.shared), guests);
   return {
     id,
     name: title,
@@ -163,7 +164,7 @@ export function documentToWorkspace({
       }),
     ...(shared && { shared }),
     ...(ended && { ended }),
-    ...(Object.keys(guests).length > 0 && { guests: guests as Record<string, number> }),
+    ...(Object.keys(guests).length > 0 && { guests }),
   };
 }
 
