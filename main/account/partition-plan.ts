@@ -39,7 +39,7 @@ export class PartitionPlans {
     const known = entry()?.shared;
     const isOver = known?.key && vaultKeyHex && known.key !== publishedKeyOf(vaultKeyHex);
     const sharing = isOver ? undefined : known;
-    const leastEpoch = () => entry()?.shared?.epoch;
+    const leastEpoch = () => this.#guestsOf(workspaceId)?.leastEpoch();
     if (!sharing || sharing.role === "owner") {
       return {
         workspace: workspaceId,
@@ -72,6 +72,13 @@ export class PartitionPlans {
     };
   }
 
+  #guestsOf(workspaceId: string): GuestList | undefined {
+    const registry = this.#account.registry();
+    if (!registry) return undefined;
+    const get = (id: string) => registry.entryOf(id);
+    return new GuestList({ get, noteGuest: (...note) => registry.noteGuest(...note) }, workspaceId);
+  }
+
   /** Identifies the workspace's partition in the same form as the server's notices. */
   keyOf(workspaceId: string): string {
     const { owner, workspace } = this.of(workspaceId);
@@ -88,10 +95,7 @@ export class PartitionPlans {
     const { vaultKeyHex, accountId } = account.requireSession();
     if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
     const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
-    const guests = () => {
-      const registry = account.registry();
-      return registry && new GuestList(registry, entryId);
-    };
+    const guests = () => this.#guestsOf(entryId);
     return new ServerWorkspaceKeyring(
       {
         // The transport is looked up at each call, because each sign-in makes a new one.
@@ -107,7 +111,8 @@ export class PartitionPlans {
           if (made().size === keys.size) return keys;
           // Another device may have made one a moment ago. What is written under it must not be
           // skipped.
-          if (!(await account.engines.readList())) throw new Error("can't read the list of keys");
+          if (!(await account.engines.readList()))
+            throw new Error("This device can't read the list of workspaces just now.");
           return made();
         },
       },

@@ -1,11 +1,15 @@
 import { expect, test } from "vitest";
-import { GuestList } from "./guest-list.ts";
+import type { WorkspaceSharing } from "../../shared/workspaces.ts";
+import { GuestList, mergedSharing } from "./guest-list.ts";
 import type { SyncedWorkspace } from "./workspace-partitions.ts";
 
 const BEN = "ben@home.example";
 
-function guestList(guests: Record<string, number> = {}): GuestList {
-  const get = () => ({ guests }) as unknown as SyncedWorkspace;
+function guestList(
+  guests: Record<string, number> = {},
+  shared?: Partial<WorkspaceSharing>,
+): GuestList {
+  const get = () => ({ guests, shared }) as unknown as SyncedWorkspace;
   return new GuestList({ get, noteGuest: (_, note, at) => void (guests[note] = at) }, "default");
 }
 
@@ -57,6 +61,37 @@ test("whoever was removed on another device since their invite stays out", () =>
   guestList(behind).letIn(ben);
   Object.assign(notes, { ...behind, ...notes });
   expect(guests.isIn(ben)).toBe(false);
+});
+
+test("a key is used no more once somebody who got it was removed, maybe on another device", () => {
+  const notes: Record<string, number> = {};
+  const guests = guestList(notes, { role: "owner", status: "active", epoch: 1 });
+  const ben = { account: "b", publicKey: new Uint8Array([2]), email: BEN };
+  guests.invited(BEN, "first");
+  guests.letIn(ben);
+  guests.handsKey(3, "b");
+  expect(guests.leastEpoch()).toBe(1);
+  guests.removed(BEN);
+  expect(guests.leastEpoch()).toBe(4);
+  guests.onlyIn([]);
+  guests.invited(BEN, "second");
+  expect(guests.leastEpoch()).toBe(4);
+});
+
+test("what one device has made private stays so, whatever another one notes that hasn't heard of it", () => {
+  const notes: Record<string, number> = {};
+  const place = { owner: "ann", workspace: "home", status: "active" } as const;
+  const owned = { ...place, role: "owner", epoch: 9 } as const;
+  const joined = { ...place, role: "member", inviteId: "first" } as const;
+  const guests = guestList(notes);
+  guests.isShared(true, 1);
+  expect([owned, joined].map((one) => mergedSharing(one, notes))).toEqual([owned, joined]);
+  guests.isShared(false, 2);
+  guests.hasLeft("first");
+  const after = [{ ...owned, status: "unshared" }, undefined];
+  expect([owned, joined].map((one) => mergedSharing(one, notes))).toEqual(after);
+  guests.isShared(true, 3);
+  expect(mergedSharing(owned, notes)).toEqual(owned);
 });
 
 test("no key counts but those that were noted, and what earlier versions made before them", () => {

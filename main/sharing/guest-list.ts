@@ -51,10 +51,16 @@ export class GuestList {
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
     if (this.#notes[invitation(email, collectionId) + id] === OVER) return undefined;
     const invitations = this.#invitations(email, collectionId);
-    const invitedAt = Math.max(0, ...invitations.map((note) => this.#timeOf(note)));
-    const emptiedAt = invitedAt > 0 ? this.#timeOf(EMPTIED) : 0;
-    if (Math.max(emptiedAt, this.#timeOf(removal(email, collectionId))) > invitedAt) return false;
+    if (this.#isOut(email, collectionId)) return false;
     return invitations.includes(invitation(email, collectionId) + id) || undefined;
+  }
+
+  /** Whether this person was removed since their last invite, maybe on another device. */
+  #isOut(email: string, collectionId?: string): boolean {
+    const invitations = this.#invitations(email, collectionId).map((note) => this.#timeOf(note));
+    const invitedAt = Math.max(0, ...invitations);
+    const emptiedAt = invitedAt > 0 ? this.#timeOf(EMPTIED) : 0;
+    return Math.max(emptiedAt, this.#timeOf(removal(email, collectionId))) > invitedAt;
   }
 
   /** This invite was declined or refused. The server could say later that it was accepted. */
@@ -100,21 +106,23 @@ export class GuestList {
   /**
    * Call this before a member gets the keys. From then on, the account, the public key and the
    * address belong together. Otherwise the server could exchange two members when one is removed.
-   * The entry is as old as their invite: another device may have removed them since.
    */
   letIn(member: Member): void {
-    const email = member.email ?? "";
-    const invitedAt = Math.max(0, ...this.#invitations(email).map((note) => this.#timeOf(note)));
-    const entry = `${beginningFor(member)}${normalizeEmail(email)}`;
-    this.#note(MEMBER + entry, [FORMER + entry], invitedAt);
+    const entry = `${beginningFor(member)}${normalizeEmail(member.email ?? "")}`;
+    this.#note(MEMBER + entry, [FORMER + entry]);
   }
 
   isIn(member: Omit<Member, "email">): boolean {
-    return this.#members().some((entry) => entry.startsWith(beginningFor(member)));
+    return this.#staying().some((entry) => entry.startsWith(beginningFor(member)));
   }
 
   isMember(account: string): boolean {
     return this.#members().some((entry) => entry.startsWith(`${account} `));
+  }
+
+  /** Whether the member came with an invite to this address. */
+  hasMemberAt(email: string): boolean {
+    return this.#members().some((entry) => entry.split(" ")[2] === normalizeEmail(email));
   }
 
   /** The address to which a member's invite went. */
@@ -185,6 +193,27 @@ export class GuestList {
    */
   givesKey(epoch: number, key: Uint8Array): void {
     this.#note(making(epoch, key));
+  }
+
+  /** Call this before a member gets the key of this epoch. */
+  handsKey(epoch: number, account: string): void {
+    this.#note(`${HANDED}${epoch} ${account}`);
+  }
+
+  /**
+   * The first epoch whose key may be used. A device that hadn't heard that somebody was removed may
+   * have given them a later one.
+   */
+  leastEpoch(): number {
+    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
+    if (!shared) return 0;
+    const staying = this.#staying().map((entry) => entry.split(" ")[0]);
+    const known = Object.keys(this.#notes)
+      .filter((note) => note.startsWith(HANDED))
+      .filter((note) => !staying.includes(note.split(" ")[2]));
+    const over = epochsIn(known, HANDED).map((epoch) => epoch + 1);
+    const { status, epoch = 0 } = shared;
+    return Math.max(status === "unshared" ? epoch + 1 : epoch, ...over);
   }
 
   /**
@@ -274,6 +303,11 @@ export class GuestList {
     return Object.keys(this.#notes).filter((note) => note.startsWith(beginning));
   }
 
+  /** Without those who were removed, but still have the newest key. */
+  #staying(): string[] {
+    return this.#members().filter((entry) => !this.#isOut(entry.split(" ")[2] ?? ""));
+  }
+
   /** Each entry has the account, the public key and the address, with spaces between them. */
   #members(): string[] {
     return Object.keys(this.#notes)
@@ -290,8 +324,8 @@ export class GuestList {
   }
 
   /** The entry gets a later time than those it replaces, even if another clock is ahead. */
-  #note(note: string, overruled: string[] = [], from = Date.now()): void {
-    const at = Math.max(from, ...[EMPTIED, ...overruled].map((one) => this.#timeOf(one) + 1));
+  #note(note: string, overruled: string[] = []): void {
+    const at = Math.max(Date.now(), ...[EMPTIED, ...overruled].map((one) => this.#timeOf(one) + 1));
     this.#registry.noteGuest(this.#workspaceId, note, at);
   }
 }
@@ -335,6 +369,7 @@ const FORMER = "former ";
 const EMPTIED = "emptied";
 const WANTED = "wanted ";
 const MADE = "made ";
+const HANDED = "handed ";
 const CLOSED = "closed ";
 const SHARED = "shared ";
 const PRIVATE = "private ";

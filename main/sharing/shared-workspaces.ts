@@ -160,7 +160,8 @@ export class SharedWorkspaces {
     if (!(await this.#withdraw(id, email))) {
       throw new Error(`${email} has already answered this invite.`);
     }
-    this.#guests(id).removed(email);
+    // Somebody with two invites may be a member by the other one.
+    if (!this.#guests(id).hasMemberAt(email)) this.#guests(id).removed(email);
   }
 
   /** Withdraws all open invites to somebody. Returns false if one of them was just answered. */
@@ -412,7 +413,7 @@ export class SharedWorkspaces {
     row: SharedWorkspaceRow,
     outgoing: OutgoingInvite[],
   ): Promise<void> {
-    const { accountId, transport, registry, memos, onError } = this.#deps;
+    const { accountId, transport, memos, onError } = this.#deps;
     const guests = this.#guests(id);
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = outgoing.filter((invite) => isTo(id, invite));
@@ -429,7 +430,7 @@ export class SharedWorkspaces {
     const refused = await this.#refusedAmong(id, invites, spentInvites);
     remove.push(...refused.flatMap(({ acceptor }) => acceptor ?? []));
     const isBehind =
-      row.keyEpoch < (registry.get(id)?.shared?.epoch ?? 0) &&
+      row.keyEpoch < guests.leastEpoch() &&
       (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
     // Anybody could have made a key of an earlier version, so the newest one is replaced.
     const isNotOurs = (await this.#isUnderOtherKey(id, 0)) && !(await this.#isKeyReplaced());
@@ -558,6 +559,9 @@ export class SharedWorkspaces {
     });
     const accounts = new Set([...remove, ...leaving.map(({ account }) => account)]);
     this.#guests(id).givesKey(epoch, key);
+    for (const { account } of staying) {
+      if (account !== accountId) this.#guests(id).handsKey(epoch, account);
+    }
     await this.#requireList();
     await transport.rotateWorkspaceKey(accountId, id, [...accounts], epoch, wraps);
     for (const email of emails) if (email) this.#guests(id).removed(email);
@@ -639,6 +643,7 @@ export class SharedWorkspaces {
     });
     this.#guests(id).tie(inviteId, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
+    this.#guests(id).handsKey(Math.max(...opened.keys()), account);
     // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);

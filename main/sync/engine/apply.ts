@@ -93,9 +93,9 @@ export async function ingestChanges(
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
-        const { privateSince } = found;
-        if (privateSince && privateSince > engine.database.getCursor("privateSince"))
-          engine.database.setCursor("privateSince", privateSince);
+        const { leastEpoch = 0 } = found;
+        if (leastEpoch > engine.database.getCursor("leastEpoch"))
+          engine.database.setCursor("leastEpoch", leastEpoch);
       }
       record = found;
     } catch (error) {

@@ -127,9 +127,8 @@ async function pushShared(
     if (owner) throw new Error("You are no longer a member of this workspace.");
     return pushPrivate(engine, rows);
   }
-  const isOver = current.epoch <= engine.database.getCursor("privateSince");
-  const isBehind = isOver || current.epoch < (leastEpoch?.() ?? 0);
-  if (isBehind) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
+  const least = Math.max(leastEpoch?.() ?? 0, engine.database.getCursor("leastEpoch"));
+  if (current.epoch < least) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
   const sealed = await onRecords(bytesOf(rows), "reseal", rows, engine.vaultKey, current.key);
   await pushRecords(engine, sealed, { owner, keyEpoch: current.epoch });
 }
@@ -137,12 +136,11 @@ async function pushShared(
 /**
  * All logs of the account are encrypted with the same key. So each record contains the name of its
  * log. Otherwise the server could move a record from a private workspace into a shared one. It also
- * says under which key the sharing has ended, for devices from which the server hides that.
+ * says that earlier keys no longer count, for devices from which the server hides that.
  */
 async function pushPrivate(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
   const { vaultKey, workspaceId: log, shared } = engine;
-  const privateSince = shared?.isPrivate ? shared.leastEpoch?.() : undefined;
-  const place = { log, privateSince };
+  const place = { log, leastEpoch: shared?.isPrivate ? shared.leastEpoch?.() : undefined };
   const named = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, place);
   await pushRecords(engine, named);
 }

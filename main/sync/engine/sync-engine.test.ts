@@ -766,7 +766,9 @@ test("a device that hasn't heard that a workspace is private sends nothing under
   };
   for (const device of [a, b]) {
     device.kill();
-    device.start({ shared: { keyring, isPrivate: device === a, leastEpoch: () => 1 } });
+    device.start({
+      shared: { keyring, isPrivate: device === a, leastEpoch: () => (device === a ? 2 : 1) },
+    });
   }
   a.store.create(aNote("Private"));
   await sync(a, b);

@@ -55,7 +55,7 @@ export interface LeftRecord {
 
 export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
-export type OpenedRecord = { log: unknown; privateSince?: number } & (
+export type OpenedRecord = { log: unknown; leastEpoch?: number } & (
   | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
   | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
@@ -66,8 +66,8 @@ export type OpenedRecord = { log: unknown; privateSince?: number } & (
 export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
-  const { log, privateSince } = record as { log?: unknown; privateSince?: unknown };
-  const place = { log, ...(typeof privateSince === "number" && { privateSince }) };
+  const { log, leastEpoch } = record as { log?: unknown; leastEpoch?: unknown };
+  const place = { log, ...(typeof leastEpoch === "number" && { leastEpoch }) };
   if (isCkRecord(record)) {
     const { collectionId, ckWrap, rule, madeAt } = record;
     if (!Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
