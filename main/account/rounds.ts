@@ -1,7 +1,7 @@
 // Decides when this device syncs: soon after an edit, after a notice about a partition, and once
 // after the connection has come back. Several events in a row cause only one sync.
 
-import { runAgainIfAsked } from "../lib/async.ts";
+import { shareNextRun } from "../lib/async.ts";
 import { runSoon } from "../lib/clock.ts";
 import type { AccountContext } from "./context.ts";
 import type { ParkedWorkspaces } from "./parked-workspaces.ts";
@@ -38,7 +38,8 @@ export class SyncRounds {
     this.#catchUp = runSoon(CATCH_UP_DELAY_MS, () => this.#catchUpNow(), timers);
 
     let isChanged = false;
-    const reconcile = runAgainIfAsked(async () => {
+    // Each run may change the list, which leads to the next one. A caller waits only for its own.
+    const reconcile = shareNextRun(async () => {
       if (await sharedWorkspacesOf(account)?.reconcile()) isChanged = true;
     });
     this.reconcileShared = async () => {
