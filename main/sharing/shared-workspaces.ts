@@ -404,7 +404,7 @@ export class SharedWorkspaces {
       !isForgotten && ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
     const ended = isForgotten || hasOtherKey ? await this.#endedForOwner(id) : undefined;
     this.#endWith(id, ended);
-    if (!hasOtherKey) this.#sendAgain(id, this.#guests(id).lastEpoch());
+    if (!hasOtherKey) this.#sendAgain(id);
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
@@ -451,7 +451,6 @@ export class SharedWorkspaces {
       const staying = inside.filter((account) => !remove.includes(account));
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
     }
-    if (inside.length === 1) await this.#closeEarlierEpochs(id);
     for (const invite of invites) {
       if (stateOf(invite, spentInvites) !== "joining" || !guests.has(invite)) continue;
       await this.#admit(id, invite).catch((error: unknown) =>
@@ -742,7 +741,7 @@ export class SharedWorkspaces {
     await this.#deps.readList();
     await transport.unshareWorkspace(accountId, id);
     await engineFor(id)?.syncNow();
-    this.#sendAgain(id, this.#guests(id).lastEpoch());
+    this.#sendAgain(id);
   }
 
   #endWith(id: string, ended?: EndedSharing): void {
@@ -754,21 +753,12 @@ export class SharedWorkspaces {
   }
 
   /** This goes on in the background, and `#closeEpochs` notices when it is done. */
-  #sendAgain(id: string, lastEpoch: number): void {
+  #sendAgain(id: string): void {
     const engine = this.#deps.engineFor(id);
     if (!engine || engine.status().bootstrapRequired) return;
     engine.requestReemit(0);
-    engine.keepMemo("closing", String(lastEpoch));
+    engine.keepMemo("closing", String(this.#guests(id).lastEpoch()));
     void engine.syncNow();
-  }
-
-  /** While nobody else is in the workspace, the keys of those who were can't be needed any more. */
-  async #closeEarlierEpochs(id: string): Promise<void> {
-    const entry = this.#deps.registry.get(id);
-    const last = (entry?.shared?.epoch ?? 0) - 1;
-    const isClosing = this.#deps.engineFor(id)?.memo("closing") !== undefined;
-    if (isClosing || last <= closedEpochOf(entry)) return;
-    if ((await this.#readToTheEnd(id)) === "read") this.#sendAgain(id, last);
   }
 
   /**

@@ -1092,20 +1092,6 @@ test("who was in a workspace writes no more there once it is private, also if th
   expect(await ada.titles()).toEqual(["Route"]);
 });
 
-test("who was in a workspace writes no more there once nobody else is in it", async () => {
-  const [ada, cleo] = [await person("ada"), await person("cleo")];
-  const { trip } = await shared(ada, [cleo]);
-  const plant = await heldBackFrom(cleo);
-  const { account } = (await ada.page.sharedWorkspaceMembers(trip)).at(-1)!;
-  await ada.page.sharedWorkspaceRemove(trip, account);
-  await settle(ada);
-  const lie = plant(trip);
-  await settle(ada);
-  lie.mockRestore();
-  await ada.page.workspaceSwitch(trip);
-  expect(await ada.titles()).toEqual(["Route"]);
-});
-
 test("who was in a workspace writes no more there once it is private, also under a key of which the server said that it had failed", async () => {
   const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
   const { trip } = await shared(ada, [ben, cleo]);
