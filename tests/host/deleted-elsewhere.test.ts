@@ -3,9 +3,9 @@
 
 import { afterAll, expect, test, vi } from "vitest";
 import { AccountClock } from "../../main/account/account-clock.ts";
-import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../stand-ins/device.ts";
+import { holdChangesBack } from "../stand-ins/held-changes.ts";
 
 // The host reads its server's address while it loads.
 const server = await startTestServer();
@@ -109,15 +109,7 @@ test("a workspace deleted elsewhere stays if the server hides what was written i
   expect((await desk.page.syncNow()).sync).toMatchObject({ pendingPush: 0 });
   await desk.quit();
 
-  const { listChanges } = SyncTransport.prototype;
-  const lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
-    this: SyncTransport,
-    since,
-    ...of
-  ) {
-    const page = await listChanges.call(this, since, ...of);
-    return of[2] === id ? { ...page, changes: [], latest: since } : page;
-  });
+  const lie = holdChangesBack(id);
   await laptop.start();
   await laptop.page.workspaceDelete(id);
   await laptop.page.syncNow();

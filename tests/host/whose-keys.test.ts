@@ -29,6 +29,7 @@ import { openRecord } from "../../main/sync/records/log-record.ts";
 import { WorkspaceManager } from "../../main/workspaces/registry.ts";
 import { eventually, peopleOf, type Device, type Person } from "../stand-ins/device.ts";
 import { startRestorableServer } from "../stand-ins/family.ts";
+import { holdChangesBack } from "../stand-ins/held-changes.ts";
 
 const server = await startRestorableServer();
 // The host reads its server's address while it loads.
@@ -1188,15 +1189,7 @@ test("what another computer has written in a kept copy is shared only if the use
   await desk.page.syncNow();
   await desk.quit();
 
-  const { listChanges } = SyncTransport.prototype;
-  const lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
-    this: SyncTransport,
-    since,
-    ...of
-  ) {
-    const page = await listChanges.call(this, since, ...of);
-    return of[2] === copy.id ? { ...page, changes: [], latest: since } : page;
-  });
+  const lie = holdChangesBack(copy.id);
   await ben.start();
   await ada.page.sharedWorkspaceInvite(trip, ben.email);
   const [invite] = await eventually(async () => {

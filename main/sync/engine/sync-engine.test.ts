@@ -702,14 +702,15 @@ test("a shared workspace gets what was written before a rotation under the newes
   expect(b.store.list()).toHaveLength(2);
 });
 
+const key = new Uint8Array(32).fill(1);
+const keyring: WorkspaceKeyring = {
+  current: () => Promise.resolve({ epoch: 1, key }),
+  key: () => Promise.resolve(key),
+  refresh: () => Promise.resolve(),
+};
+
 test("members get what was written and deleted while a workspace was private only if it comes back", async () => {
   const { server, a, b } = pair();
-  const key = new Uint8Array(32).fill(1);
-  const keyring: WorkspaceKeyring = {
-    current: () => Promise.resolve({ epoch: 1, key }),
-    key: () => Promise.resolve(key),
-    refresh: () => Promise.resolve(),
-  };
   const underKey = new Set<number>();
   const restart = async (device: TestDevice, shared: Partial<SharedPartition> = {}) => {
     await device.engine?.syncNow();
@@ -758,12 +759,6 @@ test("members get what was written and deleted while a workspace was private onl
 
 test("a device that hasn't heard that a workspace is private sends nothing under its old key", async () => {
   const { server, a, b } = pair();
-  const key = new Uint8Array(32).fill(1);
-  const keyring: WorkspaceKeyring = {
-    current: () => Promise.resolve({ epoch: 1, key }),
-    key: () => Promise.resolve(key),
-    refresh: () => Promise.resolve(),
-  };
   for (const device of [a, b]) {
     device.kill();
     device.start({
