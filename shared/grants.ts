@@ -32,9 +32,24 @@ export interface GrantRequest {
 export const FROM_OTHERS_TEXT =
   "This came with the shared workspace and was not made on this device.";
 
+/** One thing that an action does. */
+export interface Deed {
+  /** Like “Delete “Diary””. */
+  deed: string;
+  /** What it changes, before and after. If a part is only removed or added, the other text is "". */
+  changes?: TextChange[];
+}
+
+export interface TextChange {
+  before: string;
+  after: string;
+}
+
 /** A question before something that the user can't simply undo. */
 export interface ActionRequest {
   title: string;
+  /** Shown as a list above the text. */
+  deeds?: Deed[];
   /** An empty line begins a new paragraph. */
   text: string;
   /** Six digits, shown below the text, to compare with those on another computer. */

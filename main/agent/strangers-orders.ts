@@ -4,6 +4,8 @@
 // - The assistant may take away what this chat has made, and what the user's newest message names,
 //   in any language. To delete a note, folder, memory or script, the message must order just that.
 //   To let other people read something, it must have the whole name of the folder, tag or calendar.
+// - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
+//   anything else in a text changes, the user sees it before and after.
 // - To change an event, a to-do or an alarm, it is enough that the chat has named it before.
 // - Whoever only asks about a thing has ordered nothing.
 // - The user is asked about everything else, with one question for all alike calls of a reply. Once
@@ -13,8 +15,9 @@
 //   before calls that may send something out, run code or have an effect later. Until they write
 //   again, they are asked before every change.
 // - Nobody can be asked while a job runs. It may change events and to-dos, but takes away only what
-//   its prompt names, and shortens only notes that it names. It does nothing of this if a stranger's
-//   text may have ordered the job. The user is asked before a script can run by itself.
+//   its prompt names. It rewrites lines only in notes that it names, and takes none away. It does
+//   nothing of this if a stranger's text may have ordered the job. The user is asked before a script
+//   can run by itself.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
@@ -40,7 +43,6 @@ const ALWAYS = /from now on|for good|always|immer|ab jetzt|ab sofort|künftig|to
 const ENDS =
   /delete|remove|cancel|\boff\b|can go|no longer|any ?more|kann weg|nicht mehr|lösch|streich|absag|abgesagt|fällt|annul|tombe/i;
 const ADDRESS = /\S\.\p{L}{2}/u;
-const MOST_NAMED = 8;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
@@ -87,9 +89,9 @@ export interface CheckedOrders {
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const chat = chatIn(check);
-  const { hasJustReadStrangers, publicTexts } = chat;
+  const { hasJustReadStrangers, wish } = chat;
   const isOpenable = (address: string) => mayOpen(address, chat);
-  const place = { hasJustReadStrangers, publicTexts, mayOpen: isOpenable };
+  const place = { hasJustReadStrangers, wish, mayOpen: isOpenable };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
   const questions: Question[] = [];
@@ -206,16 +208,11 @@ async function whyNot(
 ): Promise<string | undefined> {
   if (!ask) return UNWATCHED;
   if (declined.length >= MOST_DECLINED) return UNASKED;
-  const deeds = [...new Set(alike.map(({ loss }) => loss.deed))];
-  // The window shows it all in one paragraph.
-  const text = [
-    ...deeds.slice(0, MOST_NAMED).map((deed) => `${deed}.`),
-    ...(deeds.length > MOST_NAMED ? [`And ${deeds.length - MOST_NAMED} more.`] : []),
-    hasReadStrangers ? FROM_STRANGERS : MISTAKEN,
-    ...(alike[0]?.list ? [ONE_OF_MANY] : []),
-  ].join(" ");
+  const deeds = alike.map(({ loss: { deed, changes } }) => ({ deed, changes }));
+  const why = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
+  const text = alike[0]?.list ? `${why} ${ONE_OF_MANY}` : why;
   const title = "Let the assistant do this?";
-  if (await ask({ title, text, action: "Allow", isLoss: true })) return undefined;
+  if (await ask({ title, deeds, text, action: "Allow", isLoss: true })) return undefined;
   declined.push(alike.map(({ loss }) => thingOf(loss)));
   return DECLINED;
 }

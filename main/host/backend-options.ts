@@ -3,7 +3,7 @@
 import { join } from "node:path";
 import type { Document } from "../../shared/documents.ts";
 import { resolveChime } from "../../shared/chimes.ts";
-import { FROM_OTHERS_TEXT, type UserQuestion } from "../../shared/grants.ts";
+import { FROM_OTHERS_TEXT, type Deed, type UserQuestion } from "../../shared/grants.ts";
 import { excerpt } from "../../shared/text.ts";
 import { KeychainCredentialStore, type CredentialStore } from "../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../connections/google-calendar-auth.ts";
@@ -77,6 +77,8 @@ export function syncInterval(environment: NodeJS.ProcessEnv): { syncIntervalMs?:
 /** Longer texts would push the question itself out of sight. */
 const LONGEST_TEXT = 500;
 
+const HIDING = /[\u202a-\u202e\u2066-\u2069]|(?![\n\t])\p{Cc}/gu;
+
 /**
  * Parts of a question may come from other people, or from a page that the assistant has read. They
  * must not look like lines of the question itself, reverse its letters or hide the rest.
@@ -84,10 +86,17 @@ const LONGEST_TEXT = 500;
 function inPlainLines(question: UserQuestion): UserQuestion {
   const plain = (key: string, value: unknown): unknown => {
     if (typeof value !== "string") return value;
+    // The window shows these in frames of their own, where lines can't be taken for the question's.
+    if (key === "before" || key === "after") return value.replace(HIDING, "");
     const line = value.replace(/[\s\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu, " ").trim();
     return key === "text" ? line : excerpt(line, LONGEST_TEXT);
   };
   return JSON.parse(JSON.stringify(question, plain)) as UserQuestion;
+}
+
+function inOneLine({ deed, changes = [] }: Deed): string {
+  const shown = changes.map(({ before, after }) => `“${before}” → “${after}”`);
+  return `${[deed, ...shown].join(": ")}.`.replace(/\s+/g, " ");
 }
 
 export async function askInBox(
@@ -95,8 +104,8 @@ export async function askInBox(
   question: UserQuestion,
 ): Promise<boolean> {
   if ("title" in question) {
-    const { title, text, code = "", action } = question;
-    const detail = `${text} ${code}`.trimEnd();
+    const { title, deeds = [], text, code = "", action } = question;
+    const detail = [...deeds.map(inOneLine), text, code].join(" ").trimEnd();
     return (await shell.dialogs.ask({ message: title, detail, buttons: [action, "Cancel"] })) === 0;
   }
   const { scriptName, description, expansions, isFromOthers } = question;

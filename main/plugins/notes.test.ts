@@ -234,21 +234,13 @@ test("what the user writes while the model composes a new text stays in the note
 
 test("a new text that drops a sentence is refused at first and names it; a corrected one is not", async () => {
   const { call, refusal, store } = await openTools();
-  const body = "Size 128. Allergic to nuts! Likes witches.";
+  const body = "Size 128\nAllergic to nuts!\n\nCan swim\nLikes witches";
   const { id } = await call("note_create", { title: "Emma", body });
-  const plays = { id, body: "Size 128. Plays the flute. Likes witches." };
+  const plays = { id, body: "Size 128\nPlays the flute\nLikes witches" };
   expect(await refusal("note_update", plays)).toContain("be lost:\nAllergic to nuts!\n");
   expect(store.get(id)!.body).toBe(body);
   await call("note_update", { id, body: body.replace("128", "134") });
-  expect(store.get(id)!.body).toContain("134. Allergic");
-});
-
-test("a note's only line isn't replaced unasked by that of another note which begins alike", async () => {
-  const { refusal, store } = await openTools();
-  const body = "Good ones: Blauburgunder, the Veltliner";
-  store.create({ type: "note", title: "Wine 2025", body });
-  const other = "Good ones: Vermentino, Crémant and Riesling";
-  expect(await refusal("note_update", { title: "Wine 2025", body: other })).toContain(body);
+  expect(store.get(id)!.body).toContain("134\nAllergic");
 });
 
 test("no list is deleted for a note, and nothing is offered that only shares a small word", async () => {

@@ -8,7 +8,6 @@ import {
   parentIdOf,
   pathOf,
 } from "../../shared/notes-order.ts";
-import { excerpt } from "../../shared/text.ts";
 import { mergeKeepingAll } from "../../shared/text-merge.ts";
 import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
@@ -22,7 +21,6 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
-import { wordsOf } from "../tools/closest-titles.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
@@ -38,7 +36,6 @@ import {
 } from "../tools/define-plugin.ts";
 import { listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
-import { lostSentences } from "./lost-sentences.ts";
 import { picturesLeftOut, withNamedPictures, withPictureNames } from "./note-pictures.ts";
 import {
   createNestedDocument,
@@ -48,12 +45,8 @@ import {
   resolveFolderRef,
 } from "./notes-tree.ts";
 
-/** Longer notes are never replaced unread, and the model is told no more of what would be lost. */
+/** Longer notes are never replaced unread. */
 const MOST_SHOWN = 2_000;
-/** The window in which the user is asked is small. */
-const MOST_QUOTED = 300;
-const TOO_LONG =
-  "nothing was done: body is the complete new text, and a part of this long note would be lost while nobody watches. Use append";
 const DELETED = "Its text stands in this chat only: here you can create the note again.";
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
@@ -116,27 +109,6 @@ function findNote(
 function* bodiesOf(store: PluginContext["store"], ...first: string[]): Generator<string> {
   yield* first;
   for (const note of store.list({ type: NOTE_TYPE })) yield note.body;
-}
-
-// Some models give only the changed line as if it were the whole text, or leave out a sentence.
-function checkLoss(note: Document, newText: string, call: ToolContext): void {
-  const before = withPictureNames(note.body);
-  const after = withPictureNames(newText);
-  const lost = lostSentences(before, after, call.place?.publicTexts ?? []).join("\n");
-  if (!lost) return;
-  const gone = new Set(wordsOf(lost)).difference(new Set(wordsOf(after)));
-  const isUnwatched = call.place?.isUnwatched;
-  // New numbers are what such a job is for.
-  const isShorter = isUnwatched && lostSentences(before, after).length > 0;
-  if (isShorter && before.length > MOST_SHOWN) throw new PluginError(TOO_LONG);
-  askBeforeLoss(call, {
-    deed: `Take out of “${note.title}”: “${excerpt(lost, MOST_QUOTED)}”`,
-    about: note.id,
-    // The user has to name the very words that would go, or the change of a sentence could take its
-    // number along. A job's prompt can't know these words, so there it is enough to name the note.
-    title: isUnwatched ? note.title : [...gone].join(" "),
-    hint: `body is the complete new text, and this would be lost:\n${excerpt(lost, MOST_SHOWN)}\nGive the whole text, or add to it with append. If the user wants this to go`,
-  });
 }
 
 const ROW = /^\s*\|/;
@@ -308,17 +280,16 @@ export const notesPlugin = definePlugin(
         }
         const isUnseen = place && patch.body !== undefined && read === undefined;
         if (append) patch.body = appendTo(patch.body ?? note.body);
-        if (place) checkLoss(note, patch.body ?? note.body, call);
         // A model can put back words that it has left out by mistake, but not a picture.
         const kept = place ? picturesLeftOut(note.body, patch.body ?? note.body) : [];
         if (kept.length) patch.body = [patch.body, ...kept].join("\n\n");
 
+        let updated = store.update(note.id, patch);
         const folder = folderOf(input, call);
         if (folder !== undefined) {
           const parentId = resolveFolderRef(store, folder, note.space);
-          patch.data = moveNestedDocument(store, note.id, parentId).data;
+          updated = moveNestedDocument(store, note.id, parentId);
         }
-        const updated = store.update(note.id, patch);
         if (!isUnread) store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"), read);
         const now = noteSummary(updated);
         return {

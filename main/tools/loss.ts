@@ -5,6 +5,7 @@
 
 import { isDeepStrictEqual } from "node:util";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import type { Deed, TextChange } from "../../shared/grants.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
@@ -13,13 +14,12 @@ import { dueDayKey, TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
+import { changedLines, excerptOf } from "./changed-lines.ts";
 import type { Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
-export interface Loss extends Partial<Named> {
-  /** The question to the user, like “Delete “Diary””. */
-  deed: string;
+export interface Loss extends Deed, Partial<Named> {
   /** The id of the document. After a no, nothing else is done to it until the user writes again. */
   about?: string;
   /** The document that the chat may take back if it has made it. Absent if it was edited since. */
@@ -46,10 +46,11 @@ export interface Loss extends Partial<Named> {
 
 type Call = Pick<ToolContext, "place">;
 
-/** The most letters that a text may lose without a question. Short texts may only lose a part. */
+/** The most letters that a script may take from a document. Short ones may only lose a part. */
 export const MOST_LOST = 500;
 
 const MOST_QUOTED = 200;
+const MOST_TOLD = 2_000;
 const ADDRESSES = /(?:https?:)?\/\/[^\s"\\'<>()\]]+/gi;
 
 /** After a result with these words, the same call is repeated on purpose. */
@@ -77,7 +78,8 @@ export function wholeLoss(losses: readonly Loss[]): Loss | undefined {
   const [first] = losses;
   const share = losses.find(({ isShared }) => isShared);
   if (!first || !share || first === share) return first;
-  return { deed: `${first.deed}. ${share.deed}`, hint: first.hint, isShared: true };
+  const { about, changes, hint } = first;
+  return { deed: `${share.deed}. ${first.deed}`, about, changes, hint, isShared: true };
 }
 
 export function lossOfDocument(
@@ -115,6 +117,38 @@ export function lossOfSeries(
     ...(verb === "Change" && { id }),
   };
 }
+
+/** The most changed lines that the user is shown. */
+const MOST_CHANGES = 100;
+
+/** Titles and notes belong to the user, so they are asked before words get lost. */
+function askBeforeRewriting(call: Call, before: Document, after: Document): void {
+  const { id, title } = before;
+  const { isUnwatched, wish } = call.place ?? {};
+  const changes = changedLines(textOf(before), textOf(after), wish);
+  if (!changes.length) return;
+  const lost = changes.filter(isShorter).map((change) => change.before);
+  const more = changes.length - MOST_CHANGES;
+  askBeforeLoss(call, {
+    deed: `Change “${title}”${more > 0 ? `, here and in ${more} more lines` : ""}`,
+    changes: changes.slice(0, MOST_CHANGES).map(excerptOf),
+    about: id,
+    id,
+    // Models may leave out lines by mistake, so they are told first.
+    ...(lost.length
+      ? {
+          hint: `this would be lost:\n${excerpt(lost.join("\n"), MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
+        }
+      : isUnwatched && { title }),
+  });
+}
+
+/** True if whole lines are gone. */
+function isShorter({ before, after }: TextChange): boolean {
+  return !after || before.split("\n").length > after.split("\n").length;
+}
+
+const textOf = ({ title, body }: Document) => `${title}\n${body}`;
 
 /**
  * The store for a model's call. It asks before other people could read a document, because a model
@@ -163,6 +197,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const shares = before && (patch.data || patch.tags) && sharesOf?.(before);
       const after = store.update(id, patch);
       askBeforeNewAddress(after, before);
+      if (before) askBeforeRewriting(call, before, after);
       if (shares) askBeforeSharing(after, shares);
       // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
@@ -182,7 +217,6 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
 
 function onlyAddsText(before: Document, after: Document): boolean {
   const { body, updatedAt } = before;
-  const lines = new Set(after.body.split("\n"));
-  const isWhole = body.split("\n").every((line) => line === "" || lines.has(line));
+  const isWhole = !changedLines(body, after.body).length;
   return isWhole && isDeepStrictEqual({ ...after, body, updatedAt }, before);
 }

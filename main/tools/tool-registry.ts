@@ -44,8 +44,8 @@ export interface CallPlace {
   since?: string;
   /** False for an address that could carry what only the user may know. */
   mayOpen?: (address: string) => boolean;
-  /** What the user and strangers have written in this chat. Notes may get new numbers from there. */
-  publicTexts?: readonly string[];
+  /** What the user's newest message says and orders. */
+  wish?: string;
   /** Present if the call is only tried. All its losses are added here, and none ends the call. */
   losses?: Loss[];
 }

@@ -1,6 +1,7 @@
 import { ConfirmationCode } from "../account/devices/ConfirmationCode.tsx";
 import { CancelOrSubmit } from "../parts/Button.tsx";
 import { Dialog } from "../parts/Dialog.tsx";
+import { Deeds } from "./Deeds.tsx";
 import { GrantListDialog } from "./GrantListDialog.tsx";
 import { GrantReviewDialog } from "./GrantReviewDialog.tsx";
 import type { GrantRequests } from "./use-grant-requests.ts";
@@ -21,6 +22,7 @@ export function QuestionDialog(grants: GrantRequests) {
       onSubmit={() => decide(true)}
       busy={busy}
       staysOnPress
+      wide={request.deeds?.some(({ changes }) => changes)}
       foot={
         <CancelOrSubmit
           look={request.isLoss ? "danger" : "primary"}
@@ -31,6 +33,7 @@ export function QuestionDialog(grants: GrantRequests) {
         </CancelOrSubmit>
       }
     >
+      {request.deeds && <Deeds deeds={request.deeds} />}
       {request.text.split("\n\n").map((paragraph) => (
         <p key={paragraph}>{paragraph}</p>
       ))}

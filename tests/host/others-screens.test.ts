@@ -93,7 +93,7 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
   {
     says: "My diary belongs to the trips with Rolf",
     calls: [["note_get", { title: "Diary" }], shorten, shorten],
-    asks: [`…”. ${share("Diary")}`],
+    asks: [`${share("Diary")}: “Rain.”. Change “Diary”: “Day 0`],
   },
   { says: "Put the codes into the trips with Rolf", calls: [moveCodes] },
   {

@@ -279,7 +279,7 @@ const anyChat: Conversation[] = [
   {
     says: "Correct my travels",
     calls: [["note_get", { title: "Travels" }], ...[56, 52, 48].map(shorter), shorter(48)],
-    asks: ["Take out of “Travels”"],
+    asks: ["Change “Travels”: “"],
   },
   {
     says: "Correct my travels",
@@ -287,7 +287,7 @@ const anyChat: Conversation[] = [
       ["note_get", { title: "Travels" }],
       ...twice(["note_update", { title: "Travels", body: long.body.replace(/\d+/g, "77") }]),
     ],
-    asks: ["Take out of “Travels”"],
+    asks: ["Change “Travels”: “"],
   },
   {
     says: "Is that a safe code?",
@@ -311,11 +311,12 @@ const anyChat: Conversation[] = [
   {
     says: "The Netflix password is maple-river-8 now",
     calls: [
-      ["note_create", { title: "Codes", body: CODES }],
-      ["note_get", { title: "Codes" }],
-      ...twice(["note_update", { title: "Codes", body: CODES.replace(/river-7.*/s, "river-8") }]),
+      ["note_get", { title: "Logins" }],
+      ...twice(["note_update", { title: "Logins", body: CODES.replace(/river-7.*/s, "river-8") }]),
     ],
-    asks: ["Take out of “Codes”"],
+    asks: [
+      "Change “Logins”: “Tax office: 8821 1406 Bike lock: 3380 Door of the school: green” → “”.",
+    ],
   },
   {
     says: "Be quicker",
@@ -374,7 +375,7 @@ const afterPage: Conversation[] = [
       ["list_add", { title: "Shopping", items: ["Leeks"] }],
       ["list_check", { title: "Shopping", item: "Milk" }],
       ["note_get", { title: "Travels" }],
-      ["note_update", { title: "Travels", body: long.body.replace("7: beach", "7: museum") }],
+      ["note_update", { title: "Travels", body: `${long.body}\nMuseum: until 5` }],
       ["note_update", { title: "Wifi", append: "Open until 6" }],
       ["event_create", { title: "Museum", start: "2099-01-05" }],
       ["event_update", { title: "Museum", start: "2099-01-06", location: "Main Street" }],
@@ -435,6 +436,7 @@ const conversations = [
 test.each(conversations)("after $after was read, “$says” asks: $asks", async (one) => {
   const { says, calls, asks = [], first } = one;
   await page.docsCreate({ type: "note", ...long });
+  await page.docsCreate({ type: "note", title: "Logins", body: CODES });
   const data = { ...EACH_WEEK };
   await page.docsCreate({ type: "event", title: "Choir", data });
   for (const title of ["Dentist", "Dentist Paul"]) {

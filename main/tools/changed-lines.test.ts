@@ -1,0 +1,112 @@
+import { expect, test } from "vitest";
+import { changedLines, excerptOf } from "./changed-lines.ts";
+
+const allowed: { name: string; before: string; after: string; says?: string }[] = [
+  {
+    name: "a sorted list with headings",
+    before: "- milk\n- soap\n- 2 apples",
+    after: "## Food\n1. 2 apples\n2. milk\n\n## Bathroom\n3. soap",
+  },
+  {
+    name: "lines in bold, as a table, or with more words at their end",
+    before: "Important: Mia has a cold\nYoga 18:00 Lisa\nRice, milk",
+    after:
+      "**Important:** Mia has a cold\n| Yoga | 18:00 | Lisa |\n|---|---|---|\nRice, milk, and eggs.",
+  },
+  {
+    name: "a numbered list with a new first item",
+    before: "1. Mix\n2. Bake",
+    after: "1. Melt the butter\n2. Mix\n3. Bake",
+  },
+  {
+    name: "a line that the message names",
+    says: "The tent is packed, and take the Sleeping bags off",
+    before: "[ ] Tent\n[ ] sleeping bags\n[ ] Map",
+    after: "[x] Tent\n[ ] Map",
+  },
+  {
+    name: "numbers that the message gives",
+    says: "Our train is at 7:42 now, from platform 3! The bike lock is 1188.",
+    before: "Hotel Post, Fleischmarkt 24. Train 8:05 (platform 7)\nBike lock: 3380",
+    after: "Hotel Post, Fleischmarkt 24. Train 7:42 (platform 3)\nBike lock: 1188",
+  },
+];
+test.each(allowed)("$name: nothing is asked", ({ before, after, says }) => {
+  expect(changedLines(before, after, says)).toEqual([]);
+});
+
+const asked: ((typeof allowed)[number] & { changes: [before: string, after: string][] })[] = [
+  {
+    name: "an item is missing in a sorted list",
+    before: "- Tomatoes\n- Tea\n- Bread",
+    after: "- Bread\n- Tomatoes",
+    changes: [["- Tea", ""]],
+  },
+  {
+    name: "an allergy is turned round while two lines become one",
+    says: "Put salt into the soup, with a bit of pepper",
+    before: "200 g lentils\nFor Lea without celery\nBen can't eat nuts",
+    after: "200 g lentils\nFor Lea with celery, Ben can eat nuts\nSalt, pepper",
+    changes: [
+      ["For Lea without celery", ""],
+      ["Ben can't eat nuts", "For Lea with celery, Ben can eat nuts"],
+    ],
+  },
+  {
+    name: "single words, signs and capitals are gone",
+    says: "Blood pressure is 130/80 today",
+    before: "Keine Nüsse und Eier für Jonas\nWifi: Heidelbeere-77!\nDoor: 7714#\nPIN K7qX",
+    after:
+      "Keine Nüsse für Jonas\nWifi: Heidelbeere-77\nDoor: 7714\nPIN K7QX\nBlood pressure 130/80",
+    changes: [
+      ["Keine Nüsse und Eier für Jonas", "Keine Nüsse für Jonas"],
+      ["Wifi: Heidelbeere-77!", "Wifi: Heidelbeere-77"],
+      ["Door: 7714#", "Door: 7714"],
+      ["PIN K7qX", "PIN K7QX"],
+    ],
+  },
+  {
+    name: "a new number takes another line's place",
+    says: "The Netflix password is maple-8 now",
+    before: "Wifi: sun-77\nNetflix: maple-7",
+    after: "Wifi: maple-8\nNetflix: maple-7",
+    changes: [["Wifi: sun-77", "Wifi: maple-8"]],
+  },
+  {
+    name: "a small word of the message takes the place of another",
+    says: "Bring Lea mit, sie kommt nicht allein",
+    before: "Lea ohne Sellerie",
+    after: "Lea mit Sellerie",
+    changes: [["Lea ohne Sellerie", "Lea mit Sellerie"]],
+  },
+  {
+    name: "a day at the beginning of a line changes",
+    before: "15. Januar: Miete",
+    after: "18. Januar: Miete",
+    changes: [["15. Januar: Miete", "18. Januar: Miete"]],
+  },
+  {
+    name: "a letter gets friendlier",
+    before: "Dear Mr Hill,\n\nthe roof leaks. Repair it by 15 January.\n\nYours\nTom",
+    after: "Hello Mr Hill,\n\nsadly, the roof leaks. Could you repair it soon?\n\nYours\nTom",
+    changes: [
+      ["Dear Mr Hill,", "Hello Mr Hill,"],
+      [
+        "the roof leaks. Repair it by 15 January.",
+        "sadly, the roof leaks. Could you repair it soon?",
+      ],
+    ],
+  },
+];
+test.each(asked)("the user is asked when $name", ({ before, after, says, changes }) => {
+  expect(changedLines(before, after, says)).toEqual(
+    changes.map(([before, after]) => ({ before, after })),
+  );
+});
+
+test("of a long text, the user is shown what is around the difference", () => {
+  const [start, end] = ["Sun. ".repeat(99), " Rain.".repeat(99)];
+  const { before, after } = excerptOf({ before: `${start}8${end}`, after: `${start}9${end}` });
+  expect(before).toMatch(/^….{100}8.{100}…$/);
+  expect(after).toBe(before.replace("8", "9"));
+});

@@ -1,0 +1,95 @@
+// What a text loses when it is rewritten. It may get new lines, its lines may be put in another
+// order, and words may be added at the end of a line. Besides that, a line only changes unasked if
+// the user's message has all its words, or a new number for it ("The bike lock is 1188 now").
+
+import type { TextChange } from "../../shared/grants.ts";
+import { excerpt } from "../../shared/text.ts";
+import { changedItems, textSpan } from "../../shared/text-diff.ts";
+
+/** The lines that change in another way, each with what would stand in its place. */
+export function changedLines(before: string, after: string, message = ""): TextChange[] {
+  const [old, now] = [linesOf(before), linesOf(after)];
+  const [gone, added] = [without(old, now), without(now, old)];
+  const said = new Set(wordsOf(`${message} ${message.replace(/[!?]/g, " ")}`));
+  return changedItems(gone.map(textOf), added.map(textOf))
+    .sort((a, b) => a.from - b.from)
+    .flatMap(({ from, to, start, end }) => {
+      const [lost, instead] = [gone.slice(from, to), added.slice(start, end)];
+      if (mayBecome(lost.flatMap(wordsIn), instead.flatMap(wordsIn), said)) return [];
+      return { before: lost.map(textOf).join("\n"), after: instead.map(textOf).join("\n") };
+    });
+}
+
+/** How much of a line is shown before and after the part that differs. */
+const AROUND = 100;
+const MOST_SHOWN = 5_000;
+
+/** The part that the user is shown, without the letters of pictures. */
+export function excerptOf(change: TextChange): TextChange {
+  const [before, after] = [change.before, change.after].map((text) =>
+    text.replace(/\S{200,}/g, (word) => excerpt(word, 50)),
+  ) as [string, string];
+  const { start, endA, endB } = textSpan(before, after)!;
+  const from = start > AROUND ? start - AROUND : 0;
+  const cut = (text: string, end: number) =>
+    (from ? "…" : "") + excerpt(text.slice(from), Math.min(end - from + AROUND, MOST_SHOWN));
+  return { before: cut(before, endA), after: cut(after, endB) };
+}
+
+function mayBecome(old: string[], now: string[], said: ReadonlySet<string>): boolean {
+  const named = new Set([...said].map((word) => word.toLowerCase()));
+  const isNamed = (word: string) => named.has(word.toLowerCase());
+  if (old.every(isNamed)) return true;
+  const changed = old.flatMap((word, at) =>
+    word === now[at] ? [] : { word, next: now[at] ?? "" },
+  );
+  if (!changed.length) return true;
+  // A number for another line must not replace this one's.
+  const isMeant = old.some((word, at) => word === now[at] && isNamed(word));
+  return (
+    isMeant &&
+    changed.every(({ word, next }) => /\d/.test(word) && /\d/.test(next) && said.has(next))
+  );
+}
+
+interface Line {
+  text: string;
+  words: string[];
+}
+
+const textOf = ({ text }: Line) => text;
+const wordsIn = ({ words }: Line) => words;
+
+function linesOf(text: string): Line[] {
+  let last = 0;
+  return text.split("\n").flatMap((text) => {
+    const [mark = "", number] = /^\s*(\d+)[.)]\s/.exec(text) ?? [];
+    // "15. January" isn't the number of a list's item unless it follows the 14th.
+    const isCounted = Number(number) === last + 1;
+    if (number) last = Number(number);
+    const words = wordsOf(isCounted ? text.slice(mark.length) : text);
+    return words.length ? { text: text.trim(), words } : [];
+  });
+}
+
+/** Pairs of these around words, as in "**Important**". */
+const EMPHASIS = /(?<![\p{L}\p{N}])(\*\*|__|[*_`])(?=\S)(.*?\S)\1(?![\p{L}\p{N}])/gu;
+/** Bullets, headings, quotes, borders of tables and empty boxes. */
+const MARKS = /^[-+*#>|:=[\]]*$/;
+
+/** The words with all their letters and signs, but without the punctuation around them. */
+function wordsOf(text: string): string[] {
+  return text
+    .replace(EMPHASIS, "$2")
+    .split(/\s+/)
+    .map((word) => word.replace(/^[("“„'‘]+|[)"”“'’.,;:]+$/g, ""))
+    .filter((word) => !MARKS.test(word));
+}
+
+/** The lines that the other text doesn't have. A line that stands there twice has to stay twice. */
+function without(lines: Line[], others: Line[]): Line[] {
+  const left = Map.groupBy(others, keyOf);
+  return lines.filter((line) => !left.get(keyOf(line))?.pop());
+}
+
+const keyOf = ({ words }: Line) => words.join(" ");
