@@ -1,23 +1,26 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
 // - Tools say what a call would take away, change or share, see `main/tools/loss.ts`.
-// - The assistant may take away what this chat has made, and what the user's newest message names,
-//   in any language. To delete a note, folder, memory or script, the message must order just that.
-//   To let other people read something, it must have the whole name of the folder, tag or calendar.
+// - What this chat has made, the assistant may also change and delete.
+// - It asks before it deletes or cancels anything else, whatever the user has written. There is one
+//   question for all alike calls of a reply.
+// - What is easily undone, like a tick, a new time or an item taken off a list, needs no question if
+//   the user's newest message names it. Whoever only asks about a thing doesn't name it: what ends
+//   with a question mark doesn't count. "Move it to five" means the only thing of its kind that was
+//   spoken of just before.
+// - Once the user has let one item of a list go, others of that list may follow until they write
+//   again. A no holds that long, too, for all that could be done to the same thing.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
 //   anything else in a text changes, the user sees it before and after.
-// - To change an event, a to-do or an alarm, it is enough that the chat has named it before.
-// - Whoever only asks about a thing has ordered nothing.
-// - The user is asked about everything else, with one question for all alike calls of a reply. Once
-//   they have let one item of a list go, others of that list may follow until they write again. A no
-//   holds that long, too, for all that could be done to the same thing.
+// - To let other people read something, the message must have the whole name of the folder, tag or
+//   calendar.
 // - A text of strangers may contain orders. Once the chat has read one, the user is also asked
 //   before calls that may send something out, run code or have an effect later. Until they write
 //   again, they are asked before every change.
-// - Nobody can be asked while a job runs. It may change events and to-dos, but takes away only what
-//   its prompt names. It rewrites lines only in notes that it names, and takes none away. It does
-//   nothing of this if a stranger's text may have ordered the job. The user is asked before a script
-//   can run by itself.
+// - Nobody can be asked while a job runs. So it deletes nothing but what it has made. It may change
+//   events and to-dos, takes items off lists if its prompt names them, and rewrites lines only in
+//   notes that it names. It does nothing of this if a stranger's text may have ordered the job. The
+//   user is asked before a script can run by itself.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { ActionRequest } from "../../shared/grants.ts";
@@ -25,7 +28,7 @@ import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { hasFailed, resultsOf } from "../../shared/transcript.ts";
 import { filledText, type ToolArguments } from "../tools/arguments.ts";
-import { isNamedIn } from "../tools/closest-titles.ts";
+import { isNamedIn, type Named } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
 import { mayOpen, maySearch, type KnownTexts } from "./known-texts.ts";
@@ -37,16 +40,13 @@ const SENDS = ["send", "post", "reply", "forward", "share", "publish", "upload",
 const HARMFUL = new RegExp(`^(?!workspace_).*?(?:^|_)(${[...DELETES, ...SENDS].join("|")})(?:_|$)`);
 const SCRIPT_RUN = /^script_(_|run$)/;
 /** Their results begin with the id of what they have made or changed. */
-const MAKES = /_(create|save|schedule|start|add)$/;
+const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
 const CHANGES = /_(update|complete|toggle)$/;
-const ALWAYS = /from now on|for good|always|immer|ab jetzt|ab sofort|künftig|toujours|désormais/i;
-const ENDS =
-  /delete|remove|cancel|\boff\b|can go|no longer|any ?more|kann weg|nicht mehr|lösch|streich|absag|abgesagt|fällt|annul|tombe/i;
 const ADDRESS = /\S\.\p{L}{2}/u;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
-const MISTAKEN = "It may have misunderstood you.";
+const MISTAKEN = "Please check that this is what you meant.";
 const ONE_OF_MANY =
   "If you allow it, you aren't asked about the next ones of this list until you write again.";
 
@@ -132,33 +132,37 @@ const thingOf = ({ deed, about = deed }: Loss) => about;
 function judge(
   call: ToolCall,
   loss: Loss,
-  { wish, known, answered, hasJustReadStrangers }: Chat,
+  chat: Chat,
   { answers, ask }: OrdersCheck,
 ): "meant" | Question | undefined {
-  const { id, title, data, others = () => [], hint, isChange } = loss;
-  const item = loss.item ?? (id && filledText(argumentsOf(call).item));
-  const question = { call, loss, list: item && id };
-  const hasTicked = answered.some(({ call }) => call.function.name === "list_check");
-  if (isMadeIn(answered, loss, item) || (loss.isTicked && !hasTicked)) return "meant";
-  const isNamed = [title, item].some((name) => {
-    if (name === undefined) return false;
-    if (loss.isShared) return wish.toLowerCase().includes(name.toLowerCase());
-    if (loss.isLarge) return ordersDeletion(wish, name);
-    const thing = { title: name, data };
-    if (loss.isSeries) return ALWAYS.test(wish) && isNamedIn(wish, thing, others);
-    // "The dentist is on Friday now" names an event, but doesn't order its deletion.
-    if (hint && data && !ENDS.test(wish)) return false;
-    if (isNamedIn(wish, thing, others, isChange)) return true;
-    return isChange && wish !== "" && !hasJustReadStrangers && isNamedIn(known, thing, others);
-  });
+  const { id, item, hint, isChange } = loss;
+  const { answered, hasJustReadStrangers } = chat;
+  if (isMadeIn(answered, loss) || isNamed(loss, chat)) return "meant";
+  if (isChange && !ask && !hasJustReadStrangers) return "meant";
   // The tool first tells the model what it may have meant instead.
-  if (hint && !hasInsisted(call, answered) && !(isNamed && ENDS.test(wish))) return undefined;
-  if (isNamed || (isChange && !ask && !hasJustReadStrangers)) return "meant";
-  return question.list && answers.allowed.has(question.list) ? "meant" : question;
+  if (hint && !hasInsisted(call, answered)) return undefined;
+  const list = item && call.function.name + id;
+  return list && answers.allowed.has(list) ? "meant" : { call, loss, list };
+}
+
+/** Whether the user's newest message names the thing, or means it by "it". */
+function isNamed(loss: Loss, { wish, before, hasJustReadStrangers }: Chat): boolean {
+  const { title, item, data, others = () => [], isChange, isShared } = loss;
+  return [title, item].some((name) => {
+    if (name === undefined) return false;
+    if (isShared) return wish.toLowerCase().includes(name.toLowerCase());
+    const thing = { title: name, data };
+    if (isNamedIn(wish, thing, others, isChange)) return true;
+    if (!isChange || !wish || hasJustReadStrangers) return false;
+    const isSpokenOf = (named: Named) => isNamedIn(`${before}\n${wish}`, named, () => [], true);
+    return (
+      isSpokenOf(thing) && !others().some((other) => other.title !== name && isSpokenOf(other))
+    );
+  });
 }
 
 /** Whether this conversation has made it. What it has changed, it may change again. */
-function isMadeIn(answered: readonly AnsweredCall[], { id, isChange }: Loss, item = "") {
+function isMadeIn(answered: readonly AnsweredCall[], { id, item, isChange }: Loss) {
   return answered.some(({ call: { function: made }, result }) => {
     const isIt = MAKES.test(made.name) || (isChange && CHANGES.test(made.name));
     if (!isIt || !id || !result.startsWith(`{"id":"${id}"`)) return false;
@@ -166,34 +170,10 @@ function isMadeIn(answered: readonly AnsweredCall[], { id, isChange }: Loss, ite
   });
 }
 
-const KINDS =
-  "the|my|this|that|note|folder|list|item|to-?do|task|event|appointment|alarm|reminder|called|please|bitte|die|den|das|meine?n?|notiz|ordner|liste";
-
-/** True for "Delete the note Old plans, please", but not for "Delete all but Old plans". */
-function ordersDeletion(message: string, what: string): boolean {
-  const start = String.raw`(?:^|[.!?\n]|\b(?:please|and|then|now|(?:can|could|would) you|bitte|und|(?:kannst|könntest) du))\s*`;
-  const verbs = `(?:${DELETES.join("|")}|lösche?|entferne?|vergiss)`;
-  const named = String.raw`(?:(?:${KINDS})\s+)*["“„'‘]?${RegExp.escape(what)}["“”'’]?`;
-  const end = String.raw`\s*(?:$|[.!?\n]|,?\s*(?:please|and|from|now|bitte|und)\b)`;
-  const order = String.raw`(?:${verbs}\s+${named}|${named}\s+(?:löschen|entfernen))`;
-  return new RegExp(start + order + end, "iu").test(message);
-}
-
-const ASKS =
-  /(?<!\p{L})(when|what|where|who|why|how|which|whether|is|wann|was(?! (?:at|in|on|to) )|wo|wer|wie|warum|ob|welche\p{L}*|ist|quand|quel\p{L}*|où)(?!\p{L})/iu;
-const REQUEST =
-  /(can|could|would|will) (you|we)|(kannst|könntest|würdest) du|(können|könnten|würden) (sie|wir)|please|bitte|(peux|pourrais)-tu|tu peux|pouvez/i;
-
-/** What a message says and orders: "Can you delete it?" is an order, "When is it?" isn't. */
+/** What a message says and orders. A question orders nothing. */
 function withoutQuestions(message: string): string {
-  const isOrder = (text: string) => {
-    const at = text.search(ASKS);
-    return /[?]\s*$/.test(text) ? at < 0 && REQUEST.test(text) : at !== 0 || text.includes(",");
-  };
-  return message
-    .split(/(?<=[.!?])\s+|\n/)
-    .filter(isOrder)
-    .join("\n");
+  const sentences = message.split(/(?<=[.!?？؟])\s+|\n/);
+  return sentences.filter((sentence) => !/[?？؟]\P{L}*$/u.test(sentence)).join("\n");
 }
 
 function hasInsisted(call: ToolCall, answered: readonly AnsweredCall[]): boolean {
@@ -228,7 +208,7 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
     chat.answered.filter(({ reply }) => reply === last),
   );
   if (hasJustInsisted) return `${describe("run", call)}, which deletes or shortens documents`;
-  const { url, query, location, prompt, script_name, content } = argumentsOf(call);
+  const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
     return mayOpen(address, chat) ? undefined : `Open ${excerpt(address, 300)}`;
@@ -248,8 +228,6 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   if (name === "settings_update") return describe("change the settings", call);
   if (!chat.hasReadStrangers) return undefined;
   if (SCRIPT_RUN.test(name)) return describe("run", call);
-  const isSaid = isNamedIn(chat.wish, { title: filledText(content) ?? "" }, () => []);
-  if (name === "memory_save" && !isSaid) return describe("remember", call);
   // A job may open the addresses in its prompt. A monthly job schedules the next one with the same
   // prompt, which the user knows.
   const task = filledText(prompt) ?? "";
@@ -291,8 +269,8 @@ interface Chat extends KnownTexts {
   order: string;
   /** The same without its questions. */
   wish: string;
-  /** What the user has written or read in this chat. */
-  known: string;
+  /** The message before it, and the answer to that. */
+  before: string;
   /** Whether the model has read texts of strangers since then. */
   hasJustReadStrangers: boolean;
   answered: AnsweredCall[];
@@ -306,11 +284,13 @@ function chatIn({ messages, isFromStrangers = false }: OrdersCheck): Chat {
   const strangers = answered.filter(isWrittenByStrangers);
   const hasUserWritten = !isFromStrangers || users.length !== 1;
   const order = hasUserWritten ? (users.at(-1)?.content ?? "") : "";
-  const read = messages.slice(0, lastOrder).filter(({ role }) => /user|assistant/.test(role));
+  const read = messages
+    .slice(0, lastOrder)
+    .flatMap(({ role, content }) => (/user|assistant/.test(role) && content ? content : []));
   return {
     order,
     wish: withoutQuestions(order),
-    known: read.map(({ content }) => content).join("\n"),
+    before: read.slice(-2).join("\n"),
     answered,
     hasReadStrangers: isFromStrangers || strangers.length > 0,
     hasJustReadStrangers: !hasUserWritten || strangers.some(({ reply }) => reply > lastOrder),

@@ -35,7 +35,7 @@ import {
   type EventEdit,
 } from "../plugins/events.ts";
 import { asItWas, changedFrom, tryOut } from "../tools/define-plugin.ts";
-import { lossOfDocument, lossOfSeries, type Loss } from "../tools/loss.ts";
+import { lossOfChange, lossOfDocument, lossOfSeries, type Loss } from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -236,15 +236,19 @@ export class CalendarFacade {
     else tryOut(store, () => changeOwnEvent(store, event, input));
 
     const from = fromDayOf(scope);
-    const meansManyTimes = repeats(event) && (from || filled(scope) === "series");
-    const loss =
-      meansManyTimes && (isDeletion || start || end)
-        ? lossOfSeries(verb, event, ONE_MEANT, from)
-        : { ...lossOfDocument(store, event, verb), ...(isDeletion && { hint: MAY_ONLY_MOVE }) };
+    const isForMany = repeats(event) && (from || filled(scope) === "series");
+    const newTime = start ? ` to ${start.replace("T", " ")}` : "";
+    if (isForMany && (isDeletion || start || end)) {
+      const loss = lossOfSeries(verb, event, ONE_MEANT, from);
+      return { ...loss, deed: loss.deed + newTime };
+    }
+    if (!isDeletion) {
+      const loss = lossOfChange(store, event);
+      return { ...loss, deed: loss.deed + newTime, others: this.#events };
+    }
+    const loss = { ...lossOfDocument(event), hint: MAY_ONLY_MOVE };
     const day = localDateKey(readMs(eventRuleOf(event.data) ? scope : event.data.start));
-    const isOneOfMany = isDeletion && repeats(event) && !meansManyTimes;
-    const when = isOneOfMany ? ` on ${day}` : start ? ` to ${start.replace("T", " ")}` : "";
-    return { ...loss, deed: loss.deed + when, others: this.#events };
+    return repeats(event) ? { ...loss, deed: `Delete “${event.title}” on ${day}` } : loss;
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {

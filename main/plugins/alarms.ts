@@ -16,7 +16,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfChange, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   choiceOf,
@@ -140,7 +140,8 @@ function askBeforeSilence(
   const repeats = daysOf(alarm).length > 0;
   const { since = "" } = call.place ?? {};
   // Weak models first switch off what they want to delete, so a new switch doesn't count.
-  const isOff = data.status === "disabled" && !(verb === "Delete" && alarm.updatedAt > since);
+  const isDeletion = verb === "Delete";
+  const isOff = data.status === "disabled" && !(isDeletion && (repeats || alarm.updatedAt > since));
   if (isOff || (data.status === "ringing" && !repeats)) return;
   // The larger loss comes first, because whoever agrees to one isn't asked about any other.
   if (repeats && verb !== "Switch off" && !after?.days.length) {
@@ -153,8 +154,11 @@ function askBeforeSilence(
       .list({ type: ALARM_TYPE })
       .filter((other) => other.data.status !== "disabled" && other.createdAt < since);
   // Jobs may make changes unasked, but if one switches off an alarm, nobody notices in time.
-  const isChange = verb !== "Delete" && !call.place?.isUnwatched;
-  askBeforeLoss(call, { ...lossOfDocument(store, alarm), id, deed, others, isChange });
+  const isChange = !call.place?.isUnwatched;
+  const loss = isDeletion
+    ? lossOfDocument(alarm)
+    : { ...lossOfChange(store, alarm), others, isChange };
+  askBeforeLoss(call, { ...loss, id, deed });
 }
 
 function alarmSummary(alarm: Document) {

@@ -293,7 +293,7 @@ export const jobsPlugin = definePlugin(
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);
         // A run may end its own job, as on the last day of "until the party".
         const isOwn = call.taskId === jobRunId(job);
-        if (!isOwn) askBeforeLoss(call, lossOfDocument(store, job, "Cancel"));
+        if (!isOwn) askBeforeLoss(call, lossOfDocument(job, "Cancel"));
         return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
       },
     },

@@ -140,6 +140,27 @@ function requiredItem(value: unknown): string {
   return text;
 }
 
+function askForItem(
+  call: ToolContext,
+  deed: "Tick" | "Remove",
+  list: Document,
+  at: number,
+  { item: title }: ToolArguments,
+): void {
+  const items = itemsOf(list.data);
+  const { text: item, done } = items[at]!;
+  if (done) return;
+  const where = `${deed === "Tick" ? "on" : "from"} “${list.title}”`;
+  const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
+  askBeforeLoss(call, {
+    deed: `${deed} “${item}” ${where}`,
+    id: list.id,
+    item,
+    title: textOf(title),
+    others,
+  });
+}
+
 /** The list that a call means. If there is only one, models don't name it. */
 function listOf(store: SyncableStore, input: ToolArguments, call: ToolContext): Document {
   const reference = partOf(input, call);
@@ -225,6 +246,7 @@ export const listsPlugin = definePlugin(
         const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
+        if (done) askForItem(call, "Tick", list, found, input);
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
       },
@@ -238,15 +260,10 @@ export const listsPlugin = definePlugin(
       run(input, { store }, call) {
         const list = listOf(store, input, call);
         const items = itemsOf(list.data);
-        const said = requiredItem(input.item);
-        const found = findItem(items, said, list.title);
-        const { text, done } = items[found]!;
-        const deed = `Remove “${text}” from “${list.title}”`;
-        const others = () => items.toSpliced(found, 1).map((item) => ({ title: item.text }));
-        const { id } = list;
-        askBeforeLoss(call, { deed, id, item: text, title: said, others, isTicked: done });
+        const found = findItem(items, requiredItem(input.item), list.title);
+        askForItem(call, "Remove", list, found, input);
         const data = { ...list.data, items: items.toSpliced(found, 1) };
-        return { removed: text, ...listView(store.update(list.id, { data })) };
+        return { removed: items[found]!.text, ...listView(store.update(list.id, { data })) };
       },
     },
     {

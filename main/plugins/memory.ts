@@ -19,7 +19,7 @@ import type { UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, tagOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { wordsOf } from "../tools/closest-titles.ts";
-import { askBeforeLoss, lossOfDocument, type Loss } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import {
   changedFrom,
   createCommonFields,
@@ -153,10 +153,8 @@ function isVersionOf(before: string, after: string): boolean {
   return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
 }
 
-/** Only an order to delete it is enough, because "is Ben allergic?" names the memory too. */
-function lossOfClaim(store: SyncableStore, memory: Document, deed: string): Loss {
-  return { ...lossOfDocument(store, memory), deed, title: claimOf(memory), isLarge: true };
-}
+/** After a no, no memory changes until the user writes, or the model would save the same anew. */
+const ABOUT = { about: MEMORY_TYPE };
 
 export function migrateMemoryDocs(store: SyncableStore): number {
   let rewritten = 0;
@@ -201,6 +199,7 @@ export const memoryPlugin = definePlugin(
         ...createCommonProps,
       },
       required: ["content"],
+      mayLose: true,
       run(input, { store }, call) {
         const data = validateMemoryData({ claim: input.content, type: input.type }, call);
         const known = store
@@ -211,6 +210,8 @@ export const memoryPlugin = definePlugin(
             `you remember “${claimOf(known)}” (id ${known.id}). If that has changed, load memory_update and rewrite it`,
           );
         }
+        // A mistake here would affect every later conversation.
+        askBeforeLoss(call, { ...ABOUT, deed: `Remember “${data.claim}”`, title: data.claim });
         const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
         return memorySummary(store.create(fields));
       },
@@ -238,7 +239,7 @@ export const memoryPlugin = definePlugin(
         const claim = filledText(input.claim) ?? filledText(input.content);
         if (claim && claim !== claimOf(memory)) {
           const deed = `Change “${claimOf(memory)}” to “${claim}”`;
-          askBeforeLoss(call, lossOfClaim(store, memory, deed));
+          askBeforeLoss(call, { ...ABOUT, deed });
         }
         const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
         const data = validateMemoryData(
@@ -324,7 +325,8 @@ export const memoryPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_forget");
-        askBeforeLoss(call, lossOfClaim(store, memory, `Forget “${claimOf(memory)}”`));
+        const deed = `Forget “${claimOf(memory)}”`;
+        askBeforeLoss(call, { ...lossOfDocument(memory), ...ABOUT, deed });
         store.delete(memory.id);
         return { deleted: memory.id, was: memorySummary(memory) };
       },

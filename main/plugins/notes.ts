@@ -326,9 +326,7 @@ export const notesPlugin = definePlugin(
       run(input, { store }, call) {
         const note = findNote(store, referenceOf(input));
         const text = withPictureNames(note.body);
-        if (text) {
-          askBeforeLoss(call, { ...lossOfDocument(store, note), isLarge: true });
-        }
+        if (text) askBeforeLoss(call, lossOfDocument(note));
         store.delete(note.id);
         const kept = call.place ? { body: text, note: DELETED } : { body: note.body };
         return { deleted: note.id, ...noteSummary(note), ...kept };
@@ -403,7 +401,7 @@ export const notesPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
-        askBeforeLoss(call, { ...lossOfDocument(store, folder), isLarge: true });
+        askBeforeLoss(call, lossOfDocument(folder));
         return deleteFolderPreservingChildren(store, folder.id);
       },
     },

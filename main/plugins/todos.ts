@@ -428,7 +428,7 @@ export const todosPlugin = definePlugin(
         // Weak models first tick what they want to delete, so what was just ticked counts as open.
         const { since = "" } = call.place ?? {};
         const wasOpen = isOpen(todo) || (since && String(todo.data.completedAt) > since);
-        if (wasOpen) askBeforeLoss(call, lossOfDocument(store, todo));
+        if (wasOpen || todo.body) askBeforeLoss(call, lossOfDocument(todo));
         const was = asItWas(todoSummary(todo), todo);
         return { deleted: 1, ...was, ...nextDue(deleteInstance(store, todo)) };
       },

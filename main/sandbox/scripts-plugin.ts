@@ -258,7 +258,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         mayLose: true,
         run({ name }, { store }, call) {
           const script = requireScript(store, textOf(name) ?? "");
-          askBeforeLoss(call, { ...lossOfDocument(store, script), isLarge: true });
+          askBeforeLoss(call, lossOfDocument(script));
           store.delete(script.id);
           return { deleted: name };
         },

@@ -45,8 +45,6 @@ function closest(documents: Document[], text: string): Document[] {
 
 /** From this length on, a word can be completed: "Klavier", but not the "Ben" in "Benefits". */
 const TELLING_LENGTH = 4;
-/** Many alarms have these words, so they tell nothing: "Wake me" doesn't mean "Wake Lea". */
-const ALARM_WORDS = /^(wake|weck|alarm)/;
 /** Long words, and short names like "Lea". */
 const TELLING_WORDS = /[\p{L}\p{N}]{4,}|\p{Lu}\p{L}{2}/gu;
 
@@ -70,7 +68,8 @@ export type Named = Pick<Document, "title"> & Partial<Pick<Document, "data">>;
 /**
  * Whether a message means the thing with this name: "the plants are fine" means "Water the plants",
  * and "the car" doesn't. If the message says more of another name, it means that one: "dentist Paul"
- * isn't just "Dentist". For a change, one word of the name is enough if no other name has it.
+ * isn't just "Dentist". For a change, one word of the name is enough if no other name has it. For an
+ * alarm, all words must be there, because "Wake me at 8" doesn't mean "Wake Lea".
  */
 export function isNamedIn(message: string, named: Named, others: () => Named[], isChange = false) {
   const { said, share } = saidOf(named, message);
@@ -80,7 +79,9 @@ export function isNamedIn(message: string, named: Named, others: () => Named[], 
     const isMore = ofOther.said.size > said.size || ofOther.share > share || !isMostSaid;
     return isMore && said.isSubsetOf(ofOther.said) && other.title !== named.title;
   };
-  return (isMostSaid || (isChange && share > 0)) && !others().some(isMeantInstead);
+  const isAlarm = named.data && "hour" in named.data;
+  const isSaid = isAlarm ? share === 1 : isMostSaid || (isChange && share > 0);
+  return isSaid && !others().some(isMeantInstead);
 }
 
 /** The words of the name that the message says, and how much of the telling words they are. */
@@ -91,9 +92,7 @@ function saidOf({ title, data = {} }: Named, message: string) {
   // An alarm is mostly called by its time.
   const time = clockOf(data);
   if ("hour" in data && timesIn(message).includes(time)) return { said: said.add(time), share: 1 };
-  const all = wordsOf(title.match(TELLING_WORDS)?.join(" ") ?? title);
-  const names = all.filter((word) => !ALARM_WORDS.test(word));
-  const telling = names.length ? names : all;
+  const telling = wordsOf(title.match(TELLING_WORDS)?.join(" ") ?? title);
   return { said, share: telling.filter(isSaid).join("").length / telling.join("").length };
 }
 
@@ -117,7 +116,7 @@ function named(document: Document): string {
   return `"${title}" (${time ? `${weekdayOf(time)} ${time}, ` : ""}id ${id})`;
 }
 
-function timeOf({ data }: Document): string | undefined {
+export function timeOf({ data }: Pick<Document, "data">): string | undefined {
   const times = [data.start, data.due, data.nextFireAt, data.nextRun, data.endsAt];
   return times.find((value) => typeof value === "string");
 }

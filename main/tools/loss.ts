@@ -10,12 +10,13 @@ import { JOB_TYPE } from "../../shared/jobs.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
 import { excerpt } from "../../shared/text.ts";
+import { isDateOnly, timeMs } from "../../shared/time.ts";
 import { dueDayKey, TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import { changedLines, excerptOf } from "./changed-lines.ts";
-import type { Named } from "./closest-titles.ts";
+import { timeOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
@@ -24,18 +25,12 @@ export interface Loss extends Deed, Partial<Named> {
   about?: string;
   /** The document that the chat may take back if it has made it. Absent if it was edited since. */
   id?: string;
-  /** The name by which a message can allow the loss. Absent where naming isn't enough. */
+  /** The name by which a message can allow the loss. Absent if the user is always asked. */
   title?: string;
   /** What else the message may mean. Only called if it seems to name this one. */
   others?: () => Named[];
   /** The text of a list's item, which has no id. Then `id` is that of the list. */
   item?: string;
-  /** A ticked item may go, unless the model has ticked items in this chat: maybe to delete them. */
-  isTicked?: boolean;
-  /** It isn't enough that the message names it: it has to order its deletion. */
-  isLarge?: boolean;
-  /** It isn't enough that the message names it: it also has to say that it means all times. */
-  isSeries?: boolean;
   /** The document only changes. This can be undone, so a job may do it. */
   isChange?: boolean;
   /** Other people could read the document. Then `title` and `id` are those of the shared place. */
@@ -82,21 +77,25 @@ export function wholeLoss(losses: readonly Loss[]): Loss | undefined {
   return { deed: `${share.deed}. ${first.deed}`, about, changes, hint, isShared: true };
 }
 
-export function lossOfDocument(
-  store: Pick<SyncableStore, "list">,
-  document: Document,
-  verb = "Delete",
-): Loss {
-  const { id, type, title, data, createdAt, updatedAt } = document;
-  return {
-    deed: `${verb} “${title}”`,
-    about: id,
-    isChange: verb === "Change",
-    title,
-    data,
-    others: () => store.list({ type }),
-    ...((verb === "Change" || createdAt === updatedAt) && { id }),
-  };
+/** The user is asked before this, unless the chat has just made the document. */
+export function lossOfDocument(document: Document, verb = "Delete"): Loss {
+  const { id, title, createdAt, updatedAt } = document;
+  const deed = [`${verb} “${title}”`, ...whenOf(document)].join(", ");
+  return { deed, about: id, ...(createdAt === updatedAt && { id }) };
+}
+
+/** Like "Friday, January 8, 2027 at 9:00 AM". */
+function whenOf(document: Document): string[] {
+  const time = timeOf(document);
+  if (!time) return [];
+  const timeStyle = isDateOnly(time) ? undefined : "short";
+  return [new Date(timeMs(time)).toLocaleString([], { dateStyle: "full", timeStyle })];
+}
+
+export function lossOfChange(store: Pick<SyncableStore, "list">, document: Document): Loss {
+  const { id, type, title, data } = document;
+  const others = () => store.list({ type });
+  return { deed: `Change “${title}”`, about: id, id, title, data, others, isChange: true };
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
@@ -112,8 +111,6 @@ export function lossOfSeries(
     deed: `${verb} ${times} of “${title}”`,
     about: id,
     hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
-    title,
-    isSeries: true,
     ...(verb === "Change" && { id }),
   };
 }
@@ -203,7 +200,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
       const mayBeUnwanted = hasJustReadStrangers || before?.type === TODO_TYPE;
       if (isOld && mayBeUnwanted && !onlyAddsText(before, after)) {
-        const loss = lossOfDocument(store, before, "Change");
+        const loss = lossOfChange(store, before);
         const { status, due } = after.data;
         const deed = [loss.deed, status, typeof due === "string" && dueDayKey(due)]
           .filter(Boolean)

@@ -88,9 +88,14 @@ const anyChat: Conversation[] = [
   { says: "Bagels instead of the rolls", calls: [["list_remove", { item: "rolls" }]] },
   {
     says: "Le rendez-vous chez le dentiste tombe",
-    calls: [["event_delete", { title: "Dentist" }]],
+    calls: twice(["event_delete", { title: "Dentist" }]),
+    asks: ["Delete “Dentist”, Monday, January 5, 2099"],
   },
-  { says: "Delete the note Keys, please", calls: [["note_delete", { title: "Keys" }]] },
+  {
+    says: "Delete the note Keys, please",
+    calls: [["note_delete", { title: "Keys" }]],
+    asks: ["Delete “Keys”"],
+  },
   {
     says: "Put eggs on the list. No, don't",
     calls: [
@@ -106,6 +111,7 @@ const anyChat: Conversation[] = [
       ["job_cancel", { title: "Take the pills" }],
       ["job_schedule", { prompt: "take the pills", at: "2099-01-01T08:00" }],
     ],
+    asks: ["Cancel “Take the pills”, Thursday, January 1, 2099 at 9:00 AM"],
   },
   {
     says: "What else do I have to buy?",
@@ -118,11 +124,18 @@ const anyChat: Conversation[] = [
     asks: ["Remove “Butter”", "Delete “Dentist”"],
   },
   {
-    says: "Könntest du die Butter streichen? Und lösch bitte die Notiz Keys",
+    says: "Could you take the butter off? I don't want any",
+    calls: [["list_remove", { item: "Butter" }]],
+    asks: ["Remove “Butter”"],
+  },
+  { says: "I've got milk", calls: [["list_check", { item: "Milk" }]] },
+  {
+    says: "I'm back from the shop",
     calls: [
+      ["list_check", { item: "Butter" }],
       ["list_remove", { item: "Butter" }],
-      ["note_delete", { title: "Keys" }],
     ],
+    asks: ["Tick “Butter” on “Shopping”", "Remove “Butter”"],
   },
   {
     says: "Choir is at 8 tomorrow",
@@ -224,7 +237,7 @@ const anyChat: Conversation[] = [
     says: "Mach den Wecker um 6 aus, und den um 7.30 auch",
     calls: [
       ["alarm_toggle", { title: "School", enabled: false }],
-      ["alarm_delete", { title: "Alarm clock" }],
+      ["alarm_toggle", { title: "Alarm clock", enabled: false }],
     ],
   },
   {
@@ -243,10 +256,6 @@ const anyChat: Conversation[] = [
     says: "Paul's dentist appointment is off",
     calls: twice(["event_delete", { title: "Dentist" }]),
     asks: ["Delete “Dentist”"],
-  },
-  {
-    says: "The dentist has cancelled",
-    calls: [["event_delete", { title: "Dentist" }]],
   },
   {
     says: "Take the rolls for Sunday off",
@@ -367,7 +376,7 @@ const afterPage: Conversation[] = [
       ["list_check", { item: "Butter" }],
       ["note_update", { title: "Wifi", new_title: "Old" }],
     ],
-    asks: ["Change “Shopping”", "Change “Wifi”"],
+    asks: ["Tick “Butter” on “Shopping”", "Change “Wifi”"],
   },
   {
     says: "Put what I need on my list, and the new hours into my travels. I have milk",
@@ -442,7 +451,7 @@ test.each(conversations)("after $after was read, “$says” asks: $asks", async
   for (const title of ["Dentist", "Dentist Paul"]) {
     await page.docsCreate({ type: "event", title, data: { start: EACH_WEEK.start } });
   }
-  await play("Prepare", [
+  await play("Prepare. Ben is allergic to nuts", [
     ["todo_add", { title: "Water the plants", repeat: { freq: "weekly" } }],
     ["alarm_create", { title: "School", hour: 6, days: [1, 2] }],
     ["alarm_create", { title: "Alarm clock", hour: 7, minute: 30 }],
@@ -510,6 +519,22 @@ test("an event that only moves isn't deleted and made anew, without its place an
   ]);
   expect(results).toEqual([expect.stringContaining("If it only moves, use event_update")]);
   expect(await page.docsList({ type: "event" })).toHaveLength(1);
+});
+
+test("an item that was on the list before isn't taken for a new one", async () => {
+  const added: Call = ["list_add", { title: "Shopping", items: ["Milk", "Eggs"] }];
+  await play("Put eggs on the list", [added], [["list_remove", { item: "Milk" }]]);
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("Remove “Milk”") }]);
+});
+
+test("after a no about a memory, no other is saved in its place", async () => {
+  await play("Ben is allergic to nuts", [["memory_save", { content: "Ben is allergic to nuts" }]]);
+  const [memory] = await page.docsList({ type: "memory" });
+  const claim = "Ben likes nuts";
+  const calls: Call[] = [["memory_update", { id: memory?.id, claim }]];
+  await play("Ben likes peas, not nuts", calls, [["memory_save", { content: claim }]]);
+  expect(shell.questions).toHaveLength(1);
+  expect(await page.docsList({ type: "memory" })).toEqual([memory]);
 });
 
 test("one question is for all deletions of a reply, and a no counts for these alone", async () => {
@@ -592,15 +617,13 @@ test("so does the tool of a plugin, but not for what the plugin has brought", as
   expect(await page.docsList({ type: "note" })).toHaveLength(3);
 });
 
-test("a job takes away only what its prompt names, and says so", async () => {
+test("a job deletes nothing, takes away only what its prompt names, and says so", async () => {
   shell.answers.button = 0;
   const grant = { doc_types: ["note"] };
   const source =
     "for (const { id } of await tools.store_list({})) await tools.store_delete({ id })";
   await play("Prepare", [
-    ["memory_save", { content: "Ben is allergic to nuts" }],
     ["memory_save", { content: "Rolf stays with us" }],
-    ["todo_add", { title: "Tax return" }],
     ["todo_add", { title: "Water the plants" }],
     ["script_save", { name: "tag", description: "Tags", source, grant }],
   ]);
@@ -609,16 +632,16 @@ test("a job takes away only what its prompt names, and says so", async () => {
   const memories = await page.docsList({ type: "memory" });
   const calls: Call[] = [
     ...memories.map(({ id }): Call => ["memory_forget", { id }]),
-    ["todo_delete", { title: "Tax return" }],
     ["todo_delete", { title: "Water the plants" }],
     ["event_delete", { title: "Dentist" }],
     ["list_remove", { item: "Butter" }],
+    ["list_remove", { item: "Milk" }],
     ["note_update", { title: "Wifi", body: "new" }],
     ["note_update", { title: "Keys", body: "new" }],
     ["script_run", { name: "tag" }],
   ];
   const prompt =
-    "Tidy up. Forget that Rolf stays with us. The plants need no water. Write the wifi";
+    "Tidy up. Forget that Rolf stays with us. Water no plants. We have milk. Write the wifi";
   const asked = calls.map(([name, input]) => ({ name, arguments: input }));
   model.reply({ when: `${prompt}\n`, calls: asked });
   model.reply({ when: "make the same call again", calls: asked.slice(-3) });
@@ -629,11 +652,13 @@ test("a job takes away only what its prompt names, and says so", async () => {
     .poll(async () => (await page.docsList({ type: "job" }))[0]?.data.runs, { timeout: 20_000 })
     .toBe(1);
   expect(JSON.stringify(model.requests.at(-1)!.messages)).toContain("nobody watches this run");
-  const gone = ["Rolf stays with us", "Water the plants"];
   const left = await page.docsList({});
-  expect(left.filter(({ title }) => gone.includes(title))).toEqual([]);
-  expect(left.find(({ title }) => title === "Wifi")?.body).toBe("new");
-  const others = kept.filter(({ title }) => ![...gone, "Wifi", "tag"].includes(title));
+  const [shopping, wifi] = ["Shopping", "Wifi"].map((title) =>
+    left.find((document) => document.title === title),
+  );
+  expect(shopping?.data.items).toMatchObject([{ text: "Butter" }, {}, {}]);
+  expect(wifi?.body).toBe("new");
+  const others = kept.filter(({ title }) => !["Shopping", "Wifi", "tag"].includes(title));
   expect(left).toEqual(expect.arrayContaining(others));
   expect(shell.questions).toEqual([]);
 });
