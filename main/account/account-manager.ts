@@ -41,7 +41,7 @@ import {
   type SignOutOptions,
 } from "./sign-out.ts";
 import { sharedWorkspacesOf, sharingOf } from "./sharing.ts";
-import type { AccountManagerOptions, AccountScope, WorkspaceBinding } from "./types.ts";
+import type { AccountManagerOptions, AccountScope, SessionKey, WorkspaceBinding } from "./types.ts";
 import {
   adoptKeptVaultKey,
   backfillSharingKey,
@@ -206,8 +206,8 @@ export class AccountManager {
   }
 
   /** Resolves when the open workspace has been synced, or the server can't be reached. */
-  async unlockVault(vaultKeyHex: string): Promise<void> {
-    await storeReceivedKey(this.#account, vaultKeyHex);
+  async unlockVault(key: SessionKey): Promise<void> {
+    await storeReceivedKey(this.#account, key);
     this.#startEngines();
     await this.#account.engines.open?.round();
     this.#account.changed();
@@ -268,8 +268,18 @@ export class AccountManager {
     return this.#account.session?.earlierAccounts ?? [];
   }
 
+  /** These workspaces get other ids here before the account's list is attached. */
+  toSetApart(): string[] {
+    return this.#account.session?.apart ?? [];
+  }
+
   /** Attaches the account's list of workspaces. Call this before any of them opens. */
   attachAccountScope(scope: AccountScope): void {
+    const { session, onError } = this.#account;
+    if (session?.apart) {
+      delete session.apart;
+      this.#account.persistSession().catch((error: unknown) => onError("set apart", error));
+    }
     this.#account.scope = scope;
     this.#account.engines.start();
     // The window may stay at its lock screen, and needs the notices there too.

@@ -3,14 +3,13 @@
 
 import { isRecord } from "../../shared/json.ts";
 import { TAG_SHARE_TYPE } from "../../shared/todos.ts";
-import type { EndedSharing } from "../../shared/workspaces.ts";
 import { fromBase64, toBase64 } from "../crypto/encodings.ts";
 import { unwrapDocumentKey } from "../crypto/envelope.ts";
 import { turnsEvery } from "../lib/async.ts";
 import { isSafeId } from "../lib/files.ts";
 import { isVaultKey } from "./vault.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
-import { documentToWorkspace } from "../sharing/workspace-registry-store.ts";
+import { documentToWorkspace, withOwnId } from "../sharing/workspace-registry-store.ts";
 import { REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
 import { SnapshotError } from "../sync/copies/snapshot-file.ts";
 import {
@@ -129,13 +128,7 @@ export function withWorkspaceApart(
 ): SnapshotContent {
   return {
     ...content,
-    registry: content.registry.map((entry) => {
-      if (entry.id !== id) return entry;
-      // Others may have written plugins in it, which still need a question.
-      const hadOthers = entry.shared !== undefined || entry.ended !== undefined;
-      const ended: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
-      return { ...entry, id: newId, shared: undefined, ended: hadOthers ? ended : undefined };
-    }),
+    registry: content.registry.map((entry) => (entry.id === id ? withOwnId(entry, newId) : entry)),
     workspaces: content.workspaces.map(({ partition, body }) => {
       if (partition !== id) return { partition, body };
       const docs = body.docs.flatMap(unshared);

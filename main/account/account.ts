@@ -46,7 +46,7 @@ export class Account extends AccountContext {
 
   /** The workspace that the host opens after a sign-in; null if that needs a password first. */
   async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
-    if (this.binding) return this.binding;
+    if (this.binding && !this.session?.apart) return this.binding;
     this.#opensWithoutKey = true;
     await settledWithin(Promise.resolve(this.options.onEvent?.()), limitMs);
     this.#opensWithoutKey = false;

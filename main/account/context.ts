@@ -18,6 +18,7 @@ import type {
   AccountSession,
   PlatformCopies,
   SessionIdentity,
+  SessionKey,
   WorkspaceBinding,
 } from "./types.ts";
 
@@ -160,7 +161,7 @@ export abstract class AccountContext {
       server: this.serverUrl(),
       tokens: { accessToken, accessExpiresAt, refreshToken, refreshExpiresAt },
       devicePrivateKeyPem: identity.devicePrivateKeyPem,
-      ...(identity.vaultKeyHex && { vaultKeyHex: identity.vaultKeyHex, keySince: this.now() }),
+      ...identity.key,
     };
     session.earlierAccounts = await claimNotesHere(this.options, session);
     const { credentials } = this.options;
@@ -190,13 +191,13 @@ export abstract class AccountContext {
   }
 
   /** Adds a vault key to the session. If it can't be stored, it is removed again. */
-  async storeVaultKey(session: AccountSession, vaultKeyHex: string): Promise<void> {
-    const { vaultKeyHex: before, keySince } = session;
-    Object.assign(session, { vaultKeyHex, keySince: this.now() });
+  async storeVaultKey(session: AccountSession, key: SessionKey): Promise<void> {
+    const { vaultKeyHex, keySince, apart } = session;
+    Object.assign(session, key);
     try {
       await this.persistSession();
     } catch (error) {
-      Object.assign(session, { vaultKeyHex: before, keySince });
+      Object.assign(session, { vaultKeyHex, keySince, apart });
       throw error;
     }
     this.options.onKey?.();

@@ -171,7 +171,8 @@ export class PartitionEngines {
     const { session, transport, scope, isClosed } = this.#account;
     // The host may still have the workspaces of another account open.
     const isOwn = session !== null && scope?.accountId === session.accountId;
-    return isOwn && session.vaultKeyHex !== undefined && transport !== null && !isClosed;
+    if (!isOwn || session.apart) return false;
+    return session.vaultKeyHex !== undefined && transport !== null && !isClosed;
   }
 
   /** If the engine can't be created, the workspace still opens, and its status shows the reason. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { KeyStore } from "../connections/credential-store.ts";
-import { claimNotesHere } from "./kept-keys.ts";
+import { claimNotesHere, keyToStore } from "./kept-keys.ts";
 import type { AccountSession } from "./types.ts";
 
 const ADA = "ada@home.example";
@@ -86,3 +86,17 @@ test.each(cases)(
     if (asked) await expect(claim(false)).rejects.toThrow("Nothing was changed");
   },
 );
+
+const shared = ["default"];
+
+test.each([
+  { name: "a newer key, without what others read", keySince: 6, stored: { apart: shared } },
+  { name: "no older key", keySince: 4, stored: { vaultKeyHex: "own", keySince: 5 } },
+  { name: "the same key, as it is", vaultKeyHex: "own", keySince: 6, stored: {} },
+])("a computer takes $name", async ({ vaultKeyHex = "sent", keySince, stored }) => {
+  const secret = JSON.stringify({ ada: { keys: ["own", "first"], since: 5 } });
+  const store = { get: async () => undefined, versions: async () => [{ secret }] };
+  const received = { v: 1, vaultKeyHex, keySince, shared } as const;
+  const key = await keyToStore(store as unknown as KeyStore, "ada", received);
+  expect(key).toEqual({ vaultKeyHex, keySince, ...stored });
+});

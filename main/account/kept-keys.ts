@@ -3,12 +3,15 @@
 import { KEY_CHANGE_CANCELLED } from "../../shared/account.ts";
 import { isRecord, parseJson, recordOf } from "../../shared/json.ts";
 import type { KeyStore } from "../connections/credential-store.ts";
+import type { PairingPayload } from "../crypto/pairing.ts";
 import type { KeyList } from "../sync/copies/backup-records.ts";
 import { readStoredJson, setTextAside } from "./stored-json.ts";
-import type { AccountManagerOptions, AccountSession } from "./types.ts";
+import type { AccountManagerOptions, AccountSession, SessionKey } from "./types.ts";
 
 export const SESSION_CREDENTIAL = "account.session";
 const KEPT_VAULT_KEYS_CREDENTIAL = "account.keptVaultKeys";
+export const NO_NEWER_KEY =
+  "The other computer has no newer key than this one. If it has an older one, press “Take the other computer’s key” there.";
 
 interface KnownKeys extends KeyList {
   /** The address that has signed in here. After a link, there is none. */
@@ -54,6 +57,23 @@ export async function keptVaultKeysOf(
   const keys = [...new Set(found.flatMap((list) => list.keys))];
   const confirmed = found.find((list) => list.confirmed)?.confirmed;
   return { keys, since: found[0]?.since, confirmed };
+}
+
+/**
+ * What to store when another device has sent its key. Only the server says which key is the
+ * account's, and it could name an earlier one, which a device that was removed still has. So a newer
+ * key that is here stays.
+ */
+export async function keyToStore(
+  store: KeyStore,
+  accountId: string,
+  { vaultKeyHex, keySince = Date.now(), shared }: PairingPayload,
+): Promise<SessionKey> {
+  const { keys, since = 0 } = await keptVaultKeysOf(store, accountId);
+  const received = { vaultKeyHex, keySince };
+  if (keys[0] === vaultKeyHex) return received;
+  if (keys[0] && keySince < since) return { vaultKeyHex: keys[0], keySince: since };
+  return shared?.length ? { ...received, apart: shared } : received;
 }
 
 /**

@@ -26,7 +26,7 @@ const RESTORE: ActionRequest = {
 
 const USE_THIS_KEY: ActionRequest = {
   title: "Use this computer’s key?",
-  text: `Another computer of yours has a newer key. If you still have that computer, press “Cancel”, then “Take the other computer’s key” in the notice at the top: you then keep everything that is shared.\n\nIf you go on, this computer’s key takes the place of the newer one. ${SHARING_ENDS}`,
+  text: `Another computer of yours has a newer key. If you still have that computer, press “Cancel”, then “Take the other computer’s key” in the notice at the top: you then keep everything that is shared.\n\nIf you go on, this computer’s key takes the place of the newer one. If a computer that you have removed has this key, too, it can then read what you write. ${SHARING_ENDS}`,
   action: "Use this key anyway",
   isLoss: true,
 };
@@ -90,21 +90,25 @@ export async function whileComparing<T>(
   }
 }
 
-export async function askBeforeRestoring(account: AccountContext, key: string): Promise<void> {
-  if (await endsSharing(account, key)) await ask(account, RESTORE);
+/** Without a key in the backup, the account gets a new one, which only matters for sharing. */
+export async function askBeforeRestoring(account: AccountContext, backedUp?: string) {
+  const isOther = await hasOtherKey(account, backedUp);
+  if (isOther && (backedUp || (await isSharing(account.requireTransport())))) {
+    await ask(account, RESTORE);
+  }
 }
 
 export async function askBeforeUsingKey(account: AccountContext, key: string): Promise<void> {
-  if (!(await endsSharing(account, key))) return;
+  if (!(await hasOtherKey(account, key))) return;
   // The question mentions a notice, which appears after this call.
   await backfillSharingKey(account);
   await ask(account, USE_THIS_KEY);
+  account.requireSession().keySince = account.now();
 }
 
-async function endsSharing(account: AccountContext, key: string): Promise<boolean> {
-  const transport = account.requireTransport();
-  const { publicKey } = await transport.getSharingKey();
-  return publicKey !== null && publicKey !== publishedKeyOf(key) && (await isSharing(transport));
+async function hasOtherKey(account: AccountContext, key?: string): Promise<boolean> {
+  const { publicKey } = await account.requireTransport().getSharingKey();
+  return publicKey !== null && publicKey !== (key && publishedKeyOf(key));
 }
 
 async function ask(account: AccountContext, question: ActionRequest): Promise<void> {

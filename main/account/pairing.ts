@@ -21,6 +21,7 @@ import {
   sealPairingPayload,
   unsealPairingPayload,
   type PairingKeyPair,
+  type PairingPayload,
 } from "../crypto/pairing.ts";
 import { errorText } from "../lib/errors.ts";
 import { pollUntil } from "../lib/poll-until.ts";
@@ -29,9 +30,10 @@ import { SyncNetworkError, throughDrops } from "../sync/client/net.ts";
 import { SyncTransport } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
+import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
-import { makeKeyTheAccounts } from "./vault.ts";
+import { keyToSend, makeKeyTheAccounts } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
 /** Used while the new device is about to ask for its copy. */
@@ -124,12 +126,8 @@ export class DevicePairing {
     try {
       // The new device has no id yet. Its request will be the first one that isn't in this list.
       known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-      const { vaultKeyHex } = session;
-      const usedLast = this.#account.binding?.workspaceId;
-      await this.#sendKey(
-        pairingId,
-        sealPairingPayload({ vaultKeyHex, usedLast }, key, invite.secret),
-      );
+      const sealed = sealPairingPayload(keyToSend(this.#account), key, invite.secret);
+      await this.#sendKey(pairingId, sealed);
     } catch (error) {
       this.#hide();
       throw error;
@@ -183,14 +181,10 @@ export class DevicePairing {
         code,
         approval,
       );
-      const { vaultKeyHex, usedLast } = unsealPairingPayload(
-        sealedPayload,
-        join.keyPair,
-        join.secret,
-      );
-      this.#account.usedLast = usedLast;
+      const received = unsealPairingPayload(sealedPayload, join.keyPair, join.secret);
+      this.#account.usedLast = received.usedLast;
       this.#show({ pairingId, side: "new", phase: "enrolling" });
-      const joined = await this.#enrol(pairingId, join, enrollmentGrant, vaultKeyHex);
+      const joined = await this.#enrol(pairingId, join, enrollmentGrant, received);
       this.#joins.delete(pairingId);
       this.#show({ pairingId, side: "new", phase: "bootstrapping" });
       const copying = this.#account.whileCopying(() => this.#firstCopy(wait));
@@ -268,7 +262,7 @@ export class DevicePairing {
     pairingId: string,
     { serverUrl, deviceName }: Join,
     grant: string,
-    vaultKeyHex: string,
+    received: PairingPayload,
   ): Promise<{ accountId: string; deviceId: string }> {
     const account = this.#account;
     this.#requireSameServer(serverUrl);
@@ -281,7 +275,9 @@ export class DevicePairing {
       .me()
       .catch(() => ({ email: null }));
     const identity = { phone: null, email, devicePrivateKeyPem: privateKeyPem };
-    await account.adoptSession(result, { ...identity, vaultKeyHex });
+    const key = await keyToStore(account.options.credentials, result.accountId, received);
+    if (key.vaultKeyHex !== received.vaultKeyHex) throw new Error(NO_NEWER_KEY);
+    await account.adoptSession(result, { ...identity, key });
     this.#startEngines();
     return { accountId: result.accountId, deviceId: result.deviceId };
   }

@@ -181,7 +181,7 @@ export class Snapshots {
     const content = this.#read(bytes, passphrase);
     for (const body of bodiesOf(content)) await checkDocuments(body);
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
-    if (!session.vaultKeyHex) await askBeforeRestoring(account, vaultKeyHex);
+    if (!session.vaultKeyHex) await askBeforeRestoring(account, content.vaultKey);
     if (session.vaultKeyHex) {
       if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
       const placed = await this.#placed(content);

@@ -86,8 +86,13 @@ export interface AccountSession {
   devicePrivateKeyPem: string;
   /** 64 hex digits; absent until the account's key is on this device. */
   vaultKeyHex?: string;
-  /** When this device got the key. */
+  /** Since when this has been the account's key. */
   keySince?: number;
+  /**
+   * Workspaces that others read under this key. What this device has under the same ids is from
+   * another key, and gets ids of its own before anything syncs.
+   */
+  apart?: string[];
   /** The key was made on this device, so no log contains anything older with this key. */
   isKeyNew?: true;
   /** The user has replaced the account's key with this one, and the server does not know yet. */
@@ -99,13 +104,15 @@ export interface AccountSession {
   deletionScheduledAt?: string | null;
 }
 
+export type SessionKey = Pick<AccountSession, "vaultKeyHex" | "keySince" | "apart">;
+
 export interface SessionIdentity {
   phone: string | null;
   email: string | null;
   emailDoor?: "google" | "apple";
   devicePrivateKeyPem: string;
   /** Only if the sign-in itself has brought the key. */
-  vaultKeyHex?: string;
+  key?: SessionKey;
 }
 
 export interface AccountScope {

@@ -24,9 +24,11 @@ import { throughDrops } from "../sync/client/net.ts";
 import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, isOwnDevice, whileComparing } from "./key-change.ts";
+import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
-import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
+import type { SessionKey } from "./types.ts";
+import { keyToSend, makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
 const POLL_MS = 1_000;
 const REQUEST_TIMEOUT_MS = 5 * 60_000;
@@ -41,15 +43,11 @@ interface ReceivedKey extends PairingPayload {
 export class VaultKeyRequests {
   readonly #account: Account;
   readonly #copies: RelayCopies;
-  readonly #unlock: (vaultKeyHex: string) => Promise<void>;
+  readonly #unlock: (key: SessionKey) => Promise<void>;
   /** The latest request of this device. Its id is in `keyRequestId` of the account. */
   #asked: { keyPair: PairingKeyPair; coming: Promise<void> } | undefined;
 
-  constructor(
-    account: Account,
-    copies: RelayCopies,
-    unlock: (vaultKeyHex: string) => Promise<void>,
-  ) {
+  constructor(account: Account, copies: RelayCopies, unlock: (key: SessionKey) => Promise<void>) {
     this.#account = account;
     this.#copies = copies;
     this.#unlock = unlock;
@@ -94,17 +92,14 @@ export class VaultKeyRequests {
       throw error;
     }
     if (cameAnotherWay()) return;
-    const { vaultKeyHex, usedLast, sender } = received;
+    const { usedLast, sender } = received;
     const requestId = account.keyRequestId!;
     account.keyRequestId = undefined;
-    if (vaultKeyHex === before) {
-      throw new Error(
-        "The computer that answered has the same key as this one. Try again, and press “Send the key” on the other computer.",
-      );
-    }
+    const key = await keyToStore(account.options.credentials, session!.accountId, received);
+    if (key.vaultKeyHex === before) throw new Error(NO_NEWER_KEY);
     account.usedLast = usedLast;
     await account.whileCopying(async () => {
-      await this.#unlock(vaultKeyHex);
+      await this.#unlock(key);
       await account
         .requireTransport()
         .completeVaultKeyRequest(requestId)
@@ -220,9 +215,7 @@ export class VaultKeyRequests {
     if (!isTheirs) return transport.denyVaultKeyRequest(shown.id);
 
     const known = new Set((await this.#copies.servableRelayRequests()).map(({ id }) => id));
-    const { vaultKeyHex } = session;
-    const usedLast = account.binding?.workspaceId;
-    const sealed = sealPairingPayload({ vaultKeyHex, usedLast }, shown.publicKey, secret);
+    const sealed = sealPairingPayload(keyToSend(account), shown.publicKey, secret);
     const answer = await transport.approveVaultKeyRequest(shown.id, sealed);
     if (!answer.ok) return answer;
     await makeKeyTheAccounts(account);

@@ -3,6 +3,7 @@
 
 import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
+import type { PairingPayload } from "../crypto/pairing.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { isMissing } from "../sync/client/net.ts";
 import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -10,7 +11,7 @@ import type { SharedWorkspaceRow } from "../sync/client/sharing-calls.ts";
 import type { DeviceRow, SyncTransport } from "../sync/client/transport.ts";
 import type { AccountContext } from "./context.ts";
 import { keepVaultKeys, keptVaultKeysOf } from "./kept-keys.ts";
-import type { AccountSession } from "./types.ts";
+import type { AccountSession, SessionKey } from "./types.ts";
 
 /** Whether the key was made on this device. Then no log contains anything older with it. */
 export function isKeyNew({ session }: AccountContext): boolean {
@@ -65,7 +66,8 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
   if (session.vaultKeyHex) throw new Error("vault already set up on this device");
   session.isKeyNew = true;
   session.replacesKey = true;
-  await account.storeVaultKey(session, toHex(generateVaultKey()));
+  const vaultKeyHex = toHex(generateVaultKey());
+  await account.storeVaultKey(session, { vaultKeyHex, keySince: account.now() });
 }
 
 /** The key is stored only when its backup is installed. Returns the function that removes it. */
@@ -84,15 +86,18 @@ export function tryKey(
   };
 }
 
-export async function storeReceivedKey(
-  account: AccountContext,
-  vaultKeyHex: string,
-): Promise<void> {
+/** What another device gets when this one sends its key. */
+export function keyToSend(account: AccountContext): Omit<PairingPayload, "v"> {
+  // Earlier versions didn't note since when.
+  const { vaultKeyHex, keySince = 0 } = account.requireSession();
+  const workspaces = account.registry()?.list() ?? [];
+  const shared = workspaces.filter((one) => one.shared?.status === "active").map(({ id }) => id);
+  return { vaultKeyHex: vaultKeyHex!, keySince, shared, usedLast: account.binding?.workspaceId };
+}
+
+export async function storeReceivedKey(account: AccountContext, key: SessionKey): Promise<void> {
   const session = account.requireSession();
-  if (!isVaultKey(vaultKeyHex)) throw new Error("this is not a vault key");
-  const key = vaultKeyHex.toLowerCase();
-  const before = session.vaultKeyHex;
-  const isOther = before !== undefined && before !== key;
+  const isOther = session.vaultKeyHex !== undefined;
   // The account's logs and backups still contain data that was encrypted with the old key.
   if (isOther) await keepVaultKeys(account.options.credentials, session);
   delete session.isKeyNew;
@@ -112,7 +117,7 @@ export async function adoptKeptVaultKey(
   if (session.vaultKeyHex) return true;
   try {
     await account.cloudBackup?.restorePlatformKeys(session, transport);
-    const { keys } = await keptVaultKeysOf(account.options.credentials, session.accountId);
+    const { keys, since } = await keptVaultKeysOf(account.options.credentials, session.accountId);
     // A damaged key is skipped.
     const latest = keys.find(isVaultKey);
     if (!latest) return false;
@@ -122,7 +127,7 @@ export async function adoptKeptVaultKey(
       ? publishedKeyOf(latest) === publicKey
       : !(await hasVaultElsewhere(account));
     if (!isTheAccounts || account.session !== session || session.vaultKeyHex) return false;
-    await account.storeVaultKey(session, latest);
+    await account.storeVaultKey(session, { vaultKeyHex: latest, keySince: since });
   } catch (error) {
     account.onError("adopt kept vault key", error);
     return false;

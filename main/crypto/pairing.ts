@@ -39,6 +39,10 @@ export interface PairingPayload {
   vaultKeyHex: string;
   /** The workspace that is open on the sending device. The new device opens it first. */
   usedLast?: string;
+  /** Since when this has been the account's key. */
+  keySince?: number;
+  /** The workspaces that others read. */
+  shared?: string[];
 }
 
 export interface PairingInvite {
@@ -105,11 +109,11 @@ export function isCommitment(text: string): boolean {
 const sealLabel = (secret: string) => joinBytes(SEAL_LABEL, fromBase64Url(secret));
 
 export function sealPairingPayload(
-  { vaultKeyHex, usedLast }: Omit<PairingPayload, "v">,
+  content: Omit<PairingPayload, "v">,
   recipientPublicKeyB64: string,
   secret: string,
 ): string {
-  const payload: PairingPayload = { v: PAIRING_VERSION, vaultKeyHex, usedLast };
+  const payload: PairingPayload = { v: PAIRING_VERSION, ...content };
   const recipient = decodePairingPublicKey(recipientPublicKeyB64);
   return toBase64(
     wrapKeyForRecipient(utf8Encode(JSON.stringify(payload)), recipient, sealLabel(secret)),
@@ -129,7 +133,8 @@ export function unsealPairingPayload(
       "The key did not come from the computer that you confirmed, so it was not taken. Begin again.";
     throw new Error(message, { cause: error });
   }
-  const { v, vaultKeyHex, usedLast } = requireObject(JSON.parse(utf8Decode(opened)));
+  const content = requireObject(JSON.parse(utf8Decode(opened)));
+  const { v, vaultKeyHex, usedLast, keySince, shared } = content;
   if (v !== PAIRING_VERSION) throw new Error(`unsupported pairing payload version ${String(v)}`);
   // This becomes the account's key on this device, so it must be complete.
   if (typeof vaultKeyHex !== "string" || !/^[0-9a-f]{64}$/i.test(vaultKeyHex)) {
@@ -139,6 +144,8 @@ export function unsealPairingPayload(
     v,
     vaultKeyHex: vaultKeyHex.toLowerCase(),
     ...(typeof usedLast === "string" && { usedLast }),
+    ...(typeof keySince === "number" && { keySince }),
+    ...(Array.isArray(shared) && { shared: shared.filter((id) => typeof id === "string") }),
   };
 }
 

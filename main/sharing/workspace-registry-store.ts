@@ -182,6 +182,14 @@ export function broughtBack(entry: SyncedWorkspace, last?: DocumentData): Synced
   return { ...entry, shared: shared && { ...shared, status: "unshared" }, guests };
 }
 
+/** Separates a workspace from those who could read it under its earlier id. */
+export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: string): Entry {
+  // Others may have written plugins in it, which still need a question.
+  const hadOthers = entry.shared !== undefined || entry.ended !== undefined;
+  const ended: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
+  return { ...entry, id, shared: undefined, ended: hadOthers ? ended : undefined };
+}
+
 function renamed(record: DocumentData = {}, nameOf: (key: string) => string): DocumentData {
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [nameOf(key), value]));
 }

@@ -83,6 +83,7 @@ async function start() {
     account: {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
+      toSetApart: () => [],
       earlierAccounts: () => [],
       awaitsBackedUpList: () => false,
       knowsList: () => true,

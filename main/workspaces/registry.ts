@@ -3,7 +3,7 @@
 // Each operation reads the file again.
 
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import type { EndedSharing, PublicWorkspace, WorkspaceSharing } from "../../shared/workspaces.ts";
@@ -15,6 +15,7 @@ import type {
   WorkspaceChange,
   WorkspaceRegistryBacking,
 } from "../sharing/workspace-partitions.ts";
+import { withOwnId } from "../sharing/workspace-registry-store.ts";
 import { errorText } from "../lib/errors.ts";
 import { isSafeId, readIfThere, setAside, writeFileAtomic } from "../lib/files.ts";
 import { deleteDatabase } from "../store/sqlite.ts";
@@ -185,11 +186,31 @@ export class WorkspaceManager {
   }
 
   /** After this, the other devices send the workspace as if it had never been here. */
-  setFilesAside(id: string): void {
-    setAside(this.dirFor(id));
+  setFilesAside(id: string, move: (folder: string) => void = setAside): void {
+    move(this.dirFor(id));
     deleteDatabase(this.#pendingFile(id));
     dropKeptSnapshot(this.#pendingFile(id));
     this.#change(id, (meta) => (meta.pendingSetup = true));
+  }
+
+  /**
+   * Moves the files of a workspace to a new, private one, because others read the one that has this
+   * id under the account's new key. Call this while the account is closed.
+   */
+  setApart(id: string): void {
+    const meta = this.get(id);
+    if (!meta || !existsSync(join(this.dirFor(id), "documents.db"))) return;
+    const apart = withOwnId(meta, randomUUID());
+    // This comes first. After a crash, nobody would find files that aren't in the list.
+    this.#append(apart);
+    this.setFilesAside(id, (folder) => {
+      rmdirSync(this.dirFor(apart.id));
+      renameSync(folder, this.dirFor(apart.id));
+    });
+    if (this.getActiveId() === id) this.setActive(apart.id);
+    this.tell(
+      `“${meta.name}” is shared on your other computer. What was in it on this one stays private, in a workspace of its own.`,
+    );
   }
 
   deleteFiles(id: string): void {

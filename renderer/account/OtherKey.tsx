@@ -76,9 +76,8 @@ export function OtherKeyBanner({ status, onDismiss }: OtherKeyBannerProps) {
           </p>
           <p>
             If it is, take its key, and both have everything you wrote.{" "}
-            {keyReplaced
-              ? "What you wrote here in a workspace that is shared now then goes to everybody in it."
-              : `If you share anything, press that button on ${other} instead: you then keep everything that is shared.`}
+            {!keyReplaced &&
+              `If you share anything, press that button on ${other} instead: you then keep everything that is shared.`}
           </p>
         </>
       )}

@@ -619,7 +619,7 @@ test.each(unsureComputers)(
   },
 );
 
-test("a workspace that was shared anew after a fresh start stays shared when the older computer takes the key", async () => {
+test("a workspace that was shared after a fresh start stays shared when the older computer takes the key, without what that one wrote", async () => {
   const { email, device: older } = await beginner(`ada-${++count}@home.example`);
   await older.page.docsCreate({ type: "note", title: "Old" });
   // If the list contains two values, the one with the longer history counts.
@@ -638,11 +638,15 @@ test("a workspace that was shared anew after a fresh start stays shared when the
   await fresh.page.vaultRequestApprove((await waiting(() => fresh.page.vaultRequestsList())).id);
   await taken;
   await fresh.page.docsCreate({ type: "note", title: "Later" });
+  expect(await older.titles()).toEqual(["Old"]);
+  await older.page.workspaceSwitch("default");
   await eventually(async () => {
     for (const one of [fresh, older]) {
       expect((await one.page.syncNow()).sync).toMatchObject({ lastError: null });
-      expect(await one.titles()).toEqual(["Fresh", "Later", "Old"]);
-      expect((await one.page.workspacesList())[0]!.shared).toMatchObject({ status: "active" });
+      expect(await one.titles()).toEqual(["Fresh", "Later"]);
+      const [shared, apart] = await one.page.workspacesList();
+      expect(shared!.shared).toMatchObject({ status: "active" });
+      expect(apart!.shared).toBeUndefined();
     }
   });
 });
@@ -837,11 +841,14 @@ describe("before another key ends all sharing, its person is asked", () => {
       });
     });
 
-    test(`nobody who ${name} and shares nothing`, async () => {
-      const { asked, go } = await begin();
-      await go();
-      expect(aboutSharing(asked)).toEqual([]);
-    });
+    // Somebody may have an earlier key, so its return is always a question.
+    if (name.includes("backup")) {
+      test(`nobody who ${name} and shares nothing`, async () => {
+        const { asked, go } = await begin();
+        await go();
+        expect(aboutSharing(asked)).toEqual([]);
+      });
+    }
   }
 
   test("and takes the newer key instead, with which all goes on", async () => {
