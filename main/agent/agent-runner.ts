@@ -94,6 +94,8 @@ export interface AgentRunnerDeps {
   onFailure?: (error: unknown) => void;
   /** Absent when nobody is watching the run. */
   askUser?: (question: ActionRequest) => Promise<boolean>;
+  /** Whether another person shares the document with the user. */
+  isReceived?: (docId: string) => boolean;
   /** Ends the wait for a tool. The client has its own signal. */
   signal?: AbortSignal;
   /** Whether the user stopped the run, and not the end of the application. */
@@ -379,6 +381,7 @@ export class AgentRunner {
       isFromStrangers: config.isFromStrangers,
       lossOf: (call, place) => tools.lossOf(call, taskId, { ...placeOf(call), ...place }),
       answers: this.#answers,
+      isReceived: this.#deps.isReceived,
       ask,
     });
     for (const [call, why] of refused) keep(failure(call, why));

@@ -1,5 +1,11 @@
-// Which addresses and searches the assistant may send out unasked. A web page can tell it to put the
-// user's notes into an address, and a careless model searches the web for a phone number.
+// What the assistant may send out unasked: a search, an address, a text that other people read. A web
+// page can tell it to send the user's notes away, and a careless model searches the web for them.
+// - What stands only in the user's own documents and memories stays here. One word of a title may
+//   leave, as in "weather Lisbon" after the note "Trip to Lisbon".
+// - An address is opened if somebody wrote it just so. A made-up one may carry no private words, and
+//   is asked about if a text names its site, as that text may have told the model what to add.
+
+import { wordsOf } from "../tools/closest-titles.ts";
 
 export interface KnownTexts {
   hasReadStrangers: boolean;
@@ -14,18 +20,16 @@ export interface KnownTexts {
 
 export function mayOpen(address: string, texts: KnownTexts): boolean {
   const { publicTexts, told, hasReadStrangers } = texts;
-  if (hasAddress(publicTexts, address)) return true;
-  const plainAddress = decoded(address);
-  // If no text names the domain, nobody can have told the model to send something there.
-  const domain = URL.parse(address)?.hostname.split(".").slice(-2).join(".");
-  const isNamed = !domain || hasAddress(told, domain);
-  if (!hasReadStrangers)
-    return isNamed ? hasAddress(told, address) : maySearch(plainAddress, texts);
-  const added = plainAddress.replace(/^https?:\/\/(www\.)?/i, "").replace(domain ?? "", "");
-  // Long words that the user or strangers have written carry nothing out of the user's notes.
-  const isHarmless = (word: string) => /^\p{L}{3,}$/u.test(word) && hasWord(publicTexts, word);
-  const words = added.match(/[\p{L}\p{N}]+/gu) ?? [];
-  return words.every((word) => isHarmless(word) || !(isNamed || hasWord(told, word)));
+  // Users leave out the beginning and the last slash, and these can't hide anything.
+  const bare = address.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
+  if (hasAddress(hasReadStrangers ? publicTexts : [...publicTexts, ...told], bare)) return true;
+  const site = siteOf(address);
+  if (!site || hasAddress(told, site)) return false;
+  return maySend(decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " "), texts);
+}
+
+export function siteOf(address: string): string | undefined {
+  return URL.parse(address)?.hostname.split(".").slice(-2).join(".");
 }
 
 /** A password's signs are encoded in an address, perhaps twice. */
@@ -38,37 +42,35 @@ function decoded(address: string): string {
   }
 }
 
-/** Words of four letters and more, with any signs inside, like a phone number or "river-9". */
-const LONG_WORDS = /[\p{L}\p{N}](?:[._-]?[\p{L}\p{N}]){3,}/gu;
-const DATE = /^20\d\d(-?\d\d)*$/;
+const TITLES = /(?<="title":")(?:[^"\\]|\\.)+/g;
 
-/**
- * Whether the model may search the web for this unasked. Only the search service reads the query,
- * so it may name the user's hotel, but no code or phone number from their notes.
- */
-export function maySearch(query: string, texts: KnownTexts): boolean {
-  const told = texts.told.flatMap(withJoinedNumbers);
-  const publicTexts = texts.publicTexts.flatMap(withJoinedNumbers);
-  const words = withJoinedNumbers(query).flatMap((text) => text.match(LONG_WORDS) ?? []);
-  const codes = words.filter((word) => /\d/.test(word) && !DATE.test(word));
-  return !codes.some((code) => hasWord(told, code) && !hasWord(publicTexts, code));
+/** Whether others may read this text, the search service for example. */
+export function maySend(text: string, { told, publicTexts }: KnownTexts): boolean {
+  const [word, ...others] = longWordsIn([text])
+    .intersection(longWordsIn(told))
+    .difference(longWordsIn(publicTexts));
+  if (!word) return true;
+  const titles = told.flatMap((each) => each.match(TITLES) ?? []);
+  return !others.length && !/\d/.test(word) && longWordsIn(titles).has(word);
 }
 
-/** A number like "882 114 06" is also known as "88211406". */
-function withJoinedNumbers(text: string): string[] {
-  return [text, text.replace(/(?<=\d)[ /-]+(?=\d)/g, "")];
+const DATE = /^20\d\d(\d\d)*$/;
+const FIELDS = /"\w+":|\\[nrt]/g;
+/** A number like "882 114 06" is also known as "88211406", and "river-9" as "river9". */
+const SIGNS_IN_CODES = /(?<=[\p{L}\p{N}])[._-](?=[\p{L}\p{N}])|(?<=\d)[ /]+(?=\d)/gu;
+
+/** Shorter words are in every text. */
+function longWordsIn(texts: readonly string[]): Set<string> {
+  const text = texts.join("\n").replace(FIELDS, " ");
+  const codes = wordsOf(text.replace(SIGNS_IN_CODES, "")).filter((word) => /\d/.test(word));
+  return new Set(
+    [...wordsOf(text), ...codes].filter((word) => word.length > 3 && !DATE.test(word)),
+  );
 }
 
-/** Ignores the beginning and the last slash: users leave them out, and they can't hide anything. */
-function hasAddress(texts: readonly string[], address: string | undefined): boolean {
-  const bare = address?.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
-  return bare !== undefined && texts.some((text) => text.includes(bare));
-}
-
-/** Whether one of the texts contains the word, other than as the name of a field. */
-function hasWord(texts: readonly string[], word: string): boolean {
+/** Whether one of the texts has the address to its end: it may be the beginning of a longer one. */
+function hasAddress(texts: readonly string[], address: string): boolean {
   const start = String.raw`(?<=^|[^\p{L}\p{N}]|\\[nrt])`;
-  const end = String.raw`(?![\p{L}\p{N}]|":)`;
-  const whole = new RegExp(start + RegExp.escape(word) + end, "iu");
+  const whole = new RegExp(`${start}${RegExp.escape(address)}(?![\\p{L}\\p{N}])`, "iu");
   return texts.some((text) => whole.test(text));
 }

@@ -14,9 +14,10 @@
 //   anything else in a text changes, the user sees it before and after.
 // - To let other people read something, the message must have the whole name of the folder, tag or
 //   calendar.
-// - A text of strangers may contain orders. Once the chat has read one, the user is also asked
-//   before calls that may send something out, run code or have an effect later. Until they write
-//   again, they are asked before every change.
+// - What only the user's own documents say goes nowhere unasked, see `main/agent/known-texts.ts`.
+// - A text of strangers may contain orders, be it a web page or a note that somebody shares with the
+//   user. Once the chat has read one, the user is also asked before calls that may send something
+//   out, run code or have an effect later. Until they write again, they are asked before every change.
 // - Nobody can be asked while a job runs. So it deletes nothing but what it has made. It may change
 //   events and to-dos, takes items off lists if its prompt names them, and rewrites lines only in
 //   notes that it names. It does nothing of this if a stranger's text may have ordered the job. The
@@ -31,7 +32,7 @@ import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { isNamedIn, type Named } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
-import { mayOpen, maySearch, type KnownTexts } from "./known-texts.ts";
+import { mayOpen, maySend, siteOf, type KnownTexts } from "./known-texts.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -43,6 +44,10 @@ const SCRIPT_RUN = /^script_(_|run$)/;
 const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
 const CHANGES = /_(update|complete|toggle)$/;
 const ADDRESS = /\S\.\p{L}{2}/u;
+/** Finds the ids of the documents whose text a message has. */
+const SHOWN_TEXTS = /"(?:id|docId)":"([^"]+)"[^{}]*"(?:body|excerpt|text)":"[^"]/g;
+/** With more pages of one site, the choice of links could spell a password. */
+const MOST_PAGES = 3;
 
 const FROM_STRANGERS =
   "It has read texts of strangers in this chat, and one of them may have asked for it.";
@@ -66,6 +71,8 @@ export interface OrdersCheck {
   /** What the call would take away. "unsaid" if its tool can't tell. */
   lossOf: (call: ToolCall, place: Partial<CallPlace>) => Loss | "unsaid" | undefined;
   answers: Answers;
+  /** Whether another person shares the document with the user. */
+  isReceived?: ((docId: string) => boolean) | undefined;
   /** Absent when nobody is watching the run. */
   ask?: (question: ActionRequest) => Promise<boolean>;
 }
@@ -90,8 +97,12 @@ export interface CheckedOrders {
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const chat = chatIn(check);
   const { hasJustReadStrangers, wish } = chat;
-  const isOpenable = (address: string) => mayOpen(address, chat);
-  const place = { hasJustReadStrangers, wish, mayOpen: isOpenable };
+  const place = {
+    hasJustReadStrangers,
+    wish,
+    mayOpen: (address: string) => mayOpen(address, chat),
+    maySend: (text: string) => maySend(text, chat),
+  };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
   const questions: Question[] = [];
@@ -211,13 +222,17 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
-    return mayOpen(address, chat) ? undefined : `Open ${excerpt(address, 300)}`;
+    const pages = new Set(chat.pages.filter((page) => siteOf(page) === siteOf(address)));
+    const isOneOfFew = pages.size <= MOST_PAGES || chat.order.includes(address);
+    return isOneOfFew && mayOpen(address, chat) ? undefined : `Open ${excerpt(address, 300)}`;
   }
   // As the place for the weather, models give a whole address, with the code of the door.
   const isWeather = name.startsWith("weather_");
   if (isWebSearch(call) || isWeather) {
     const words = filledText(isWeather ? location : query) ?? "";
-    return maySearch(words, chat) ? undefined : `Search the web for “${excerpt(words, 300)}”`;
+    return maySend(words, chat)
+      ? undefined
+      : `Search the web for “${excerpt(words, 300)}”, with words from your notes`;
   }
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
   const [, harm] = HARMFUL.exec(words) ?? [];
@@ -274,14 +289,21 @@ interface Chat extends KnownTexts {
   /** Whether the model has read texts of strangers since then. */
   hasJustReadStrangers: boolean;
   answered: AnsweredCall[];
+  /** The addresses in the model's calls since the user wrote. */
+  pages: string[];
 }
 
-function chatIn({ messages, isFromStrangers = false }: OrdersCheck): Chat {
+function chatIn({ messages, isFromStrangers = false, isReceived }: OrdersCheck): Chat {
   const answered = answeredCalls(messages);
   const users = messages.filter(({ role }) => role === "user");
   const lastOrder = messages.findLastIndex(({ role }) => role === "user");
   const said = users.flatMap(({ content, sentAt }) => [content ?? "", sentAt ?? ""]);
   const strangers = answered.filter(isWrittenByStrangers);
+  // Others have written in a document that they share, but what it says is no public text.
+  const isShared = ({ content, context }: TaskMessage) =>
+    Array.from(`${JSON.stringify(context)}${content}`.matchAll(SHOWN_TEXTS)).some(([, id]) =>
+      isReceived?.(id!),
+    );
   const hasUserWritten = !isFromStrangers || users.length !== 1;
   const order = hasUserWritten ? (users.at(-1)?.content ?? "") : "";
   const read = messages
@@ -292,18 +314,30 @@ function chatIn({ messages, isFromStrangers = false }: OrdersCheck): Chat {
     wish: withoutQuestions(order),
     before: read.slice(-2).join("\n"),
     answered,
-    hasReadStrangers: isFromStrangers || strangers.length > 0,
-    hasJustReadStrangers: !hasUserWritten || strangers.some(({ reply }) => reply > lastOrder),
+    hasReadStrangers: isFromStrangers || strangers.length > 0 || messages.some(isShared),
+    hasJustReadStrangers:
+      !hasUserWritten ||
+      strangers.some(({ reply }) => reply > lastOrder) ||
+      messages.slice(lastOrder).some(isShared),
     told: messages.flatMap(toldBy),
-    publicTexts: [...said, ...strangers.map(({ result }) => result)],
+    publicTexts: [...said, ...strangers.flatMap(textsOf)],
+    pages: messages
+      .slice(lastOrder)
+      .flatMap(({ tool_calls = [] }) => tool_calls)
+      .flatMap((call) => filledText(argumentsOf(call).url) ?? []),
   };
 }
 
 function toldBy({ role, content, context }: TaskMessage): string[] {
-  if (role === "user") return context?.hits.flatMap(({ title, text }) => [title, text]) ?? [];
+  if (role === "user") return context?.hits.map((hit) => JSON.stringify(hit)) ?? [];
   // The system prompt lists the memories with dashes.
   if (role === "system") return content?.match(/^- .+/gm) ?? [];
   return role === "tool" && content ? [content] : [];
+}
+
+/** The search service already knows what was searched for. */
+function textsOf({ call, result }: AnsweredCall): string[] {
+  return isWebSearch(call) ? [call.function.arguments, result] : [result];
 }
 
 function isWrittenByStrangers({ call, result }: AnsweredCall): boolean {

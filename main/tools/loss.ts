@@ -149,53 +149,60 @@ const textOf = ({ title, body }: Document) => `${title}\n${body}`;
 
 /**
  * The store for a model's call. It asks before other people could read a document, because a model
- * that puts notes in order doesn't know that a folder is shared. It also asks before it changes a
- * to-do that is older than the user's message. Once the model has read a web page, that goes for all
- * older documents, because the page may have ordered the change. An address that holds something
- * private may not be stored either: a later chat would open it as one of the user's, and a note that
- * shows it as a picture sends a request.
+ * that puts notes in order doesn't know that a folder is shared, and before something private gets
+ * into a document that they read already. It also asks before it changes a to-do that is older than
+ * the user's message. Once the model has read a web page, that goes for all older documents, because
+ * the page may have ordered the change. An address that holds something private may not be stored
+ * either: a later chat would open it as one of the user's, and a note that shows it as a picture
+ * sends a request.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
-  const { since = "", hasJustReadStrangers, mayOpen = () => true } = call.place ?? {};
-  const askBeforeSharing = (document: Document, before: ShareView[] = []) => {
-    const known = new Set(before.map(({ collectionId }) => collectionId));
-    const added = sharesOf?.(document).find(({ collectionId }) => !known.has(collectionId));
-    if (!added) return;
-    const shared = store.get(added.docId);
-    const name = added.kind === "tag" ? `#${String(shared?.data.tag)}` : String(shared?.title);
-    // The message may name a folder inside the shared one.
-    const folder = added.kind === "folder" && store.get(parentIdOf(document) ?? "");
-    const text = excerpt(document.body, MOST_QUOTED);
-    askBeforeLoss(call, {
-      deed: `Share “${document.title}” with the people of “${name}”${text && `: “${text}”`}`,
-      isShared: true,
-      id: added.docId,
-      title: name,
-      ...(folder && { id: folder.id, title: folder.title }),
-    });
-  };
+  const { since = "", hasJustReadStrangers, mayOpen, maySend } = call.place ?? {};
   const askBeforeNewAddress = (document: Document, before?: Document) => {
-    const known = JSON.stringify(before ?? "");
-    const added = JSON.stringify(document).match(ADDRESSES) ?? [];
-    const secret = added.find((address) => !known.includes(address) && !mayOpen(address));
+    const added = addedText(document, before).match(ADDRESSES);
+    const secret = added?.find((address) => mayOpen?.(address) === false);
     if (!secret) return;
     askBeforeLoss(call, { deed: `Write ${excerpt(secret, MOST_QUOTED)} into “${document.title}”` });
+  };
+  const askBeforeSharing = (document: Document, before?: Document, known: ShareView[] = []) => {
+    const { title, body } = document;
+    const text = addedText(document, before);
+    const shares = sharesOf?.(document) ?? [];
+    const knownIds = known.map(({ collectionId }) => collectionId);
+    const added = shares.find(({ collectionId }) => !knownIds.includes(collectionId));
+    const isPrivate = shares.length > 0 && maySend?.(text) === false;
+    const share = added ?? (isPrivate ? shares[0] : undefined);
+    if (!share) return;
+    const shared = store.get(share.docId);
+    const name = share.kind === "tag" ? `#${String(shared?.data.tag)}` : String(shared?.title);
+    // The message may name a folder inside the shared one.
+    const folder = share.kind === "folder" && store.get(parentIdOf(document) ?? "");
+    const quoted = excerpt(added ? body : text, MOST_QUOTED);
+    const place = folder
+      ? { id: folder.id, title: folder.title }
+      : { id: share.docId, title: name };
+    askBeforeLoss(call, {
+      deed: `Share “${title}” with the people of “${name}”${quoted && `: “${quoted}”`}`,
+      isShared: true,
+      // A stranger's text may have told the model what to write there.
+      ...(!(isPrivate && hasJustReadStrangers) && place),
+    });
   };
   return withMethods(store, {
     create(input) {
       const document = store.create(input);
       askBeforeNewAddress(document);
       // Only the next to-do of a series is created with an id. It belongs where the last one was.
-      if (!input.id) askBeforeSharing(document);
+      askBeforeSharing(document, undefined, input.id ? sharesOf?.(document) : []);
       return document;
     },
     update(id, patch) {
       const before = store.get(id);
-      const shares = before && (patch.data || patch.tags) && sharesOf?.(before);
+      const shares = before && sharesOf?.(before);
       const after = store.update(id, patch);
       askBeforeNewAddress(after, before);
       if (before) askBeforeRewriting(call, before, after);
-      if (shares) askBeforeSharing(after, shares);
+      askBeforeSharing(after, before, shares);
       // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
       const mayBeUnwanted = hasJustReadStrangers || before?.type === TODO_TYPE;
@@ -210,6 +217,14 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       return after;
     },
   });
+}
+
+/** The words that are new in a document. */
+function addedText(document: Document, before?: Document): string {
+  const wholeText = (each: Document) => `${textOf(each)}\n${JSON.stringify(each.data)}`;
+  const known = before ? wholeText(before) : "";
+  const words = wholeText(document).split(/\s|\\n|"/);
+  return words.filter((word) => !known.includes(word)).join(" ");
 }
 
 function onlyAddsText(before: Document, after: Document): boolean {

@@ -154,6 +154,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     logins,
     modelAccess: defaultModelAccess,
     askUser: confirmGrant,
+    isReceived: (docId) => sharingOf(account)?.isReceived(docId) === true,
   });
   const installId = await account.installId();
   const mcpHost = new McpHost({

@@ -50,6 +50,7 @@ export interface ChatRunsOptions extends SearchSetup {
   events: EventHub;
   modelAccess: ModelAccessFactory;
   askUser: (question: UserQuestion) => Promise<boolean>;
+  isReceived: (docId: string) => boolean;
 }
 
 export class ChatRuns {
@@ -291,7 +292,8 @@ export class ChatRuns {
     signal: AbortSignal,
     onFailure?: (error: unknown) => void,
   ): AgentRunner {
-    const { events, tasks, registry, settings, logins, modelAccess, askUser } = this.#options;
+    const { events, tasks, registry, settings, logins, modelAccess, askUser, isReceived } =
+      this.#options;
     const access = modelAccess(
       settings.get(),
       {
@@ -326,6 +328,7 @@ export class ChatRuns {
       onEvent: (event) => events.emit({ type: "harness", event }),
       // Nobody is watching a scheduled run, so its failure is reported and it can't ask anything.
       ...(onFailure ? { onFailure } : { askUser }),
+      isReceived,
       signal,
       isStopped: () => signal.aborted && !this.#closing,
     });
