@@ -18,10 +18,10 @@ import { hasNewWords } from "../merging/merged-versions.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkLog, emitPersonal } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
-import { holdsPrivate, openCircle, returnToShare } from "./folder-circles.ts";
+import { holdsPrivate, openCircle, returnToShare, stayOut } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
-import { isReceived, isShared, PERSONAL, passOn, route } from "./routing.ts";
+import { isReceived, isShared, noteMove, PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
@@ -116,9 +116,10 @@ export async function ingestChanges(
       // In a shared workspace, any member can write records. So keys are only accepted if they are
       // encrypted with the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
-      else if (record.kind === "dk")
+      else if (record.kind === "dk") {
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
-      else lookAtGrantsAgain(engine);
+        for (const move of record.moves ?? []) noteMove(engine, record.docId, move);
+      } else lookAtGrantsAgain(engine);
     }
     await giveTurn();
   }
@@ -292,15 +293,16 @@ function mergeRemote(
     return [];
   }
   const before = deleted ? readSaved(deleted.state) : document;
-  const movedBack = merged.isChanged
-    ? (openCircle(engine, docId, merged.shape) ??
-      (isFromGuest ? returnToShare(engine, docId, before, merged.shape) : undefined))
-    : undefined;
+  const { isChanged } = merged;
+  const movedBack =
+    (isChanged ? openCircle(engine, docId, merged.shape) : undefined) ??
+    stayOut(engine, docId, merged.shape) ??
+    (isChanged && isFromGuest ? returnToShare(engine, docId, before, merged.shape) : undefined);
   const isMovedBack = movedBack?.docId === docId;
   const { shape, settled } = isMovedBack ? { ...movedBack, settled: undefined } : merged;
   if (sources) passOn(engine, docId, { ...merged, shape, changes, sources });
   if (movedBack) route(engine, movedBack.docId, movedBack.written);
-  if (!merged.isChanged) return [];
+  if (!isChanged && !movedBack) return [];
 
   let behind = database.behind(docId);
   if (behind === undefined) {

@@ -28,7 +28,6 @@ import {
 } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow } from "./engine-store.ts";
-import type { Mark } from "./marks.ts";
 import { checkWhole, isOtherLog, keepHead, keepPushed } from "./log-reading.ts";
 import { pull } from "./pull.ts";
 import { pushOutbox } from "./push.ts";
@@ -64,8 +63,6 @@ export async function pushCollections(
   afterBatch?: () => Promise<void>,
 ): Promise<Error | undefined> {
   let failure: Error | undefined;
-  // What was just read may have moved a folder out of its share, with what waits to be sent there.
-  await followFolders(engine);
   const waiting = engine.database.column("SELECT DISTINCT collection_id FROM collection_outbox");
   for (const id of waiting) {
     if (engine.closedCollections.has(id)) continue;
@@ -129,6 +126,8 @@ export async function pushCollection(
   afterBatch?: () => Promise<void>,
 ): Promise<void> {
   const { database, transport } = engine;
+  // What was just read may have moved a folder out of its share, with what waits to be sent there.
+  await followFolders(engine);
   const refused = await pushOutbox(engine, {
     collectionId: id,
     afterBatch,
@@ -277,10 +276,6 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
   }
   const isOwn = options.accountId === undefined || change.authorAccount === options.accountId;
   if (row.own === 1) {
-    const out: Mark = `out:${id} ${record.docId}`;
-    if (isOwn && record.kind === "out") database.setMeta(out, String(record.gen));
-    const outSince = Number(database.getMeta(out) ?? 0);
-    if (isOwn && record.kind === "dkwrap" && record.gen >= outSince) database.deleteMeta(out);
     // The owner's devices get keys from the partition's own log. Keys from this log only matter if
     // one of them has to be replaced.
     if (record.kind === "dkwrap" && !(isOwn && isLate(engine, record, id))) return;
@@ -302,7 +297,7 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
 /** Sends again which documents were removed, for people who were offline at that time. */
 export function emitAllTakenOut(engine: EngineContext, id: string): void {
   for (const { rest: docId, value } of engine.database.marksFrom(`out:${id} `)) {
-    emitTakenOut(engine, id, docId, Number(value));
+    if (+value > 0) emitTakenOut(engine, id, docId, +value);
   }
 }
 

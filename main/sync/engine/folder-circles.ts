@@ -17,7 +17,7 @@ import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { CrdtDocShape, CrdtDocument } from "../merging/crdt-shape.ts";
 import type { EngineContext } from "./context.ts";
 import { captureDocument } from "./capture.ts";
-import { collectionsForDoc, isReceived, isTagShared, subjectOf } from "./routing.ts";
+import { collectionsForDoc, isReceived, isTagShared, sharesWithout, subjectOf } from "./routing.ts";
 import type { StoreWrite } from "./store-writes.ts";
 
 export interface MovedBack extends StoreWrite {
@@ -84,6 +84,29 @@ export function returnToShare(
       ...(share !== undefined && { share }),
     },
     ...(isMoved && { tags }),
+  });
+}
+
+/**
+ * What the owner has taken out of a share stays out until they put it in again, wherever guests have
+ * moved it meanwhile. So it goes to the newest place outside.
+ */
+export function stayOut(
+  engine: EngineContext,
+  id: string,
+  { type, tags, data, deleted }: CrdtDocShape,
+): MovedBack | undefined {
+  const without = deleted || isReceived(engine, id) ? [] : sharesWithout(engine, id);
+  const isIn = (place: Partial<Subject>) =>
+    collectionsForDoc(engine, id, { id, type, tags: [], data: {}, ...place }).some((row) =>
+      without.includes(row.collection_id),
+    );
+  if (without.length === 0 || !isIn({ tags, data })) return undefined;
+  const state = loadCrdtDoc(engine.database.readState(id)!.state);
+  const parentId = parentsOf(state).find((parentId) => !isIn({ data: { parentId } })) ?? null;
+  return writeBack(engine, id, state, {
+    tags: tags.filter((tag) => !isIn({ tags: [tag] })),
+    data: withNest(data, { parentId }),
   });
 }
 

@@ -3,7 +3,13 @@
 import { toBase64 } from "../../crypto/encodings.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
-import type { ChangeRecord, LogRecord, OpenedRecord, ShareRule } from "../records/log-record.ts";
+import type {
+  ChangeRecord,
+  LogRecord,
+  Move,
+  OpenedRecord,
+  ShareRule,
+} from "../records/log-record.ts";
 
 export function emitPersonal(
   engine: EngineContext,
@@ -53,7 +59,16 @@ export function emitDkRecord(
   gen: number,
   wrappedDk: Uint8Array,
 ): void {
-  queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk) });
+  const moves = movesOf(engine, docId);
+  queue(engine, docId, { docId, gen, dkWrap: toBase64(wrappedDk), moves });
+}
+
+/** How the owner has moved the document out of the account's shares, and in again. */
+export function movesOf({ database }: EngineContext, docId: string): Move[] {
+  const rows = database.all<{ id: string; since: string }>`
+    SELECT collection_id AS id, value AS since FROM collections_registry
+    JOIN meta ON key = 'out:' || collection_id || ' ' || ${docId}`;
+  return rows.map(({ id, since }) => [id, Number(since)]);
 }
 
 export function emitLeftRecord(engine: EngineContext, collectionId: string): void {

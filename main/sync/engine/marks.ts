@@ -72,7 +72,7 @@ export const MARKS = {
   "refill:": "account",
   /** The user leaves the share, but the server may not know yet (received-collections.ts). */
   "leaving:": "account",
-  /** For each document that the owner removed: the key's generation (collection-log.ts). */
+  /** For each document that the owner took out: the generation of its key then (log-records.ts). */
   "out:": "account",
   "memo:": "account",
 } as const satisfies Record<string, Lifetime>;

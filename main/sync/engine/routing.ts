@@ -32,9 +32,10 @@ import {
 } from "../merging/crdt-document.ts";
 import { fromCrdtDoc } from "../merging/crdt-reading.ts";
 import type { Heads } from "../merging/crdt-shape.ts";
-import { emitPersonal } from "./log-records.ts";
+import { emitPersonal, movesOf } from "./log-records.ts";
+import type { Mark } from "./marks.ts";
 import { inSlices } from "./slices.ts";
-import type { ShareRule } from "../records/log-record.ts";
+import type { Move, ShareRule } from "../records/log-record.ts";
 
 type Subject = Pick<Document, "id" | "type" | "tags" | "data">;
 
@@ -98,6 +99,12 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
     // `followFolders` checks again.
     engine.database.setMeta("membershipDue", "1");
     return;
+  }
+  // The sender didn't know that it was shared, so the people there haven't heard that it has left.
+  const isNews = (id: string) => isOpen(engine, id) && !sharesWithout(engine, docId).includes(id);
+  if (ids.length === 0 && known.some(isNews)) {
+    leaveShares(engine, docId);
+    return emitPersonal(engine, docId, changesOf(saved));
   }
   // The sender already knew everything in this log, so only the missing changes are added.
   const fresh = collections.filter(
@@ -183,14 +190,32 @@ function leaveShares(engine: EngineContext, docId: string): boolean {
 
 /** Gives the document a new key, so that people in these shares can't read later changes. */
 function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
-  const gen = rotateDocKey(engine, docId);
+  const gen = maxGen(engine, docId) + 1;
   for (const id of ids) {
+    noteMove(engine, docId, [id, gen]);
     // It may have got there by mistake, and only for a moment.
     engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${id}
       AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
     emitTakenOut(engine, id, docId, gen);
   }
-  return gen;
+  return rotateDocKey(engine, docId);
+}
+
+/** What has left a share because that has ended comes back with it, so that isn't noted. */
+export function noteMove(engine: EngineContext, docId: string, [id, since]: Move): void {
+  const mark: Mark = `out:${id} ${docId}`;
+  const isLater = Math.abs(since) > Math.abs(engine.database.getCursor(mark));
+  if (isLater && isOpen(engine, id)) engine.database.setCursor(mark, since);
+}
+
+function isOpen(engine: EngineContext, collectionId: string): boolean {
+  const row = collectionRow(engine, collectionId);
+  return row?.own === 1 && ruleOf(row)?.kind !== "ended";
+}
+
+/** The account's own shares out of which the document was taken. */
+export function sharesWithout(engine: EngineContext, docId: string): string[] {
+  return movesOf(engine, docId).flatMap(([id, since]) => (since > 0 ? id : []));
 }
 
 /** Makes a new key and sends all of them, as people who join later need the earlier ones. */
@@ -229,8 +254,12 @@ function routeOwned(
   const ids = owned.map((row) => row.collection_id);
   const before = sharesSentTo(engine, docId);
   const left = before.filter((id) => !ids.includes(id));
-  const current = ensureDocKey(engine, docId);
-  const gen = left.length > 0 ? takeOut(engine, docId, left) : current;
+  const back = sharesWithout(engine, docId).filter(
+    (id) => ids.includes(id) && !before.includes(id),
+  );
+  for (const id of back) noteMove(engine, docId, [id, -1 - maxGen(engine, docId)]);
+  let gen = back.length > 0 ? rotateDocKey(engine, docId) : ensureDocKey(engine, docId);
+  if (left.length > 0) gen = takeOut(engine, docId, left);
   const dk = loadDocKey(engine, docId, gen);
   if (!dk) throw new Error(KEYS_MISSING);
 

@@ -668,6 +668,53 @@ test("what a guest moves out of a share goes back into it, with all that was wri
   }
 });
 
+test("what its owner takes out stays out, wherever a guest moves it meanwhile", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const tablet = await join("ada", ada.vaultKey);
+  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
+  // Which of two moves counts depends on names that are made by chance.
+  const ids = ["a", "b", "c", "d", "e", "f"];
+  for (const id of ids) ada.store.create(aNote(id, "Seeds", FOLDER));
+  await sync(ada, ben, tablet);
+  for (const id of ids) {
+    ada.store.update(id, { body: "Diary", data: {} });
+    ben.store.update(id, { data: { parentId: "shed" } });
+  }
+  await sync(ben, tablet, ada, tablet, ben);
+  const seenBy = ({ store }: Member) => ids.map((id) => store.get(id)!);
+  for (const { body, data } of [ada, tablet].flatMap(seenBy)) {
+    expect({ body, data }).toEqual({ body: "Diary", data: {} });
+  }
+  expect(seenBy(ben).map(({ body }) => body)).toEqual(ids.map(() => ""));
+  expect(ben.engine.documentsTakenOut().sort()).toEqual(ids);
+
+  tablet.store.update("a", { data: { parentId: FOLDER } });
+  await sync(tablet, ada, ben);
+  ada.store.update("a", { title: "Beans" });
+  await sync(ada, ben, tablet);
+  for (const { store } of [ada, tablet, ben]) {
+    expect(store.get("a")).toMatchObject({ title: "Beans", data: { parentId: FOLDER } });
+  }
+});
+
+test("the next to-do stays private if only one of the owner's computers has taken off the tag", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const tablet = await join("ada", ada.vaultKey);
+  await ada.engine.ensureOwnedCollection("t", { collectionId: "t", kind: "tag", tag: "home" });
+  await sync(ada);
+  await share(ada, ben, "ben", "viewer", "t");
+  await sync(tablet);
+  const next = { id: "s:2027-01-02", type: "todo", title: "Plan", data: { seriesId: "s" } };
+  ada.store.create({ ...next, body: "Secret" });
+  tablet.store.create({ ...next, tags: ["home"] });
+  await sync(tablet, ben, ada, tablet, ben);
+  for (const { store } of [ada, tablet]) {
+    expect(store.get(next.id)).toMatchObject({ body: "Secret", tags: [] });
+  }
+  expect(ben.store.get(next.id)?.body).toBe("");
+  expect(ben.engine.documentsTakenOut()).toEqual([next.id]);
+});
+
 /** Shares one more folder, `choir`, as the collection `d`. */
 async function shareChoir(owner: Member, ...guests: [guest: Member, name: string][]) {
   owner.store.create({ id: "choir", type: "folder", title: "Choir" });

@@ -30,6 +30,10 @@ export function mergeVersions(versions: Versions): CrdtDocShape {
   const { one, other, plainly = other } = versions;
   const base = originOf(versions) ?? versions.base;
   const type = chosen(base.type, one.type, other.type, plainly.type);
+  // If two devices have made the next to-do of a series, a tag that only one of them has may have
+  // been removed on the other. If it stayed, others could get what is private.
+  const isNextOfBoth = !base.type && one.data.seriesId !== undefined;
+  const tagsBefore = isNextOfBoth ? [...one.tags, ...other.tags] : base.tags;
   return {
     ...plainly,
     type,
@@ -39,7 +43,7 @@ export function mergeVersions(versions: Versions): CrdtDocShape {
       : (joinName(base.title, one.title, other.title) ?? other.title),
     body: mergeBodies(base.body, one.body, other.body),
     data: mergeData(type, base.data, one.data, other.data, versions.plainly?.data),
-    tags: withSameChange(one.tags, base.tags, other.tags).sort(),
+    tags: withSameChange(one.tags, tagsBefore, other.tags).sort(),
     deleted: isGone({ base, one, other }),
   };
 }

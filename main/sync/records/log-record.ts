@@ -46,7 +46,14 @@ export interface DkRecord {
   docId: string;
   gen: number;
   dkWrap: string;
+  moves?: Move[];
 }
+
+/**
+ * The document's owner has taken it out of a share, and it got the key of this generation. If they
+ * have put it in again, the number is negative. Guests can move documents too, but can't write this.
+ */
+export type Move = [collectionId: string, since: number];
 
 /** Tells the account's other devices that it has left somebody else's share. */
 export interface LeftRecord {
@@ -58,7 +65,7 @@ export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 export type OpenedRecord = { log: unknown; leastEpoch?: number } & (
   | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
-  | { kind: "dk"; docId: string; gen: number; dkWrap: Uint8Array }
+  | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
   | { kind: "left"; collectionId: string }
 );
 
@@ -81,9 +88,10 @@ export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
     };
   }
   if (isDkRecord(record)) {
-    const { docId, gen, dkWrap } = record;
+    const { docId, gen, dkWrap, moves } = record;
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
-    return { ...place, kind: "dk", docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
+    const key = { docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
+    return { ...place, kind: "dk", ...key, ...(moves && { moves }) };
   }
   if (isLeftRecord(record))
     return { ...place, kind: "left", collectionId: text(record.leftCollection) };
