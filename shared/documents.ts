@@ -104,6 +104,8 @@ export interface DocumentLinks {
 export interface RemoteWrites {
   /** What a deleted document contained, with the last changes by other devices. */
   dataOfDeleted(documentId: string): DocumentData | undefined;
+  /** Names the shares to which a document belongs. Two documents with the same have the same readers. */
+  collectionsOf(documentId: string): string[];
   /** Called after each round that brought changes; gives the way to stop. */
   onRoundEnd(listener: () => void): () => void;
 }

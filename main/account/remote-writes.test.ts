@@ -10,6 +10,7 @@ test("whoever listened before there was an engine hears each one in its turn", (
     const listeners = new Set<() => void>();
     return {
       dataOfDeleted: () => undefined,
+      collectionsOf: () => [],
       onRoundEnd: (listener: () => void) => {
         listeners.add(listener);
         return () => void listeners.delete(listener);

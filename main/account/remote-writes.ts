@@ -20,6 +20,10 @@ export class RemoteWriteFeed implements RemoteWrites {
     return this.#engine?.dataOfDeleted(documentId);
   }
 
+  collectionsOf(documentId: string): string[] {
+    return this.#engine?.collectionsOf(documentId) ?? [];
+  }
+
   onRoundEnd(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

@@ -54,6 +54,7 @@ function aDevice(by: string, startDay: string) {
     today: () => today,
     remoteWrites: {
       dataOfDeleted: (id) => shared.get(id)?.content.value.data,
+      collectionsOf: () => [],
       onRoundEnd(listener) {
         roundEnds.add(listener);
         return () => void roundEnds.delete(listener);

@@ -136,7 +136,11 @@ export function startRecurringTodos(
         if (!todo || isOpen(todo)) continue;
         if (!ended.has(seriesIdOf(todo))) {
           if (isNextOwed(todo)) ensureNextInstance(store, todo, today());
-          if (editedHere.has(id)) followEdits(store, todo, today(), repeatChangedAt.get(id));
+          const next = editedHere.has(id) ? nextOpenOf(store, todo) : undefined;
+          const readersOf = (one: Document) => remoteWrites.collectionsOf(one.id);
+          // Somebody may have taken this one out of their share, and then shared the next one.
+          if (next && isDeepStrictEqual(readersOf(next), readersOf(todo)))
+            followEdits(store, todo, next, today(), repeatChangedAt.get(id));
         }
         forget(id);
       } catch (error) {
@@ -281,11 +285,11 @@ function dropRepeatedInstances(store: DocumentWriter, seriesIds: ReadonlySet<str
 function followEdits(
   store: DocumentWriter,
   done: Document,
+  next: Document,
   today: DayKey,
   repeatChangedAt = "",
 ): void {
-  const next = nextOpenOf(store, done);
-  if (!next || seriesIndexOf(next.data) <= seriesIndexOf(done.data)) return;
+  if (seriesIndexOf(next.data) <= seriesIndexOf(done.data)) return;
   const isAsMade = isAsMadeAfter(done, next);
   // Whoever edited the next one later may have known this repeat and chosen another.
   if (!hasSameRepeat(next, done) && (isAsMade || repeatChangedAt > next.createdAt)) {

@@ -66,7 +66,11 @@ const ACCOUNT = {
   currentAccountId: () => "ann",
   currentDeviceId: () => "laptop",
   readOpenWorkspace: async () => true,
-  remoteWrites: { dataOfDeleted: () => undefined, onRoundEnd: () => () => {} },
+  remoteWrites: {
+    dataOfDeleted: () => undefined,
+    collectionsOf: () => [],
+    onRoundEnd: () => () => {},
+  },
   clock: { aheadMs: 0, now: Date.now, onChange: () => () => {} },
   devices: {
     own: "laptop",

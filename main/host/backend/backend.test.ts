@@ -407,6 +407,7 @@ test("the account has the workspace exactly as long as its documents can be writ
     detachWorkspace: () => void binding!.store.create({ type: "note", title: "Last words" }),
     remoteWrites: {
       dataOfDeleted: () => undefined,
+      collectionsOf: () => [],
       onRoundEnd: () => (listeners++, () => listeners--),
     },
   };
