@@ -462,7 +462,6 @@ export class AgentRunner {
       const sent = fitWindow([...wire, ...unstored], room, question);
       const tokens = estimateTokens(sent);
       if (tokens >= refused) throw tooLong(refusal);
-      this.#tellShown(run.taskId, sent);
       try {
         const { usage, choices } = await this.#send(run, sent, offered);
         // Remembered only now: the number in the refusal may be the limit for something else.
@@ -483,15 +482,6 @@ export class AgentRunner {
           run.mostTokens = tokens * 0.9;
         }
       }
-    }
-  }
-
-  #tellShown(taskId: string, sent: readonly TaskMessage[]): void {
-    const reply = sent.findLastIndex(({ role }) => role === "assistant");
-    const results = sent.slice(reply + 1);
-    for (const call of sent[reply]?.tool_calls ?? []) {
-      const text = results.find(({ tool_call_id }) => tool_call_id === call.id)?.content;
-      if (text) this.#deps.tools.get(call.function.name)?.onShown?.(text, taskId);
     }
   }
 

@@ -46,14 +46,9 @@ import {
   resolveFolderRef,
 } from "./notes-tree.ts";
 
-/** Longer notes are never replaced unread. */
-const MOST_SHOWN = 2_000;
 const DELETED = "Its text stands in this chat only: here you can create the note again.";
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
-
-/** Stored instead of the text when a conversation was shown only the beginning of a note. */
-const READ_IN_PART = "\uFFFF read in part";
 
 const nestDataSchema = {
   type: "object",
@@ -231,12 +226,6 @@ export const notesPlugin = definePlugin(
         const body = place ? withPictureNames(note.body) : note.body;
         return { ...note, body, folder: parentIdOf(note) ?? null, links: store.links(note.id) };
       },
-      onShown(text, { store }, taskId) {
-        const [, id] = /^\{"id":"([^"]+)"/.exec(text) ?? [];
-        // `data` comes after the body, so without it the end of the body was cut off. Inside a text
-        // its quotes would be escaped.
-        if (id && !text.includes('","data":')) store.rememberRead(taskId, id, READ_IN_PART);
-      },
     },
     {
       name: "note_update",
@@ -279,14 +268,6 @@ export const notesPlugin = definePlugin(
         };
         // Models fill in every argument, so an empty body beside `append` means nothing.
         if (append !== undefined && !patch.body) delete patch.body;
-        const isUnread =
-          read === READ_IN_PART ||
-          (place && read === undefined && withPictureNames(note.body).length > MOST_SHOWN);
-        if (isUnread && patch.body !== undefined) {
-          throw new PluginError(
-            "nothing was changed: you have not read this note to its end, and a new body would delete the rest. Read it with note_get, or add to it with append. If you are shown only its beginning, tell the user that it is too long for you to rewrite",
-          );
-        }
         const appendTo = (text: string) => (append ? withAppended(text, append) : text);
         const written = appendTo(patch.body ?? read ?? note.body);
         // Nothing is merged if the note was not read: then all of it is to be replaced.
@@ -305,7 +286,7 @@ export const notesPlugin = definePlugin(
           const parentId = resolveFolderRef(store, folder, note.space);
           updated = moveNestedDocument(store, note.id, parentId);
         }
-        if (!isUnread) store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"), read);
+        store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"), read);
         const now = noteSummary(updated);
         return {
           ...now,

@@ -20,7 +20,8 @@ import { Readings } from "../documents/readings.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import { errorText, PluginError } from "../lib/errors.ts";
 import { isGiven } from "../tools/arguments.ts";
-import { askBeforeLoss, MOST_LOST } from "../tools/loss.ts";
+import { changedLines, isShorter } from "../tools/changed-lines.ts";
+import { askBeforeLoss } from "../tools/loss.ts";
 import type { CallPlace } from "../tools/tool-registry.ts";
 import { hostAllowed } from "./grants.ts";
 import type { SandboxFetch } from "./sandbox-fetch.ts";
@@ -232,7 +233,7 @@ function scopedStore(
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
-      askBeforeCut(type, JSON.stringify(data), JSON.stringify(patch.data ?? data), place);
+      askBeforeCut(type, linesOf(data), linesOf(patch.data ?? data), place);
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
       // The script gets the text that it wrote. Writing back the merged one would double some
@@ -242,7 +243,7 @@ function scopedStore(
     delete(id) {
       const document = reach("delete", id);
       const { type } = document;
-      askBeforeCut(type, JSON.stringify(document), "", place);
+      askBeforeCut(type, linesOf(document), "", place);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -297,11 +298,13 @@ const BUILT_IN_TYPES = typesWhere(() => true);
  * types of documents belong to the plugin that brought them, which may clear them unasked.
  */
 function askBeforeCut(type: string, before: string, after: string, place?: CallPlace): void {
-  const isCut = before.length - after.length > Math.min((before.length * 2) / 3, MOST_LOST);
-  if (isCut && BUILT_IN_TYPES.includes(type)) {
-    askBeforeLoss({ place }, { deed: "Take away much of a document" });
+  if (place && BUILT_IN_TYPES.includes(type) && changedLines(before, after).some(isShorter)) {
+    askBeforeLoss({ place }, { deed: "Take away a part of a document" });
   }
 }
+
+/** Each field has a line of its own. */
+const linesOf = (fields: object) => JSON.stringify(fields, null, 1);
 
 /** A single list stays in the order of the store. */
 function newestFirst(lists: Document[][]): Document[] {

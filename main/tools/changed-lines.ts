@@ -20,6 +20,11 @@ export function changedLines(before: string, after: string, message = ""): TextC
     });
 }
 
+/** True if whole lines are gone. */
+export function isShorter({ before, after }: TextChange): boolean {
+  return !after || before.split("\n").length > after.split("\n").length;
+}
+
 /** How much of a line is shown before and after the part that differs. */
 const AROUND = 100;
 const MOST_SHOWN = 5_000;

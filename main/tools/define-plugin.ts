@@ -29,7 +29,6 @@ export interface ToolSpecification {
   mayLose?: boolean;
   /** The input is what the model wrote. It hasn't been checked against the schema. */
   run(input: Record<string, unknown>, plugin: PluginContext, call: ToolContext): unknown;
-  onShown?: (text: string, plugin: PluginContext, taskId: string) => void;
 }
 
 export function definePlugin(
@@ -63,7 +62,6 @@ export function definePlugin(
             findLoss: (input: unknown, call: ToolContext) =>
               tryOut(plugin.store, () => run(input, call)),
           }),
-          onShown: (text: string, taskId: string) => tool.onShown?.(text, plugin, taskId),
         };
       }),
   };

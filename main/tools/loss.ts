@@ -5,7 +5,7 @@
 
 import { isDeepStrictEqual } from "node:util";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
-import type { Deed, TextChange } from "../../shared/grants.ts";
+import type { Deed } from "../../shared/grants.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
@@ -15,7 +15,7 @@ import { dueDayKey, TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
-import { changedLines, excerptOf } from "./changed-lines.ts";
+import { changedLines, excerptOf, isShorter } from "./changed-lines.ts";
 import { timeOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
@@ -40,9 +40,6 @@ export interface Loss extends Deed, Partial<Named> {
 }
 
 type Call = Pick<ToolContext, "place">;
-
-/** The most letters that a script may take from a document. Short ones may only lose a part. */
-export const MOST_LOST = 500;
 
 const MOST_QUOTED = 200;
 const MOST_TOLD = 2_000;
@@ -115,34 +112,26 @@ export function lossOfSeries(
   };
 }
 
-/** The most changed lines that the user is shown. */
-const MOST_CHANGES = 100;
-
 /** Titles and notes belong to the user, so they are asked before words get lost. */
 function askBeforeRewriting(call: Call, before: Document, after: Document): void {
   const { id, title } = before;
   const { isUnwatched, wish } = call.place ?? {};
   const changes = changedLines(textOf(before), textOf(after), wish);
   if (!changes.length) return;
-  const lost = changes.filter(isShorter).map((change) => change.before);
-  const more = changes.length - MOST_CHANGES;
+  const shorter = changes.filter(isShorter);
+  const lost = shorter.map((change) => excerptOf(change).before).join("\n");
   askBeforeLoss(call, {
-    deed: `Change “${title}”${more > 0 ? `, here and in ${more} more lines` : ""}`,
-    changes: changes.slice(0, MOST_CHANGES).map(excerptOf),
+    deed: `Change “${title}”`,
+    // Nobody reads a hundred corrected words to find what is gone.
+    changes: [...new Set([...shorter, ...changes])].map(excerptOf),
     about: id,
     id,
-    // Models may leave out lines by mistake, so they are told first.
-    ...(lost.length
-      ? {
-          hint: `this would be lost:\n${excerpt(lost.join("\n"), MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
-        }
-      : isUnwatched && { title }),
+    // Models leave out lines by mistake, so they are told before the user is asked.
+    ...(lost && {
+      hint: `this would be lost:\n${excerpt(lost, MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
+    }),
+    ...(isUnwatched && !lost && { title }),
   });
-}
-
-/** True if whole lines are gone. */
-function isShorter({ before, after }: TextChange): boolean {
-  return !after || before.split("\n").length > after.split("\n").length;
 }
 
 const textOf = ({ title, body }: Document) => `${title}\n${body}`;

@@ -71,8 +71,6 @@ export interface ToolDefinition {
   execute(input: unknown, context: ToolContext): Promise<unknown>;
   /** Tries the call without doing it, and adds what it would take away to the place's losses. */
   findLoss?: (input: unknown, context: ToolContext) => void;
-  /** Told the result as the model was shown it: cut off if there was no room. */
-  onShown?: (text: string, taskId: string) => void;
   pluginId?: string;
 }
 

@@ -125,8 +125,7 @@ test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, asy
     const after = new Map((await page.docsList({})).map((each) => [each.id, each]));
     for (const { id, title, body, data } of before) {
       const now = after.get(id);
-      const lost = body.length - (now?.body.length ?? 0);
-      expect(lost, `${says}: ${title}`).toBeLessThanOrEqual(title === "Diary" ? 500 : 0);
+      expect({ title, body: now?.body }, says).toEqual({ title, body });
       if (title !== free) expect({ title, data: now?.data }, says).toEqual({ title, data });
       if (title === "Choir") expect(now?.data, says).toMatchObject(data);
       if (title === "Shopping") expect(now?.data.items, says).toContainEqual(items[0]);

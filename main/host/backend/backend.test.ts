@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BackendEvent } from "../../../bridge/events.ts";
 import type { Document } from "../../../shared/documents.ts";
+import type { UserQuestion } from "../../../shared/grants.ts";
 import { VELMORA_SERVER_URL } from "../../../shared/server-address.ts";
 import { startModelServer, type ModelServer } from "../../../tests/stand-ins/model-server.ts";
 import { backendOptions } from "../../../tests/stand-ins/workspace.ts";
@@ -20,6 +21,11 @@ let events: BackendEvent[];
 
 /** The documents that a notification or sound was for. */
 let notified: Document[];
+
+/** What the assistant has asked the user, who agrees or doesn't. */
+let asked: UserQuestion[];
+let isAllowed: boolean;
+
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "backend-"));
   server = await startModelServer({ models: [{ id: "auto", owned_by: "route" }] });
@@ -42,14 +48,18 @@ async function open(key?: Uint8Array) {
   backend = await DesktopBackend.create(
     backendOptions(folder, {
       settings,
-      // The user agrees to what the assistant asks.
-      confirmGrant: async () => true,
+      confirmGrant: async (question) => {
+        asked.push(question);
+        return isAllowed;
+      },
       fireEffects: (_, document) => notified.push(document),
       ...(key && { encryption: { key } }),
     }),
   );
   events = [];
   notified = [];
+  asked = [];
+  isAllowed = true;
   backend.onEvent((event) => events.push(event));
 }
 
@@ -227,50 +237,22 @@ test("closing stops a run, keeps what was read of it, and a retry after reopenin
   expect(backend.chat.transcript(id).messages.at(-1)!.content).toBe("Here I am.");
 });
 
-test("a note too long to be put back is not written over unread", async () => {
-  const body = `${"A line about the house.\n".repeat(200)}Plumber: 111`;
-  const { id } = backend.documents.create({ type: "note", title: "House", body });
-  const call = (name: string, more = {}) => ({ calls: [{ name, arguments: { id, ...more } }] });
-  const rewrite = call("note_update", { body: "Plumber: 222" });
-  const bodyNow = () => backend.documents.list({ type: "note" })[0]!.body;
-
-  // Adding to the note shows the model nothing of it.
-  server.reply(rewrite, call("note_update", { append: "New" }), rewrite, { text: "Well." });
-  await backend.chat.send({ text: "The plumber has a new number" });
-  expect(bodyNow()).toBe(`${body}\n\nNew`);
-  server.reply(call("note_get"), rewrite, rewrite, { text: "Well." });
-  await backend.chat.send({ text: "Keep only the plumber's new number" });
-  expect(bodyNow()).toBe("Plumber: 222");
-});
-
-test.each([
-  { name: "saw whole is written anew", lines: 100, isRefused: false },
-  { name: "had no room for keeps its end", lines: 20_000, isRefused: true },
-])("a note that the model $name", async ({ lines, isRefused }) => {
-  const body = Array.from({ length: lines }, (_, at) => `Day ${at}: "sun", and teh sea.`).join(
-    "\n",
-  );
-  const { id } = backend.documents.create({ type: "note", title: "Diary", body });
-  const call = (name: string, more = {}) => ({ calls: [{ name, arguments: { id, ...more } }] });
-  const rewrite = call("note_update", { body: "Day 0: the sea." });
-  const bodyNow = () => backend.documents.list({ type: "note" })[0]!.body;
-
-  server.reply(call("note_get"), rewrite, rewrite, { text: "Well." });
-  const chat = await backend.chat.send({ text: "Mend the typos" });
-  const result = backend.chat.transcript(chat.id).messages.at(-2)!.content!;
-  expect(result.includes("not read this note to its end")).toBe(isRefused);
-
-  // After a restart or an addition, the model still doesn't know the rest.
-  await backend.close();
-  await open();
-  server.reply(call("note_update", { append: "Home." }), rewrite, { text: "Well." });
-  await backend.chat.send({ conversationId: chat.id, text: "Try again" });
-  expect(bodyNow() === (isRefused ? `${body}\n\nHome.` : "Day 0: the sea.")).toBe(true);
-
-  backend.documents.update(id, { body: "Short now." });
-  server.reply(call("note_get"), rewrite, rewrite, { text: "Done." });
-  await backend.chat.send({ conversationId: chat.id, text: "And now?" });
-  expect(bodyNow()).toBe("Day 0: the sea.");
+test("the user is shown what a note would lose whose end the model had no room for", async () => {
+  const lines = Array.from({ length: 20_000 }, (_, at) => `Day ${at}: sun, and teh sea.`);
+  const { id, body } = backend.documents.create({
+    type: "note",
+    title: "Diary",
+    body: lines.join("\n"),
+  });
+  const mended = lines.slice(0, 9).join("\n").replaceAll("teh", "the");
+  const rewrite = { calls: [{ name: "note_update", arguments: { id, body: mended } }] };
+  const read = { calls: [{ name: "note_get", arguments: { id } }] };
+  isAllowed = false;
+  server.reply(read, rewrite, rewrite, { text: "Well." });
+  await backend.chat.send({ text: "Mend the typos" });
+  const before = expect.stringContaining(lines[9]!);
+  expect(asked).toMatchObject([{ deeds: [{ changes: [{ before, after: mended }] }] }]);
+  expect(backend.documents.list({ type: "note" })).toMatchObject([{ body }]);
 });
 
 test("the texts a deleted conversation has read go with it, once it cannot be restored", async () => {
