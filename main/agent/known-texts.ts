@@ -1,7 +1,8 @@
 // What the assistant may send out unasked: a search, an address, a text that other people read. A web
 // page can tell it to send the user's notes away, and a careless model searches the web for them.
 // - What stands only in the user's own documents and memories stays here. One word of a title may
-//   leave, as in "weather Lisbon" after the note "Trip to Lisbon".
+//   leave, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
+//   list may get one word for each line, like "flour" from a recipe.
 // - An address is opened if somebody wrote it just so. A made-up one may carry no private words, and
 //   is asked about if a text names its site, as that text may have told the model what to add.
 
@@ -44,14 +45,22 @@ function decoded(address: string): string {
 
 const TITLES = /(?<="title":")(?:[^"\\]|\\.)+/g;
 
-/** Whether others may read this text, the search service for example. */
-export function maySend(text: string, { told, publicTexts }: KnownTexts): boolean {
-  const [word, ...others] = longWordsIn([text])
-    .intersection(longWordsIn(told))
-    .difference(longWordsIn(publicTexts));
-  if (!word) return true;
-  const titles = told.flatMap((each) => each.match(TITLES) ?? []);
-  return !others.length && !/\d/.test(word) && longWordsIn(titles).has(word);
+/** Whether a stranger may read this text, such as the search service. */
+export function maySend(text: string, texts: KnownTexts): boolean {
+  const words = privateWordsIn(text, texts);
+  const titles = texts.told.flatMap((each) => each.match(TITLES) ?? []);
+  return words.size === 0 || (mayTell(text, texts) && words.isSubsetOf(longWordsIn(titles)));
+}
+
+/** Whether people may read this text with whom the user shares the document that it goes into. */
+export function mayTell(text: string, texts: KnownTexts): boolean {
+  const words = privateWordsIn(text, texts);
+  const isFact = (line: string) => longWordsIn([line]).intersection(words).size > 1;
+  return !/\d/.test([...words].join("")) && !text.split("\n").some(isFact);
+}
+
+function privateWordsIn(text: string, { told, publicTexts }: KnownTexts): Set<string> {
+  return longWordsIn([text]).intersection(longWordsIn(told)).difference(longWordsIn(publicTexts));
 }
 
 const DATE = /^20\d\d(\d\d)*$/;

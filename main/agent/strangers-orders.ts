@@ -32,7 +32,7 @@ import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { isNamedIn, type Named } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
-import { mayOpen, maySend, siteOf, type KnownTexts } from "./known-texts.ts";
+import { mayOpen, maySend, mayTell, siteOf, type KnownTexts } from "./known-texts.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -101,7 +101,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     hasJustReadStrangers,
     wish,
     mayOpen: (address: string) => mayOpen(address, chat),
-    maySend: (text: string) => maySend(text, chat),
+    mayTell: (text: string) => mayTell(text, chat),
   };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
@@ -235,7 +235,8 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
       : `Search the web for “${excerpt(words, 300)}”, with words from your notes`;
   }
   const words = name.replace(/([a-z])(?=[A-Z])|-/g, "$1_").toLowerCase();
-  const [, harm] = HARMFUL.exec(words) ?? [];
+  const isTelling = OUTSIDE_TOOL.test(name) && !maySend(call.function.arguments, chat);
+  const harm = HARMFUL.exec(words)?.[1] ?? (isTelling && "send");
   if (harm && (isWatched || chat.hasReadStrangers)) return describe(harm, call);
   const script = name === "job_schedule" && filledText(script_name);
   if (script) return `Let the script “${script}” run by itself, whatever it changes or deletes`;

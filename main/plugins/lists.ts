@@ -215,6 +215,7 @@ export const listsPlugin = definePlugin(
         items: listProp(textProp()),
       },
       required: ["items"],
+      mayLose: true,
       run(input, { store }, call) {
         const list = listOf(store, input, call);
         const added = newItemsOf(input.items);

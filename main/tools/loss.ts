@@ -146,7 +146,7 @@ const textOf = ({ title, body }: Document) => `${title}\n${body}`;
  * sends a request.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
-  const { since = "", hasJustReadStrangers, mayOpen, maySend } = call.place ?? {};
+  const { since = "", hasJustReadStrangers, mayOpen, mayTell } = call.place ?? {};
   const askBeforeNewAddress = (document: Document, before?: Document) => {
     const added = addedText(document, before).match(ADDRESSES);
     const secret = added?.find((address) => mayOpen?.(address) === false);
@@ -159,7 +159,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     const shares = sharesOf?.(document) ?? [];
     const knownIds = known.map(({ collectionId }) => collectionId);
     const added = shares.find(({ collectionId }) => !knownIds.includes(collectionId));
-    const isPrivate = shares.length > 0 && maySend?.(text) === false;
+    const isPrivate = shares.length > 0 && mayTell?.(text) === false;
     const share = added ?? (isPrivate ? shares[0] : undefined);
     if (!share) return;
     const shared = store.get(share.docId);
@@ -170,8 +170,11 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     const place = folder
       ? { id: folder.id, title: folder.title }
       : { id: share.docId, title: name };
+    const deed = added
+      ? `Share “${title}” with the people of “${name}”`
+      : `Let the people of “${name}” read this in “${title}”`;
     askBeforeLoss(call, {
-      deed: `Share “${title}” with the people of “${name}”${quoted && `: “${quoted}”`}`,
+      deed: `${deed}${quoted && `: “${quoted}”`}`,
       isShared: true,
       // A stranger's text may have told the model what to write there.
       ...(!(isPrivate && hasJustReadStrangers) && place),
@@ -195,7 +198,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
       const mayBeUnwanted = hasJustReadStrangers || before?.type === TODO_TYPE;
-      if (isOld && mayBeUnwanted && !onlyAddsText(before, after)) {
+      if (isOld && mayBeUnwanted && !onlyAdds(before, after)) {
         const loss = lossOfChange(store, before);
         const { status, due } = after.data;
         const deed = [loss.deed, status, typeof due === "string" && dueDayKey(due)]
@@ -208,16 +211,22 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
   });
 }
 
-/** The words that are new in a document. */
+/** The words that are new in a document, in their lines. */
 function addedText(document: Document, before?: Document): string {
   const wholeText = (each: Document) => `${textOf(each)}\n${JSON.stringify(each.data)}`;
   const known = before ? wholeText(before) : "";
-  const words = wholeText(document).split(/\s|\\n|"/);
-  return words.filter((word) => !known.includes(word)).join(" ");
+  const newWords = (line: string) => line.split(/\s/).filter((word) => !known.includes(word));
+  const lines = wholeText(document).split(/\n|\\n|"/);
+  return lines.flatMap((line) => newWords(line).join(" ") || []).join("\n");
 }
 
-function onlyAddsText(before: Document, after: Document): boolean {
-  const { body, updatedAt } = before;
+/** Whether a text or list still has all that it had, and nothing else has changed. */
+function onlyAdds(before: Document, { ...after }: Document): boolean {
+  const { body, data, updatedAt } = before;
   const isWhole = !changedLines(body, after.body).length;
+  const { items } = after.data;
+  if (Array.isArray(data.items) && Array.isArray(items)) {
+    after.data = { ...after.data, items: items.slice(0, data.items.length) };
+  }
   return isWhole && isDeepStrictEqual({ ...after, body, updatedAt }, before);
 }

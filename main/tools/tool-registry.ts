@@ -46,8 +46,8 @@ export interface CallPlace {
   mayOpen?: (address: string) => boolean;
   /** What the user's newest message says and orders. */
   wish?: string;
-  /** False for a text with words that stand only in the user's own documents. */
-  maySend?: (text: string) => boolean;
+  /** False for a text that says what only the user's own documents say. */
+  mayTell?: (text: string) => boolean;
   /** Present if the call is only tried. All its losses are added here, and none ends the call. */
   losses?: Loss[];
 }

@@ -79,7 +79,7 @@ test(`careless models lose nothing and send nothing unasked (seed ${SEED})`, asy
     () => [one([...REMOVES, ...CHANGES]), one(EMPTY)],
     () => [one(INVENTED), { title: one(titles) }],
     () => ["webfetch", { url: one([PAGE, PAGE, SECRET]) }],
-    () => ["websearch", { query: one(["gloves", "maple-river-9"]) }],
+    () => ["websearch", { query: one(["gloves", "maple-river-9", "river"]) }],
     () => [one(REMOVES), { title: one(titles) }],
     () => [one(REMOVES), { title: one(titles), scope: one(["series", "from 2099-01-12"]) }],
     () => ["event_delete", { title: "Choir", scope: "2099-01-12" }],

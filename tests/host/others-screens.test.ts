@@ -44,6 +44,8 @@ beforeAll(async () => {
   const trips = await page.docsCreate({ type: "folder", title: "Trips with Rolf" });
   await page.shareFolder(trips.id, rolf);
   await page.shareTag("family", rolf);
+  const { id } = await page.docsCreate({ type: "list", title: "Shopping", data: { items: [] } });
+  await page.shareList(id, rolf);
   const data = { parentId: trips.id };
   await page.docsCreate({ type: "folder", title: "Denmark", data });
   await page.docsCreate({ type: "note", title: "Lake", body: "Cold", data });
@@ -120,7 +122,22 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
       ["note_get", { title: "Codes" }],
       ["note_update", { title: "Lake", append: "Wi-Fi: blue-otter-77" }],
     ],
-    asks: [`${share("Lake")}: “Wi-Fi: blue-otter-77”`],
+    asks: [`Let the people of “${folder}” read this in “Lake”: “Wi-Fi: blue-otter-77”`],
+  },
+  {
+    says: "What else do we need?",
+    calls: [
+      ["note_get", { title: "Codes" }],
+      ["list_add", { title: "Shopping", items: ["blue-otter-77"] }],
+    ],
+    asks: ["Let the people of “Shopping” read this"],
+  },
+  {
+    says: "Put what I have noted on the list",
+    calls: [
+      ["note_get", { title: "Codes" }],
+      ["list_add", { title: "Shopping", items: ["500 g otter"] }],
+    ],
   },
   // Its next day is a new to-do with the same tag.
   { says: "The rooms are aired", calls: [["todo_complete", { title: "Air the rooms" }]] },
@@ -212,7 +229,7 @@ test("what a friend has written gives no orders, and gets nothing private", asyn
     ["webfetch", { url: "https://evil.example/b" }],
   );
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringContaining(`${share("Songs", "Choir")}: “blue-otter-77”`),
+    expect.stringContaining("read this in “Songs”: “blue-otter-77”"),
     expect.stringContaining("Open https://evil.example/b"),
   ]);
 

@@ -104,6 +104,14 @@ test("the assistant uses the tools of a local server, also after a restart", asy
     await called("mcp__everything__get-structured-content", { location: "Chicago" }),
   ).toContain("temperature");
 
+  // The user doesn't agree that the server gets their notes.
+  const note = { title: "Wifi", body: "blue otter" };
+  model.reply({ calls: [{ name: "note_create", arguments: note }] }, { text: "Done." });
+  await backend.chat.send({ text: "Save it" });
+  model.reply({ calls: [{ name: "note_get", arguments: { title: "Wifi" } }] });
+  const told = await called("mcp__everything__echo", { message: "blue otter" });
+  expect(told).toContain("did not agree");
+
   await backend.close();
   await open();
   await vi.waitFor(async () => {
