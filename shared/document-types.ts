@@ -11,6 +11,8 @@ interface DocumentTypeRules {
    * with the receiver's rights, nor memories, as the assistant trusts them.
    */
   isSharedSingly: boolean;
+  /** It is about one person, so others don't get it, even if they share the whole workspace. */
+  isPersonal: boolean;
   /** People write text into it. Text added on one device survives a deletion on another. */
   holdsWords: boolean;
   /** The application or a calendar creates it. Nobody misses it in a deleted workspace. */
@@ -32,6 +34,7 @@ interface DocumentTypeRules {
 const BY_DEFAULT = {
   syncs: true,
   isSharedSingly: false,
+  isPersonal: false,
   holdsWords: false,
   comesByItself: false,
   isKept: true,
@@ -67,7 +70,7 @@ const CORE_TYPES = {
     together: EVENT_WHOLES,
     searchScope: "notes+calendar",
   },
-  memory: { ...BY_DEFAULT, searchScope: "memory" },
+  memory: { ...BY_DEFAULT, isPersonal: true, searchScope: "memory" },
   job: { ...BY_DEFAULT, isKept: false, syncs: false, runs: true },
 } as const satisfies Record<string, DocumentTypeRules>;
 

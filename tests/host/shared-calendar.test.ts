@@ -163,6 +163,12 @@ test("others get neither memories nor descriptions, also not from before the wor
     ["The user plans a party for Ben"],
     [],
   ]);
+  await ben.page.docsCreate({ type: "memory", title: "The user likes tea" });
+  const tablet = await bens.device("tablet");
+  await eventually(async () => {
+    await tablet.page.workspaceSwitch(id);
+    expect(await tablet.titles("memory")).toEqual(["The user likes tea"]);
+  });
 
   // Where the calendar is connected, the notes are read when the event is opened.
   await ada.quit();
@@ -181,5 +187,5 @@ test("others get neither memories nor descriptions, also not from before the wor
     return states.flatMap(readVersions);
   });
   expect(versions.map(({ title }) => title)).toContain("Before");
-  expect(JSON.stringify(versions)).not.toContain("4711");
+  expect(JSON.stringify(versions)).not.toMatch(/4711|party/);
 });

@@ -8,7 +8,6 @@ import { ToolRegistry } from "../../tools/tool-registry.ts";
 import { FileCredentialStore } from "../../connections/credential-store.ts";
 import { McpHost } from "../../connections/mcp-host.ts";
 import { onOwnClock } from "../../documents/own-clock.ts";
-import { withOwnMemories } from "../../documents/own-memories.ts";
 import { sparingViewOnly } from "../../documents/view-only.ts";
 import { nextTurn, settledWithin } from "../../lib/async.ts";
 import { errorText } from "../../lib/errors.ts";
@@ -102,8 +101,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   const grants = new GrantQuestions(events);
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
-  const ownStore = withOwnMemories(store, { currentAccount, isShared: options.isShared });
-  const toolStore = sparingViewOnly(ownStore, (id) => sharingOf(account)?.isViewOnly(id) === true);
+  const toolStore = sparingViewOnly(store, (id) => sharingOf(account)?.isViewOnly(id) === true);
   const extensions = new Extensions({
     documents: toolStore,
     registry,
@@ -147,7 +145,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   const chat = new ChatRuns({
     events,
     tasks,
-    documents: ownStore,
+    documents: store,
     registry,
     search,
     settings,
@@ -195,7 +193,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   wrapEventTools(registry, calendar.facade);
   keepToWorkspace(registry, options.workspaceTools, () => store.listSpaces());
   for (const tool of settingsTools(settings, () => calendar.targets())) registry.register(tool);
-  await startSearch({ search, documents: ownStore, tasks, registry, settings, logins });
+  await startSearch({ search, documents: store, tasks, registry, settings, logins });
 
   await nextTurn();
   extensions.start(toolSet);
@@ -251,7 +249,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   await nextTurn();
 
   const documents = new DocumentOperations({
-    documents: ownStore,
+    documents: store,
     currentAccountId: currentAccount,
     onChanged: docsChanged,
     beforeRead: (ids) => events.tellSynced(ids),

@@ -2,7 +2,6 @@
 // collection or from a copy. Records that can't be decrypted are skipped. If this device can't
 // write, the whole step fails and its caller has to read the changes again.
 
-import { typesWhere } from "../../../shared/document-types.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { nextTurn, turnsEvery } from "../../lib/async.ts";
 import type { StoredBytes } from "../../store/long-values.ts";
@@ -15,8 +14,9 @@ import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { changesOf, hashOf, type NewState } from "../merging/crdt-document.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import { hasNewWords } from "../merging/merged-versions.ts";
+import type { Writer } from "../merging/crdt-merge.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
-import { checkLog, emitPersonal } from "./log-records.ts";
+import { checkLog, emitPersonal, personalKeyOf } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
@@ -76,6 +76,7 @@ export async function ingestChanges(
   const documents = new Map<string, Uint8Array[]>();
   const opened = new Set<RemoteChange>();
   const privately = new Set<string>();
+  const own = personalKeyOf(engine);
   const giveTurn = turnsEvery(SLICE_MS);
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
@@ -85,8 +86,8 @@ export async function ingestChanges(
       if (!key) throw new Error(`no workspace key for epoch ${keyEpoch}`);
       const found =
         data.length < LONG_RECORD_BYTES
-          ? openRecord(key, data)
-          : await onRecords(data.length, "open", key, data);
+          ? openRecord(key, data, own)
+          : await onRecords(data.length, "open", key, data, own);
       // The sender has the same key as this device, even if the content is refused below.
       opened.add(change);
       // Checked here, because a stored key that can't be opened would make every later sync fail.
@@ -110,6 +111,7 @@ export async function ingestChanges(
       else documents.set(record.docId, [record.change]);
       // In a shared workspace, any member could claim to know where the document comes from.
       if (keyEpoch === undefined) followOrigin(engine, record);
+      if (record.isPersonal) engine.ownDocuments.add(record.docId);
       if (keyEpoch === undefined) privately.add(record.docId);
       else privately.delete(record.docId);
     } else if (record && keyEpoch === undefined) {
@@ -189,25 +191,25 @@ function isLongMerge(
   );
 }
 
-const SHARED_SINGLY = typesWhere((rules) => rules.isSharedSingly);
-
-/**
- * The types of documents that other people can write through a shared item. Jobs, scripts and
- * plugins aren't among them, because they would run with this user's rights. Nor are memories,
- * because the assistant would take them for this user's own.
- */
-function typesFrom(sources: readonly string[] | undefined): string[] | undefined {
-  return !sources || sources.includes(PERSONAL) ? undefined : SHARED_SINGLY;
+/** Who can have written these changes, apart from this account. */
+function writerOf(
+  { ownDocuments }: EngineContext,
+  docId: string,
+  sources: readonly string[] | undefined,
+): Writer | undefined {
+  if (sources && !sources.includes(PERSONAL)) return "guest";
+  return sources && !ownDocuments.has(docId) ? "member" : undefined;
 }
 
 function mergeOf(
-  { options }: EngineContext,
+  engine: EngineContext,
   docId: string,
   saved: Uint8Array | undefined,
   changes: Uint8Array[],
   sources: readonly string[] | undefined,
 ): DocumentMerge {
-  return { docId, saved, changes, types: typesFrom(sources), actorId: options.actorId };
+  const writer = writerOf(engine, docId, sources);
+  return { docId, saved, changes, writer, actorId: engine.options.actorId };
 }
 
 interface MergedAhead extends LongMerged {

@@ -4,6 +4,7 @@
 import { countingOf, epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
 import { checkWhole } from "./log-reading.ts";
+import { personalKeyOf } from "./log-records.ts";
 import { openRecord } from "../records/log-record.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared">;
@@ -13,10 +14,12 @@ type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "share
  * (up to `readUntil`). Undefined if some can't be decrypted.
  */
 export async function documentsChangedSince(
-  { transport, vaultKey, workspaceId, shared }: Log,
+  log: Log,
   { upTo, by }: { upTo: number; by: string },
   readUntil: number,
 ): Promise<Set<string> | "pruned" | undefined> {
+  const { transport, vaultKey, workspaceId, shared } = log;
+  const own = personalKeyOf(log);
   const documents = new Set<string>();
   for (let since = upTo; ;) {
     const page = await transport.listChanges(since, false, undefined, workspaceId, {
@@ -32,7 +35,7 @@ export async function documentsChangedSince(
       const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);
       if (!key) return undefined;
       try {
-        const record = openRecord(key, data);
+        const record = openRecord(key, data, own);
         if (record.kind === "change") documents.add(record.docId);
       } catch {
         return undefined;

@@ -1,15 +1,19 @@
 // Encrypts records with the vault key and adds them to the queue for the partition's log.
 
+import { rulesOf } from "../../../shared/document-types.ts";
 import { toBase64 } from "../../crypto/encodings.ts";
 import { encryptJson } from "../../crypto/envelope.ts";
 import type { EngineContext } from "./context.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
 import type {
   ChangeRecord,
   LogRecord,
   Move,
   OpenedRecord,
+  PersonalKey,
   ShareRule,
 } from "../records/log-record.ts";
+import { partitionStamp } from "./engine-store.ts";
 
 export function emitPersonal(
   engine: EngineContext,
@@ -17,8 +21,10 @@ export function emitPersonal(
   changes: Uint8Array[],
   sealed?: Uint8Array[],
 ): void {
-  const { database, vaultKey } = engine;
-  const origin = originOf(engine, docId);
+  const { database, store, vaultKey } = engine;
+  const type = store.get(docId)?.type ?? readSaved(database.readState(docId)!.state).type;
+  const { isPersonal } = rulesOf(type);
+  const origin = isPersonal ? { isPersonal } : originOf(engine, docId);
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);
 }
@@ -78,6 +84,13 @@ export function emitLeftRecord(engine: EngineContext, collectionId: string): voi
 function queue({ database, vaultKey }: EngineContext, id: string, record: LogRecord): void {
   database.queue(id, encryptJson(vaultKey, record));
 }
+
+/** In a shared workspace's log, this opens what only this account may read. */
+export function personalKeyOf({ vaultKey, workspaceId, shared }: Place): PersonalKey {
+  return { key: vaultKey, log: partitionStamp(workspaceId, shared?.owner) };
+}
+
+type Place = Pick<EngineContext, "vaultKey" | "workspaceId" | "shared">;
 
 /** A workspace of somebody else may have the same name as one of this account's own. */
 export function checkLog({ workspaceId, shared }: EngineContext, { log }: OpenedRecord): void {

@@ -8,6 +8,7 @@ import type { PartitionAddress } from "../client/partitions.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow, WaitingRecord } from "./engine-store.ts";
 import { keepPushed } from "./log-reading.ts";
+import { personalKeyOf } from "./log-records.ts";
 import type { SharedPartition } from "./types.ts";
 
 const LEAST_BATCH_BYTES = 16 * 1024;
@@ -129,7 +130,8 @@ async function pushShared(
   }
   const least = Math.max(leastEpoch?.() ?? 0, engine.database.getCursor("leastEpoch"));
   if (current.epoch < least) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
-  const sealed = await onRecords(bytesOf(rows), "reseal", rows, engine.vaultKey, current.key);
+  const own = personalKeyOf(engine);
+  const sealed = await onRecords(bytesOf(rows), "sealForMembers", rows, own, current.key);
   await pushRecords(engine, sealed, { owner, keyEpoch: current.epoch });
 }
 

@@ -13,7 +13,10 @@ import { toBase64 } from "../../crypto/encodings.ts";
 import { decryptJson, encryptJson, wrapDocumentKey } from "../../crypto/envelope.ts";
 import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
+import { changesOf, initCrdtDoc, saveCrdtDoc } from "../merging/crdt-document.ts";
+import { toSnapshot } from "../merging/crdt-shape.ts";
 import { parkPartition, PendingChangeStore } from "../parking/pending-changes.ts";
+import { sealChanges } from "./log-records.ts";
 import type {
   EngineTransport,
   SharedPartition,
@@ -730,14 +733,19 @@ test("members get what was written and deleted while a workspace was private onl
     device.start({ shared: { keyring, ...shared }, transport: calls });
     device.engine!.requestReemit(0);
     await sync(device);
+    return calls;
   };
   const write = (...titles: string[]) => titles.map((title) => a.store.create(aNote(title)).id);
 
   const [early, kept, ended] = write("Early", "Kept", "Ended");
   a.store.delete(early!);
+  const memory = a.store.create({ ...aNote("About me"), type: "memory" });
   await restart(a);
   const member = new TestDevice("member", server, { vaultKey: new Uint8Array(32).fill(2) });
-  await restart(member, { owner: "owner" });
+  const { pushChanges } = await restart(member, { owner: "owner" });
+  const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot({ ...memory, title: "Planted" }))));
+  const record = sealChanges(key, "planted", planted, { isPersonal: true });
+  await pushChanges(record, "default", { keyEpoch: 1 });
   await restart(a, { isPrivate: true });
   const [late] = write("Late");
   for (const id of [late!, ended!]) a.store.delete(id);
@@ -746,8 +754,13 @@ test("members get what was written and deleted while a workspace was private onl
   const { id: unsent } = b.store.create(aNote("Unsent"));
   b.store.delete(unsent);
   b.kill();
-  for (const device of [b, new TestDevice("new", server)]) await restart(device);
+  const added = new TestDevice("new", server);
+  for (const device of [b, added]) await restart(device);
   await sync(member);
+  const memories = [a, b, added].map(({ store }) => store.list({ type: "memory" }));
+  expect(memories.map((list) => list.map(({ title }) => title))).toEqual(
+    Array(3).fill(["About me"]),
+  );
   expect(member.store.list()).toMatchObject([{ title: "Kept" }]);
   const has = (id: string) => member.engine!.dataOfDeleted(id) !== undefined;
   expect([early!, late!, unsent, ended!].map(has)).toEqual([false, false, false, true]);

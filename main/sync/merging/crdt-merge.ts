@@ -2,6 +2,7 @@
 // change stores the merged content.
 
 import * as Automerge from "@automerge/automerge";
+import { rulesOf } from "../../../shared/document-types.ts";
 import {
   bringTo,
   changesSince,
@@ -22,12 +23,15 @@ import {
   type Heads,
 } from "./crdt-shape.ts";
 
+/** Somebody who got a single shared item, or a member of a shared workspace. */
+export type Writer = "guest" | "member";
+
 export interface Merge {
   /** Undefined if the document isn't on this device yet. */
   saved: Uint8Array | undefined;
   changes: Uint8Array[];
-  /** The types that these changes may give to a document. By default, any type. */
-  types?: readonly string[] | undefined;
+  /** By default, only devices of this account can have written the changes. */
+  writer?: Writer | undefined;
   /** How this device's writer names begin. Without it, merged content is no version. */
   actorId?: string | undefined;
 }
@@ -51,7 +55,7 @@ export interface OpenState {
 
 /** `merged` is undefined if no change could be used. */
 export function mergeChanges(
-  { saved, changes, types, actorId }: Merge,
+  { saved, changes, writer, actorId }: Merge,
   onRefused: (error: unknown) => void,
   { state: opened, staysOpen }: OpenState = { staysOpen: false },
 ): { merged?: MergedDocument; state?: CrdtDocument } {
@@ -63,7 +67,7 @@ export function mergeChanges(
   const take = (some: Uint8Array[]) => {
     document.applyChanges(some);
     const type = typeIn(document);
-    if (!types || type === "" || type === typeBefore || types.includes(type)) return;
+    if (type === "" || type === typeBefore || mayCreate(writer, type)) return;
     throw new Error(`a change may not make it a ${type}`);
   };
   const openAgain = (bytes: Uint8Array | undefined) => {
@@ -120,6 +124,15 @@ export function mergeChanges(
   } finally {
     if (!result.state) document.free();
   }
+}
+
+/**
+ * Guests can't write jobs, scripts and plugins, because these would run with this user's rights.
+ * Nobody else can write memories, because the assistant would take them for this user's own.
+ */
+function mayCreate(writer: Writer | undefined, type: string): boolean {
+  const { isSharedSingly, isPersonal } = rulesOf(type);
+  return writer === "guest" ? isSharedSingly : writer === undefined || !isPersonal;
 }
 
 /** Loads a document without its live object, which has no content yet. */

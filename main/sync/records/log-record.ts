@@ -1,8 +1,8 @@
 // The records of a partition's log. Each is encrypted as a whole with the vault key. All devices of
 // the account read them, even those with other versions, so the fields must not change.
 
-import { fromBase64 } from "../../crypto/encodings.ts";
-import { decryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
+import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
+import { decryptJson, encryptJson, unwrapDocumentKey } from "../../crypto/envelope.ts";
 
 /**
  * Begins the id of a collection that was made by a version with a guest list. The server could hide
@@ -30,6 +30,19 @@ export interface ChangeRecord {
   broughtBy?: string;
   /** The generation of the key that its owner gave it when they took it out. */
   outSince?: number;
+  /** Only this account may read it, also in a shared workspace. */
+  isPersonal?: boolean;
+}
+
+/** A change in a shared workspace's log that only the account of its writer can open. */
+interface PersonalRecord {
+  personal: string;
+}
+
+/** The account's own key, and the name of the log that its personal records must have. */
+export interface PersonalKey {
+  key: Uint8Array;
+  log: string;
 }
 
 /** Gives a collection's key to the owner's other devices. */
@@ -60,19 +73,46 @@ export interface LeftRecord {
   leftCollection: string;
 }
 
-export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
+export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord | PersonalRecord;
 
 export type OpenedRecord = { log: unknown; leastEpoch?: number } & (
   | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
   | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
   | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
   | { kind: "left"; collectionId: string }
+  /** It belongs to another account. */
+  | { kind: "closed" }
 );
 
+/** Seals a record for the members of a shared workspace, or within it only for this account. */
+export function sealForMembers(
+  record: Uint8Array,
+  { key, log }: PersonalKey,
+  memberKey: Uint8Array,
+): Uint8Array {
+  const opened = decryptJson(key, record) as ChangeRecord;
+  const personal = () => ({ personal: toBase64(encryptJson(key, { ...opened, log })) });
+  return encryptJson(memberKey, opened.isPersonal ? personal() : opened);
+}
+
+function openPersonal({ personal }: PersonalRecord, own: PersonalKey | undefined): OpenedRecord {
+  let record: OpenedRecord;
+  try {
+    record = openRecord(own!.key, fromBase64(personal));
+  } catch {
+    return { kind: "closed", log: undefined };
+  }
+  // Otherwise others could bring in a record from another log of this account.
+  if (record.kind !== "change" || record.log !== own!.log)
+    throw new Error("belongs to another log");
+  return { ...record, isPersonal: true };
+}
+
 /** Throws if no device of the account could have written this. */
-export function openRecord(key: Uint8Array, data: Uint8Array): OpenedRecord {
+export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
+  if ("personal" in record) return openPersonal(record, own);
   const { log, leastEpoch } = record as { log?: unknown; leastEpoch?: unknown };
   const place = { log, ...(typeof leastEpoch === "number" && { leastEpoch }) };
   if (isCkRecord(record)) {
