@@ -36,6 +36,27 @@ for (const { name, steps = [], has } of cases) {
   });
 }
 
+test("an address stands for one person until it is invited again, and nobody comes after 14 days", () => {
+  const notes: Record<string, number> = {};
+  const guests = guestList(notes);
+  const first = { id: "first", targetEmail: BEN };
+  const madeUp = { id: "made-up", targetEmail: BEN };
+  for (const { id } of [first, madeUp]) guests.invited(BEN, id);
+  const makeOlder = () => {
+    for (const note of Object.keys(notes)) notes[note]! -= 15 * 24 * 60 * 60_000;
+  };
+  makeOlder();
+  expect(guests.has(first)).toBe(false);
+  guests.invited(BEN, "first");
+  guests.tie(first, "aa");
+  expect(() => guests.tie(madeUp, "bb")).toThrow("another key for this person");
+  makeOlder();
+  expect(guests.has(first)).toBe(true);
+  guests.removed(BEN);
+  guests.invited(BEN, "third");
+  guests.tie(first, "bb");
+});
+
 test("only those who got the newest key are members, each with their own account", () => {
   const guests = guestList();
   const cleo = { account: "c", publicKey: new Uint8Array([1]), email: "cleo@home.example" };

@@ -30,7 +30,8 @@ export class GuestList {
    * invite has its own entry, so that two devices can invite people at the same time.
    */
   invited(email: string, inviteId: string, collectionId?: string): void {
-    this.#note(invitation(email, collectionId) + inviteId, [removal(email, collectionId)]);
+    const keys = this.#notesFrom(publicKeyOf(email, collectionId));
+    this.#note(invitation(email, collectionId) + inviteId, [removal(email, collectionId), ...keys]);
   }
 
   /** This person was removed or has left. Only a new invite lets them in again. */
@@ -46,19 +47,25 @@ export class GuestList {
   /**
    * Whether the invite lets somebody in. Undefined if no device of the account has sent it. A
    * person who is invited again may also use an earlier invite, because the server may have been
-   * restored from a backup and know only that one.
+   * restored from a backup and know only that one. Nobody comes with an invite that has expired.
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
-    if (this.#notes[invitation(email, collectionId) + id] === OVER) return undefined;
-    const invitations = this.#invitations(email, collectionId);
+    const note = this.#notes[invitation(email, collectionId) + id];
+    if (note === OVER) return undefined;
     if (this.#isOut(email, collectionId)) return false;
-    return invitations.includes(invitation(email, collectionId) + id) || undefined;
+    if (note === undefined) return undefined;
+    const isOpen = Date.now() < this.#invitedAt(email, collectionId) + INVITE_LIFE_MS;
+    return isOpen || this.#keysOf(email, collectionId).length > 0;
+  }
+
+  #invitedAt(email: string, collectionId?: string): number {
+    const invitations = this.#invitations(email, collectionId);
+    return Math.max(0, ...invitations.map((note) => this.#timeOf(note)));
   }
 
   /** Whether this person was removed since their last invite, maybe on another device. */
   #isOut(email: string, collectionId?: string): boolean {
-    const invitations = this.#invitations(email, collectionId).map((note) => this.#timeOf(note));
-    const invitedAt = Math.max(0, ...invitations);
+    const invitedAt = this.#invitedAt(email, collectionId);
     const emptiedAt = invitedAt > 0 ? this.#timeOf(EMPTIED) : 0;
     return Math.max(emptiedAt, this.#timeOf(removal(email, collectionId))) > invitedAt;
   }
@@ -70,14 +77,22 @@ export class GuestList {
   }
 
   /**
-   * Call this before somebody gets a key by their invite. It fails if the same invite has led to
-   * another public key. Otherwise the server could replace that key long after they were let in.
+   * Call this before somebody gets a key by their invite. It fails if their address has led to
+   * another public key since they were last invited. Otherwise the server could replace that key
+   * long after they were let in, or let in a second person with an invite that it has made up.
    */
-  tie(inviteId: string, publicKeyHex: string): void {
-    const prefix = `key ${inviteId} `;
-    const known = Object.keys(this.#notes).filter((note) => note.startsWith(prefix));
-    if (known.length === 0) this.#note(prefix + publicKeyHex);
-    else if (!known.includes(prefix + publicKeyHex)) throw new Error(OTHER_KEY);
+  tie({ targetEmail: email }: SentInvite, publicKeyHex: string, collectionId?: string): void {
+    const known = this.#keysOf(email, collectionId);
+    const note = publicKeyOf(email, collectionId) + publicKeyHex;
+    if (known.length === 0) this.#note(note, this.#invitations(email, collectionId));
+    else if (!known.includes(note)) throw new Error(OTHER_KEY);
+  }
+
+  /** The public keys to which the address has led since its last invite. */
+  #keysOf(email: string, collectionId?: string): string[] {
+    const invitedAt = this.#invitedAt(email, collectionId);
+    const known = this.#notesFrom(publicKeyOf(email, collectionId));
+    return known.filter((note) => this.#timeOf(note) > invitedAt);
   }
 
   /**
@@ -97,7 +112,7 @@ export class GuestList {
   }
 
   #firstKey(prefix: string, answerHex: string): string {
-    const known = Object.keys(this.#notes).find((note) => note.startsWith(prefix));
+    const [known] = this.#notesFrom(prefix);
     if (known) return known.slice(prefix.length);
     this.#note(prefix + answerHex);
     return answerHex;
@@ -116,19 +131,20 @@ export class GuestList {
     return this.#staying().some((entry) => entry.startsWith(beginningFor(member)));
   }
 
+  /** Everybody who has the newest key, with the address to which their invite went. */
+  members(): { account: string; email: string | null }[] {
+    return this.#members().map((entry) => {
+      const [account = "", , email] = entry.split(" ");
+      return { account, email: email || null };
+    });
+  }
+
   isMember(account: string): boolean {
-    return this.#members().some((entry) => entry.startsWith(`${account} `));
+    return this.members().some((member) => member.account === account);
   }
 
-  /** Whether the member came with an invite to this address. */
-  hasMemberAt(email: string): boolean {
-    return this.#members().some((entry) => entry.split(" ")[2] === normalizeEmail(email));
-  }
-
-  /** The address to which a member's invite went. */
   emailOf(account: string): string | undefined {
-    const entry = this.#members().find((one) => one.startsWith(`${account} `));
-    return entry?.split(" ")[2] || undefined;
+    return this.members().find((member) => member.account === account)?.email ?? undefined;
   }
 
   /** Call this when a workspace has a new key, with everybody who got it. */
@@ -208,9 +224,8 @@ export class GuestList {
     const { shared } = this.#registry.get(this.#workspaceId) ?? {};
     if (!shared) return 0;
     const staying = this.#staying().map((entry) => entry.split(" ")[0]);
-    const known = Object.keys(this.#notes)
-      .filter((note) => note.startsWith(HANDED))
-      .filter((note) => !staying.includes(note.split(" ")[2]));
+    const handed = this.#notesFrom(HANDED);
+    const known = handed.filter((note) => !staying.includes(note.split(" ")[2]));
     const over = epochsIn(known, HANDED).map((epoch) => epoch + 1);
     const { status, epoch = 0 } = shared;
     return Math.max(status === "unshared" ? epoch + 1 : epoch, ...over);
@@ -262,7 +277,7 @@ export class GuestList {
   /** The address from which the share's invite came. */
   senderOf(collectionId: string): string | undefined {
     const beginning = `from ${collectionId} `;
-    const note = Object.keys(this.#notes).find((one) => one.startsWith(beginning));
+    const [note] = this.#notesFrom(beginning);
     return note?.slice(beginning.length);
   }
 
@@ -284,7 +299,7 @@ export class GuestList {
   }
 
   #ownerKeys(acceptance: string): string[] {
-    return Object.keys(this.#notes).filter((note) => note.startsWith(`owner ${acceptance} `));
+    return this.#notesFrom(`owner ${acceptance} `);
   }
 
   /** Undefined when no device of the account has noted anything of it. */
@@ -299,7 +314,10 @@ export class GuestList {
   }
 
   #invitations(email: string, collectionId?: string): string[] {
-    const beginning = invitation(email, collectionId);
+    return this.#notesFrom(invitation(email, collectionId));
+  }
+
+  #notesFrom(beginning: string): string[] {
     return Object.keys(this.#notes).filter((note) => note.startsWith(beginning));
   }
 
@@ -310,8 +328,7 @@ export class GuestList {
 
   /** Each entry has the account, the public key and the address, with spaces between them. */
   #members(): string[] {
-    return Object.keys(this.#notes)
-      .filter((note) => note.startsWith(MEMBER))
+    return this.#notesFrom(MEMBER)
       .map((note) => note.slice(MEMBER.length))
       .filter((entry) => {
         const endedAt = Math.max(this.#timeOf(FORMER + entry), this.#timeOf(EMPTIED));
@@ -364,6 +381,8 @@ function making(epoch: number, key: Uint8Array): string {
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
 type Member = Pick<RosterMember, "account" | "publicKey" | "email">;
 
+/** After this time, nobody comes with an invite any more, whatever the server says. */
+const INVITE_LIFE_MS = 14 * 24 * 60 * 60_000;
 const MEMBER = "member ";
 const FORMER = "former ";
 const EMPTIED = "emptied";
@@ -388,6 +407,10 @@ function beginningFor({ account, publicKey }: Omit<Member, "email">): string {
 
 function invitation(email: string, collectionId = ""): string {
   return `in ${collectionId} ${normalizeEmail(email)} `;
+}
+
+function publicKeyOf(email: string, collectionId = ""): string {
+  return `key ${collectionId} ${normalizeEmail(email)} `;
 }
 
 function removal(email: string, collectionId = ""): string {

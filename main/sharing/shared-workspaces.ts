@@ -161,7 +161,9 @@ export class SharedWorkspaces {
       throw new Error(`${email} has already answered this invite.`);
     }
     // Somebody with two invites may be a member by the other one.
-    if (!this.#guests(id).hasMemberAt(email)) this.#guests(id).removed(email);
+    const members = this.#guests(id).members();
+    if (members.every((member) => member.email !== normalizeEmail(email)))
+      this.#guests(id).removed(email);
   }
 
   /** Withdraws all open invites to somebody. Returns false if one of them was just answered. */
@@ -183,13 +185,15 @@ export class SharedWorkspaces {
     const sharing = this.#deps.registry.get(id)?.shared;
     if (sharing?.status !== "active") return [];
     const { owner, workspace } = sharing;
-    const isOwner = sharing.role === "owner";
-    const { members } = await (isOwner
-      ? this.#roster(id)
-      : this.#deps.transport.sharedWorkspaceRoster(owner, workspace));
-    return members
-      .filter((member) => !isOwner || member.account === owner || this.#guests(id).isIn(member))
-      .map(({ account, email, role }) => ({ account, email, role }));
+    const { members } = await this.#deps.transport.sharedWorkspaceRoster(owner, workspace);
+    const people = members.map(({ account, email, role }) => ({ account, email, role }));
+    if (sharing.role === "member") return people;
+    // The server could leave out somebody who has the key.
+    const guests = this.#guests(id).members();
+    return [
+      ...people.filter(({ account }) => account === owner),
+      ...guests.map((guest) => ({ ...guest, role: "member" as const })),
+    ];
   }
 
   /** For the owner: everybody who was invited but isn't a member, each once. */
@@ -228,16 +232,17 @@ export class SharedWorkspaces {
   /** Removes a member. They keep a private copy and don't receive later changes. */
   async remove(id: string, account: string): Promise<void> {
     this.#requireOwned(id);
-    const sent = await this.#invitesSent(id, account);
-    await this.#withMemo(`remove:${id}:${account}`, String(sent), async () => {
-      await this.#rotate(id, [account]);
-      this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
-    });
+    // From now on, no device of the owner uses a key that they have. If this one fails to make a new
+    // key, the next `reconcile` does it.
+    const email = this.#guests(id).emailOf(account);
+    if (email) this.#guests(id).removed(email);
+    await this.#rotate(id, [account]);
+    this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
   }
 
   async unshare(id: string): Promise<void> {
     this.#requireOwned(id);
-    const sent = await this.#invitesSent(id);
+    const { length: sent } = await this.#invitesTo(id);
     await this.#withMemo(`unshare:${id}`, String(sent), () => this.#makePrivate(id));
   }
 
@@ -385,12 +390,13 @@ export class SharedWorkspaces {
     }
     const sentBefore = this.#owed(`unshare:${id}`);
     if (sentBefore !== undefined) {
-      const isMeant = !(await this.#isInvitedSince(sentBefore, id));
+      // Another device may have sent new invites since.
+      const isMeant = (await this.#invitesTo(id)).length <= Number(sentBefore);
       if (isMeant) await this.#makePrivate(id);
       memos.keepMemo(`unshare:${id}`);
       if (isMeant) return;
     }
-    await this.#reconcileMembers(id, row, await outgoing());
+    await this.#reconcileMembers(id, await outgoing());
   }
 
   /** Only the server says that the sharing has ended. */
@@ -408,32 +414,20 @@ export class SharedWorkspaces {
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
-  async #reconcileMembers(
-    id: string,
-    row: SharedWorkspaceRow,
-    outgoing: OutgoingInvite[],
-  ): Promise<void> {
-    const { accountId, transport, memos, onError } = this.#deps;
+  async #reconcileMembers(id: string, outgoing: OutgoingInvite[]): Promise<void> {
+    const { accountId, onError } = this.#deps;
     const guests = this.#guests(id);
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = outgoing.filter((invite) => isTo(id, invite));
     for (const invite of invites) {
       if (!["pending", "accepted"].includes(invite.status)) guests.isOver(invite);
     }
-    const owed = this.#leftOver(`remove:${id}:`);
-    const remove: string[] = [];
-    for (const { key, text } of owed) {
-      const account = key.slice(`remove:${id}:`.length);
-      const isIn = members.some((member) => member.account === account);
-      if (isIn && !(await this.#isInvitedSince(text, id, account))) remove.push(account);
-    }
     const refused = await this.#refusedAmong(id, invites, spentInvites);
-    remove.push(...refused.flatMap(({ acceptor }) => acceptor ?? []));
-    const isBehind =
-      row.keyEpoch < guests.leastEpoch() &&
-      (await transport.sharedWorkspaceKeys(accountId, id)).keyEpoch === row.keyEpoch;
-    // Anybody could have made a key of an earlier version, so the newest one is replaced.
-    const isNotOurs = (await this.#isUnderOtherKey(id, 0)) && !(await this.#isKeyReplaced());
+    const remove = refused.flatMap(({ acceptor }) => acceptor ?? []);
+    // The newest key is replaced if somebody has it who was removed, if the server has lost a later
+    // one, or if it comes from an earlier version, as anybody could have made that.
+    const wanted = { lastEarlierEpoch: 0, leastEpoch: guests.leastEpoch() };
+    const isKeyDue = (await this.#isUnderOtherKey(id, wanted)) && !(await this.#isKeyReplaced());
     // Anybody else in there has no key, and goes when the next one is made.
     const inside = members.map(({ account }) => account);
     const hasLeft = () =>
@@ -443,9 +437,8 @@ export class SharedWorkspaces {
     const holdsKey = hasLeft();
     try {
       if (holdsKey) await this.#tellWhoHasGone(id);
-      const isDue = holdsKey || isBehind || isNotOurs || remove.length > 0;
+      const isDue = holdsKey || isKeyDue || remove.length > 0;
       if (isDue) await this.#rotate(id, remove);
-      for (const { key } of owed) memos.keepMemo(key);
       for (const invite of refused) guests.isOver(invite);
     } finally {
       const staying = inside.filter((account) => !remove.includes(account));
@@ -640,7 +633,7 @@ export class SharedWorkspaces {
       const own = epoch > closed ? key : generateWorkspaceKey();
       return { epoch, wrappedKey: this.#wrap(own, publicKey, { workspace: id, epoch }) };
     });
-    this.#guests(id).tie(inviteId, publicKeyHex);
+    this.#guests(id).tie(invite, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
     this.#guests(id).handsKey(Math.max(...opened.keys()), account);
     // Otherwise the account's other devices would remove this person again.
@@ -957,25 +950,24 @@ export class SharedWorkspaces {
     return new GuestList(this.#deps.registry, id);
   }
 
-  /** Notes a later epoch if its key opens. With a made-up epoch, this device could send nothing. */
+  /**
+   * For a member: notes a later epoch if its key opens. With a made-up epoch, this device could send
+   * nothing. The owner's devices note each epoch that they begin.
+   */
   async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
-    const { registry, transport, sharingPrivateKey, sharingPublicKey } = this.#deps;
+    const { registry, transport, sharingPrivateKey } = this.#deps;
     const { shared } = registry.get(id) ?? {};
-    if (shared?.status !== "active" || epoch <= (shared.epoch ?? 0)) return;
-    const { owner, workspace, role } = shared;
+    if (shared?.role !== "member" || epoch <= (shared.epoch ?? 0)) return;
+    const { owner, workspace } = shared;
     const { keys } = await transport.sharedWorkspaceKeys(owner, workspace);
+    const named = await transport.sharedWorkspaceOwnerKey(owner, workspace);
     const opened = openWorkspaceKeys(keys, {
       workspace,
       memberPrivateKey: sharingPrivateKey,
-      ownerPublicKey:
-        role === "owner"
-          ? sharingPublicKey
-          : this.#guests(id).firstOwnerKey(
-              await transport.sharedWorkspaceOwnerKey(owner, workspace),
-            ),
+      ownerPublicKey: this.#guests(id).firstOwnerKey(named),
       lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
     });
-    if (this.#guests(id).madeAmong(opened).has(epoch)) this.#noteEpoch(id, epoch);
+    if (opened.has(epoch)) this.#noteEpoch(id, epoch);
   }
 
   #noteEpoch(id: string, epoch: number): void {
@@ -1003,19 +995,6 @@ export class SharedWorkspaces {
     return { ...roster, members };
   }
 
-  async #invitesSent(id: string, account?: string): Promise<number> {
-    const invites = await this.#invitesTo(id);
-    if (account === undefined) return invites.length;
-    const { members } = await this.#roster(id);
-    const email = normalizeEmail(members.find((one) => one.account === account)?.email ?? "");
-    return invites.filter(({ targetEmail }) => normalizeEmail(targetEmail) === email).length;
-  }
-
-  /** Whether another device has sent new invites since this one wanted to end the sharing. */
-  async #isInvitedSince(sentBefore: string, id: string, account?: string): Promise<boolean> {
-    return (await this.#invitesSent(id, account)) > Number(sentBefore);
-  }
-
   async #isKeyReplaced(): Promise<boolean> {
     const { transport, sharingPublicKey } = this.#deps;
     const { publicKey } = await transport.getSharingKey();
@@ -1023,14 +1002,18 @@ export class SharedWorkspaces {
   }
 
   /** Whether the newest workspace key was encrypted with a key other than this account's. */
-  async #isUnderOtherKey(id: string, lastEarlierEpoch?: number): Promise<boolean> {
+  async #isUnderOtherKey(
+    id: string,
+    { lastEarlierEpoch, leastEpoch = 0 }: { lastEarlierEpoch?: number; leastEpoch?: number } = {},
+  ): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const newest = Math.max(...keys.map(({ epoch }) => epoch));
-    if (this.#open(id, keys, lastEarlierEpoch).has(newest)) return false;
+    const isOurs = () => newest >= leastEpoch && this.#open(id, keys, lastEarlierEpoch).has(newest);
+    if (isOurs()) return false;
     // Another device may have made it a moment ago.
     await this.#requireList();
-    return !this.#open(id, keys, lastEarlierEpoch).has(newest);
+    return !isOurs();
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {

@@ -597,7 +597,7 @@ export class SharingManager {
       const isOut = people.some((one) => one.inviteId === invite.id && one.status === "revoked");
       if (isOut || !this.#isOpen(invite) || this.#isGuest(invite)) continue;
       guests.invited(invite.targetEmail, invite.id, collectionId);
-      if (isAccepted(invite)) guests.tie(invite.id, invite.acceptorPublicKey);
+      if (isAccepted(invite)) guests.tie(invite, invite.acceptorPublicKey, collectionId);
     }
     guests.begin(collectionId);
   }
@@ -809,7 +809,7 @@ export class SharingManager {
     const isUnsent = () => engine.unsentDocuments().includes(collectionId);
     if (isUnsent()) await engine.syncNow();
     if (isUnsent()) throw new Error(CANNOT_SYNC);
-    this.#options.guests.tie(invite.id, invite.acceptorPublicKey);
+    this.#options.guests.tie(invite, invite.acceptorPublicKey, collectionId);
     const wrappedKey = engine.sealKeyFor(fromHex(invite.acceptorPublicKey), collectionId);
     const grant = { inviteId: invite.id, role, wrappedKey };
     return (await transport.createGrant(collectionId, grant)).granteeAccount;

@@ -594,14 +594,13 @@ test("a made-up number of a workspace's key doesn't keep it from being shared la
   const removing = whileLying(() => page.sharedWorkspaceRemove("default", account));
   await expect(removing).rejects.toThrow("lost count");
 
-  const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
-  await ben.page.workspaceSwitch(joined.id);
-  await ben.page.docsCreate({ type: "note", title: "Ben's" });
   await page.docsCreate({ type: "note", title: "Ada's" });
   await eventually(async () => {
     await settle(ada, ben);
-    for (const { titles } of [ada, ben]) expect(await titles()).toEqual(["Ada's", "Ben's"]);
+    expect(await page.sharedWorkspaceMembers("default")).toHaveLength(1);
+    expect((await page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
   });
+  expect(await allTitles(ben)).toEqual([]);
 });
 
 test("what is private gets into no workspace of somebody else that has the same name on the server", async () => {

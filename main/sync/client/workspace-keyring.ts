@@ -182,9 +182,12 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
         lastEarlierEpoch: this.#source.lastEarlierEpoch(),
       });
       const keys = await this.#source.madeAmong(opened);
-      const lost = new Set(answer.keys.map(({ epoch }) => epoch).filter((one) => !keys.has(one)));
-      if (answer.keyEpoch !== null && lost.has(answer.keyEpoch)) throw new WorkspaceKeyError();
-      return { currentEpoch: answer.keyEpoch, keys, lost };
+      const epochs = answer.keys.map(({ epoch }) => epoch);
+      const lost = new Set(epochs.filter((one) => !keys.has(one)));
+      // The server could name an earlier key as the newest one, which somebody who has left knows.
+      const currentEpoch = answer.keyEpoch === null ? null : Math.max(answer.keyEpoch, ...epochs);
+      if (currentEpoch !== null && lost.has(currentEpoch)) throw new WorkspaceKeyError();
+      return { currentEpoch, keys, lost };
     } catch (error) {
       if (!isMissing(error)) throw error;
       return { currentEpoch: null, keys: new Map(), lost: new Set() };

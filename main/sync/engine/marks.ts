@@ -103,8 +103,6 @@ export type Memo =
   // a request and clears them when its answer has been written down.
   | `unshare:${string}`
   | `leave:${string}`
-  /** By workspace and account. */
-  | `remove:${string}`
   /** By invite. */
   | `join:${string}`;
 
