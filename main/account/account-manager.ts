@@ -27,6 +27,7 @@ import { PlatformBackup } from "../sync/copies/platform-backup.ts";
 import { CloudBackup } from "./cloud-backup.ts";
 import { DevicePairing } from "./pairing.ts";
 import { askBeforeFreshStart, askBeforeUsingKey } from "./key-change.ts";
+import { setApart } from "./other-keys.ts";
 import { RelayCopies } from "./relay-copies.ts";
 import { Snapshots } from "./snapshots.ts";
 import { VaultKeyRequests } from "./vault-requests.ts";
@@ -268,18 +269,14 @@ export class AccountManager {
     return this.#account.session?.earlierAccounts ?? [];
   }
 
-  /** These workspaces get other ids here before the account's list is attached. */
-  toSetApart(): string[] {
-    return this.#account.session?.apart ?? [];
+  /** The account has to be closed, because some of its workspaces may have to get other ids. */
+  mustReopen(): boolean {
+    return this.#account.session?.apart !== undefined;
   }
 
   /** Attaches the account's list of workspaces. Call this before any of them opens. */
   attachAccountScope(scope: AccountScope): void {
-    const { session, onError } = this.#account;
-    if (session?.apart) {
-      delete session.apart;
-      this.#account.persistSession().catch((error: unknown) => onError("set apart", error));
-    }
+    setApart(this.#account, scope);
     this.#account.scope = scope;
     this.#account.engines.start();
     // The window may stay at its lock screen, and needs the notices there too.

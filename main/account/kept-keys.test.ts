@@ -90,9 +90,9 @@ test.each(cases)(
 const shared = ["default"];
 
 test.each([
-  { name: "a newer key, without what others read", keySince: 6, stored: { apart: shared } },
+  { name: "a newer key", keySince: 6, stored: { apart: shared } },
   { name: "no older key", keySince: 4, stored: { vaultKeyHex: "own", keySince: 5 } },
-  { name: "the same key, as it is", vaultKeyHex: "own", keySince: 6, stored: {} },
+  { name: "the same key", vaultKeyHex: "own", keySince: 4, stored: { apart: shared } },
 ])("a computer takes $name", async ({ vaultKeyHex = "sent", keySince, stored }) => {
   const secret = JSON.stringify({ ada: { keys: ["own", "first"], since: 5 } });
   const store = { get: async () => undefined, versions: async () => [{ secret }] };

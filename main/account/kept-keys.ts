@@ -70,10 +70,9 @@ export async function keyToStore(
   { vaultKeyHex, keySince = Date.now(), shared }: PairingPayload,
 ): Promise<SessionKey> {
   const { keys, since = 0 } = await keptVaultKeysOf(store, accountId);
-  const received = { vaultKeyHex, keySince };
-  if (keys[0] === vaultKeyHex) return received;
-  if (keys[0] && keySince < since) return { vaultKeyHex: keys[0], keySince: since };
-  return shared?.length ? { ...received, apart: shared } : received;
+  const isOlder = keys[0] && keys[0] !== vaultKeyHex && keySince < since;
+  if (isOlder) return { vaultKeyHex: keys[0], keySince: since };
+  return { vaultKeyHex, keySince, ...(shared?.length && { apart: shared }) };
 }
 
 /**

@@ -2,8 +2,13 @@
 // the other writes. Only those that are still signed in count: nothing more comes from the rest.
 
 import type { AccountStatus } from "../../shared/account.ts";
+import { fromHex } from "../crypto/encodings.ts";
+import type { PairingPayload } from "../crypto/pairing.ts";
+import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
+import { isOfOtherKey } from "../sync/engine/engine-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
+import type { AccountScope } from "./types.ts";
 import { backfillSharingKey } from "./vault.ts";
 
 type OtherKeysStatus = Pick<AccountStatus, "otherKeyDevices">;
@@ -56,4 +61,28 @@ export class OtherKeys {
     const running = this.#account.engines.all();
     return new Set(running.flatMap(({ engine }) => engine.status().otherKeyDevices));
   }
+}
+
+/** What another device gets when this one sends its key. */
+export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
+  // Earlier versions didn't note since when.
+  const { vaultKeyHex, keySince = 0 } = account.requireSession();
+  // This can't be said of workspaces that are locked.
+  const isPrivate = ({ id, shared }: SyncedWorkspace) =>
+    !shared && account.engines.of(id)?.engine.sharesNothing() === true;
+  const workspaces = account.registry()?.list() ?? [];
+  const shared = workspaces.filter((one) => !isPrivate(one)).map(({ id }) => id);
+  return { vaultKeyHex: vaultKeyHex!, keySince, shared, usedLast: account.binding?.workspaceId };
+}
+
+/** Separates what is here from workspaces with the same ids that others read under another key. */
+export function setApart(account: AccountContext, scope: AccountScope): void {
+  const { session, restoring, onError } = account;
+  if (!session?.apart || !session.vaultKeyHex) return;
+  if (isOfOtherKey(scope.registrySyncDb(), fromHex(session.vaultKeyHex))) {
+    for (const id of session.apart) scope.workspaceRegistry.setApart(id);
+  }
+  delete session.apart;
+  // The key of a backup is only stored when everything has been restored.
+  if (!restoring) account.persistSession().catch((error: unknown) => onError("set apart", error));
 }

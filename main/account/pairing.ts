@@ -31,9 +31,10 @@ import { SyncTransport } from "../sync/client/transport.ts";
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
+import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
-import { keyToSend, makeKeyTheAccounts } from "./vault.ts";
+import { makeKeyTheAccounts } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
 /** Used while the new device is about to ask for its copy. */

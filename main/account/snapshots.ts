@@ -196,7 +196,8 @@ export class Snapshots {
 
     // The key is stored only at the end, or the account would look empty after an interruption.
     const isKeyNew = content.vaultKey === undefined;
-    const giveKeyUp = tryKey(session, vaultKeyHex, { isNew: isKeyNew });
+    const apart = isKeyNew ? undefined : content.registry.map(({ id }) => id);
+    const giveKeyUp = tryKey(session, vaultKeyHex, { isNew: isKeyNew, apart });
     // The list comes first, because it says which workspaces have a password. These must not open
     // without it or be stored unencrypted.
     account.restoring = "list";
@@ -240,6 +241,9 @@ export class Snapshots {
    */
   async #placed(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
+    if (content.single && registry?.get(this.#account.binding!.workspaceId)?.shared) {
+      throw new Error("Open a private workspace first. Others would read this backup here.");
+    }
     const isOfThisKey = content.vaultKey === this.#account.session?.vaultKeyHex;
     for (const { id, shared } of content.registry) {
       const wouldBeShared = !isOfThisKey && !shared && registry?.get(id)?.shared !== undefined;

@@ -89,8 +89,8 @@ export interface AccountSession {
   /** Since when this has been the account's key. */
   keySince?: number;
   /**
-   * Workspaces that others read under this key. What this device has under the same ids is from
-   * another key, and gets ids of its own before anything syncs.
+   * Workspaces in which others may read something under this key. If this device has some with the
+   * same ids from another key, they get ids of their own before anything syncs.
    */
   apart?: string[];
   /** The key was made on this device, so no log contains anything older with this key. */

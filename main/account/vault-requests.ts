@@ -25,10 +25,11 @@ import type { KeyRequestAnswer, VaultKeyRequestRow } from "../sync/client/transp
 import type { Account } from "./account.ts";
 import { askBeforeUsingKey, isOwnDevice, whileComparing } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
+import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import type { SessionKey } from "./types.ts";
-import { keyToSend, makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
+import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
 const POLL_MS = 1_000;
 const REQUEST_TIMEOUT_MS = 5 * 60_000;

@@ -3,7 +3,6 @@
 
 import { recordOf } from "../../shared/json.ts";
 import { fromHex, toHex } from "../crypto/encodings.ts";
-import type { PairingPayload } from "../crypto/pairing.ts";
 import { deriveSharingPrivateKey, generateVaultKey, sharingPublicKey } from "../crypto/keys.ts";
 import { isMissing } from "../sync/client/net.ts";
 import { DEFAULT_WORKSPACE, REGISTRY_WORKSPACE } from "../sync/client/partitions.ts";
@@ -74,25 +73,17 @@ export async function setupNewVault(account: AccountContext): Promise<void> {
 export function tryKey(
   session: AccountSession,
   vaultKeyHex: string,
-  { isNew }: { isNew: boolean },
+  { isNew, apart }: { isNew: boolean; apart?: string[] },
 ): () => void {
-  Object.assign(session, { vaultKeyHex, keySince: Date.now() });
+  Object.assign(session, { vaultKeyHex, keySince: Date.now(), apart });
   if (isNew) session.isKeyNew = true;
   session.replacesKey = true;
   return () => {
     delete session.vaultKeyHex;
+    delete session.apart;
     delete session.isKeyNew;
     delete session.replacesKey;
   };
-}
-
-/** What another device gets when this one sends its key. */
-export function keyToSend(account: AccountContext): Omit<PairingPayload, "v"> {
-  // Earlier versions didn't note since when.
-  const { vaultKeyHex, keySince = 0 } = account.requireSession();
-  const workspaces = account.registry()?.list() ?? [];
-  const shared = workspaces.filter((one) => one.shared?.status === "active").map(({ id }) => id);
-  return { vaultKeyHex: vaultKeyHex!, keySince, shared, usedLast: account.binding?.workspaceId };
 }
 
 export async function storeReceivedKey(account: AccountContext, key: SessionKey): Promise<void> {

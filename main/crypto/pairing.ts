@@ -41,7 +41,7 @@ export interface PairingPayload {
   usedLast?: string;
   /** Since when this has been the account's key. */
   keySince?: number;
-  /** The workspaces that others read. */
+  /** The workspaces in which others may read something. */
   shared?: string[];
 }
 

@@ -72,6 +72,11 @@ export interface WorkspaceRegistryBacking {
   addWorkspace(workspace: SyncedWorkspace): void;
   /** Removes a workspace whose owner never let us in. False if it has content or is open. */
   removeJoined(id: string): boolean;
+  /**
+   * Moves the files of a workspace to a new, private one, and leaves its id to the one that the
+   * account's list has. Call this while the account is closed.
+   */
+  setApart(id: string): void;
 }
 
 export type ClosableStore = SyncableStore & { close(): void };

@@ -83,7 +83,7 @@ async function start() {
     account: {
       status: () => ({ signedIn: signedInAs !== null, accountId: signedInAs }) as AccountStatus,
       attachAccountScope: (attached) => (scope = attached),
-      toSetApart: () => [],
+      mustReopen: () => false,
       earlierAccounts: () => [],
       awaitsBackedUpList: () => false,
       knowsList: () => true,

@@ -54,12 +54,12 @@ interface LifecycleOptions<Backend extends OpenBackend> {
     | "hasNewWords"
     | "knowsList"
     | "mayOpenFirst"
+    | "mustReopen"
     | "releaseWorkspace"
     | "seenOf"
     | "sendOpenWorkspace"
     | "status"
     | "syncWorkspaceRegistry"
-    | "toSetApart"
     | "unsentIn"
     | "usedLast"
   > & {
@@ -511,7 +511,7 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (this.#failure?.accountId !== accountId) this.#failure = undefined;
     if (this.#awaitsListOf !== accountId) this.#awaitsListOf = undefined;
     if (!signedIn || !accountId) return this.#closeAccount();
-    if (this.#account?.id === accountId && this.#options.account.toSetApart().length === 0) {
+    if (this.#account?.id === accountId && !this.#options.account.mustReopen()) {
       if (this.#isRetryDue() || this.#hasLostItsLock()) await this.#openActive(this.#account);
       void this.#followDeletionsSoon();
       return;
@@ -577,7 +577,6 @@ export class WorkspaceLifecycle<Backend extends OpenBackend> {
     if (!existsSync(folder)) this.#takeOverEarlier(folder);
     const registry = this.#registries.get(accountId) ?? new WorkspaceManager(folder);
     this.#registries.set(accountId, registry);
-    for (const id of account.toSetApart()) registry.setApart(id);
     account.attachAccountScope({
       accountId,
       workspaceRegistry: registry.syncBacking(),

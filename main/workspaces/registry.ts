@@ -193,10 +193,6 @@ export class WorkspaceManager {
     this.#change(id, (meta) => (meta.pendingSetup = true));
   }
 
-  /**
-   * Moves the files of a workspace to a new, private one, because others read the one that has this
-   * id under the account's new key. Call this while the account is closed.
-   */
   setApart(id: string): void {
     const meta = this.get(id);
     if (!meta || !existsSync(join(this.dirFor(id), "documents.db"))) return;
@@ -209,7 +205,7 @@ export class WorkspaceManager {
     });
     if (this.getActiveId() === id) this.setActive(apart.id);
     this.tell(
-      `“${meta.name}” is shared on your other computer. What was in it on this one stays private, in a workspace of its own.`,
+      `“${meta.name}” now comes from your other computer or your backup. What this computer had in it stays private, in a workspace of its own.`,
     );
   }
 
@@ -336,6 +332,7 @@ export class WorkspaceManager {
       noteGuest: (id, key, at) => this.noteGuest(id, key, at),
       addWorkspace: (workspace) => this.addJoined(workspace),
       removeJoined: (id) => this.removeJoined(id),
+      setApart: (id) => this.setApart(id),
     };
   }
 

@@ -867,11 +867,14 @@ describe("before another key ends all sharing, its person is asked", () => {
     const taken = older.page.vaultRequestAwait();
     await device.page.vaultRequestApprove(requestId);
     await taken;
+    // Nothing that was private comes near what is shared.
+    expect(await older.titles()).toEqual(["Older"]);
+    await older.page.workspaceSwitch("default");
     await kind.write(ben, "From Ben");
     await eventually(async () => {
       for (const { page } of [ben.device, device, older]) await page.syncNow();
       for (const one of [device, older]) {
-        expect(await one.titles()).toEqual(["Beds", "Older"]);
+        expect(await one.titles()).toEqual(["Beds"]);
         expect(await kind.read({ ...ada, device: one })).toContain("From Ben");
       }
     });

@@ -93,6 +93,23 @@ const SEALED = [
   "parked",
 ];
 
+/** Whether a sync database was last used under another key of the account. */
+export function isOfOtherKey(database: string | SqlDriver, vaultKey: Uint8Array): boolean {
+  try {
+    const store = new EngineStore(database);
+    const stamped = store.getMeta("keyStamp");
+    store.close();
+    return stamped !== undefined && stamped !== keyStampOf(vaultKey);
+  } catch {
+    // If it is damaged, nobody knows.
+    return true;
+  }
+}
+
+function keyStampOf(vaultKey: Uint8Array): string {
+  return createHash("sha256").update("sync key").update(vaultKey).digest("hex");
+}
+
 /** Identifies the log to which a position belongs. */
 export function partitionStamp(workspaceId: string, owner?: string): string {
   return `${owner ?? ""}|${workspaceId}`;
@@ -207,7 +224,7 @@ export class EngineStore {
 
   /** Deletes what only an earlier vault key can open, and has all documents sent again. */
   enforceKeyStamp(vaultKey: Uint8Array, isKeyNew = false): void {
-    const stamp = createHash("sha256").update("sync key").update(vaultKey).digest("hex");
+    const stamp = keyStampOf(vaultKey);
     const stamped = this.getMeta("keyStamp");
     if (stamped === stamp) return;
     this.transaction(() => {

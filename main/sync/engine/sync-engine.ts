@@ -333,6 +333,10 @@ export class SyncEngine implements RemoteWrites {
     return { owned: ids(1), received: ids(0) };
   }
 
+  sharesNothing(): boolean {
+    return collectionRows(this.#engine).length === 0;
+  }
+
   sharedCollections(): { collectionId: string; role: string }[] {
     return collectionRows(this.#engine)
       .filter((row) => row.own === 0)
