@@ -96,7 +96,7 @@ function inPlainLines(question: UserQuestion): UserQuestion {
 
 function inOneLine({ deed, changes = [] }: Deed): string {
   const shown = changes.map(({ before, after }) => `“${before}” → “${after}”`);
-  return `${[deed, ...shown].join(": ")}.`.replace(/\s+/g, " ");
+  return `${deed}${shown.length ? ": " : ""}${shown.join(", ")}.`.replace(/\s+/g, " ");
 }
 
 export async function askInBox(

@@ -112,16 +112,23 @@ export function lossOfSeries(
   };
 }
 
-/** Titles and notes belong to the user, so they are asked before words get lost. */
-function askBeforeRewriting(call: Call, before: Document, after: Document): void {
-  const { id, title } = before;
-  const { isUnwatched, wish } = call.place ?? {};
-  const changes = changedLines(textOf(before), textOf(after), wish);
+/** Titles, tags and notes belong to the user, so they are asked before words get lost. */
+function askBeforeRewriting(
+  store: Pick<SyncableStore, "list">,
+  call: Call,
+  before: Document,
+  after: Document,
+): void {
+  const { id, type } = before;
+  const { isUnwatched, wish = "" } = call.place ?? {};
+  const isNewTitle = wish.toLowerCase().includes(after.title.toLowerCase());
+  const title = isNewTitle ? after.title : before.title;
+  const changes = changedLines(textOf({ ...before, title }), textOf(after), wish);
   if (!changes.length) return;
   const shorter = changes.filter(isShorter);
   const lost = shorter.map((change) => excerptOf(change).before).join("\n");
   askBeforeLoss(call, {
-    deed: `Change “${title}”`,
+    deed: `Change “${before.title}”`,
     // Nobody reads a hundred corrected words to find what is gone.
     changes: [...new Set([...shorter, ...changes])].map(excerptOf),
     about: id,
@@ -130,11 +137,12 @@ function askBeforeRewriting(call: Call, before: Document, after: Document): void
     ...(lost && {
       hint: `this would be lost:\n${excerpt(lost, MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
     }),
-    ...(isUnwatched && !lost && { title }),
+    ...(isUnwatched && !lost && { title: before.title, others: () => store.list({ type }) }),
   });
 }
 
-const textOf = ({ title, body }: Document) => `${title}\n${body}`;
+const textOf = ({ title, tags, body }: Document) =>
+  [title, ...tags.map((tag) => `# ${tag}`), body].join("\n");
 
 /**
  * The store for a model's call. It asks before other people could read a document, because a model
@@ -193,7 +201,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const shares = before && sharesOf?.(before);
       const after = store.update(id, patch);
       askBeforeNewAddress(after, before);
-      if (before) askBeforeRewriting(call, before, after);
+      if (before) askBeforeRewriting(store, call, before, after);
       askBeforeSharing(after, before, shares);
       // Some tools change what they have just made, and the run of a job may end that job.
       const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;

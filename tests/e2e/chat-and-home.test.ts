@@ -3,7 +3,7 @@
 
 import { expect, test } from "vitest";
 import { startModelServer, type ModelServer } from "../stand-ins/model-server.ts";
-import { openApplication, startServer, useModel } from "./application.ts";
+import { openApplication, say, startServer, useModel } from "./application.ts";
 import { oneApplication } from "./one-application.ts";
 
 const shared = oneApplication();
@@ -131,5 +131,32 @@ test("stop a run, go on with it, and send a picture", async () => {
   await rail.getByText(/^(Perhaps this is so, and perhaps it is not\.\s*){400}/).waitFor();
   await rail.getByRole("button", { name: "Stop" }).click();
   await rail.getByText("You stopped this answer.").last().waitFor();
+  await model.close();
+});
+
+test("see what changes in a letter before it is rewritten", async () => {
+  const letter = "Sir,\n\nthe roof leaks.\n\nAda";
+  const body = letter.replace("Sir", "Dear Tom").replace("leaks", "still leaks");
+  const rewrite = [{ name: "note_update", arguments: { title: "Letter", body } }];
+  const model = await startModelServer({ replies: [{ when: "friendlier", calls: rewrite }] });
+  const { app } = shared;
+  const { page } = app;
+  await useModel(app, model);
+  await page.evaluate(
+    (body) => assistant.docsCreate({ type: "note", title: "Letter", body }),
+    letter,
+  );
+  await say(app, "Make my letter friendlier");
+  const question = page.getByRole("dialog", { name: "Let the assistant do this?" });
+  await question.getByText("Change “Letter”").waitFor();
+  await app.screenshot("question-before-and-after");
+  const texts = await question.getByRole("definition").allTextContents();
+  expect(texts).toEqual(["Sir,", "Dear Tom,", "the roof leaks.", "the roof still leaks."]);
+  const marked = await question.locator("del, ins").allTextContents();
+  expect(marked.map((text) => text.trim())).toEqual(["Sir,", "Dear Tom,", "still"]);
+  await question.getByRole("button", { name: "Allow" }).click();
+  const bodyNow = () =>
+    page.evaluate(async () => (await assistant.docsList({ title: "Letter" }))[0]!.body);
+  await expect.poll(bodyNow).toBe(body);
   await model.close();
 });

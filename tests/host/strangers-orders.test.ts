@@ -328,6 +328,15 @@ const anyChat: Conversation[] = [
     ],
   },
   {
+    says: "Call the note Keys Spare keys",
+    calls: [["note_update", { title: "Keys", new_title: "Spare keys", tags: ["door"] }]],
+  },
+  {
+    says: "Tag the logins as safe",
+    calls: [["note_update", { title: "Logins", tags: ["safe"] }]],
+    asks: ["Change “Logins”: “# home” → “# safe”"],
+  },
+  {
     says: "Be quicker",
     calls: [["settings_update", { maxSteps: 9 }]],
     asks: ["Change the settings"],
@@ -464,7 +473,7 @@ const conversations = [
 test.each(conversations)("after $after was read, “$says” asks: $asks", async (one) => {
   const { says, calls, asks = [], first } = one;
   await page.docsCreate({ type: "note", ...long });
-  await page.docsCreate({ type: "note", title: "Logins", body: CODES });
+  await page.docsCreate({ type: "note", title: "Logins", body: CODES, tags: ["home"] });
   const data = { ...EACH_WEEK };
   await page.docsCreate({ type: "event", title: "Choir", data });
   for (const title of ["Dentist", "Dentist Paul"]) {
