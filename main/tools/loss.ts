@@ -16,7 +16,7 @@ import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import { changedLines, excerptOf, isShorter } from "./changed-lines.ts";
-import { timeOf, type Named } from "./closest-titles.ts";
+import { timeOf, wordsOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
@@ -156,18 +156,22 @@ const textOf = ({ title, tags, body }: Document) =>
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
   const { since = "", hasJustReadStrangers, mayOpen, mayTell } = call.place ?? {};
   const askBeforeNewAddress = (document: Document, before?: Document) => {
-    const added = addedText(document, before).match(ADDRESSES);
-    const secret = added?.find((address) => mayOpen?.(address) === false);
+    const known = JSON.stringify(before ?? "");
+    const added = JSON.stringify(document).match(ADDRESSES) ?? [];
+    const secret = added.find(
+      (address) => !known.includes(address) && mayOpen?.(address) === false,
+    );
     if (!secret) return;
     askBeforeLoss(call, { deed: `Write ${excerpt(secret, MOST_QUOTED)} into “${document.title}”` });
   };
   const askBeforeSharing = (document: Document, before?: Document, known: ShareView[] = []) => {
     const { title, body } = document;
-    const text = addedText(document, before);
     const shares = sharesOf?.(document) ?? [];
+    if (!shares.length) return;
+    const text = addedText(document, before);
     const knownIds = known.map(({ collectionId }) => collectionId);
     const added = shares.find(({ collectionId }) => !knownIds.includes(collectionId));
-    const isPrivate = shares.length > 0 && mayTell?.(text) === false;
+    const isPrivate = mayTell?.(text) === false;
     const share = added ?? (isPrivate ? shares[0] : undefined);
     if (!share) return;
     const shared = store.get(share.docId);
@@ -221,11 +225,13 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
 
 /** The words that are new in a document, in their lines. */
 function addedText(document: Document, before?: Document): string {
-  const wholeText = (each: Document) => `${textOf(each)}\n${JSON.stringify(each.data)}`;
-  const known = before ? wholeText(before) : "";
-  const newWords = (line: string) => line.split(/\s/).filter((word) => !known.includes(word));
-  const lines = wholeText(document).split(/\n|\\n|"/);
-  return lines.flatMap((line) => newWords(line).join(" ") || []).join("\n");
+  const linesOf = (each: Document) =>
+    `${textOf(each)}\n${JSON.stringify({ ...each.data, share: "" })}`.split(/\n|\\n|"/);
+  const known = new Set(before && linesOf(before).flatMap(wordsOf));
+  const isNew = (word: string) => !new Set(wordsOf(word)).isSubsetOf(known);
+  return linesOf(document)
+    .flatMap((line) => line.split(/\s/).filter(isNew).join(" ") || [])
+    .join("\n");
 }
 
 /** Whether a text or list still has all that it had, and nothing else has changed. */
