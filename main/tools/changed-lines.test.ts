@@ -73,6 +73,13 @@ const asked: ((typeof allowed)[number] & { changes: [before: string, after: stri
     changes: [["Wifi: sun-77", "Wifi: maple-8"]],
   },
   {
+    name: "a number for nobody in particular takes another's place",
+    says: "Make the soup for 8 people, and the bread",
+    before: "The rent is 740 euros\nThe doctor comes at 9",
+    after: "The rent is 8 euros\nThe doctor comes at 9",
+    changes: [["The rent is 740 euros", "The rent is 8 euros"]],
+  },
+  {
     name: "a small word of the message takes the place of another",
     says: "Bring Lea mit, sie kommt nicht allein",
     before: "Lea ohne Sellerie",

@@ -10,12 +10,26 @@ import { changedItems, textSpan } from "../../shared/text-diff.ts";
 export function changedLines(before: string, after: string, message = ""): TextChange[] {
   const [old, now] = [linesOf(before), linesOf(after)];
   const [gone, added] = [without(old, now), without(now, old)];
-  const said = new Set(wordsOf(`${message} ${message.replace(/[!?]/g, " ")}`));
+  const said = wordsOf(`${message} ${message.replace(/[!?]/g, " ")}`);
+  const names = said.map(lowerCase);
+  const inLines = old.flatMap(({ words }) => [...new Set(words.map(lowerCase))]);
+  const isOnlyHere = (word: string) => inLines.indexOf(word) === inLines.lastIndexOf(word);
+  const mayBecome = (words: string[], next: string[]) => {
+    const isNumber = (at: number) => /\d/.test(words[at]!) && /\d/.test(next[at] ?? "");
+    const changed = [...words.keys()].filter((at) => words[at] !== next[at]);
+    const named = words.map(lowerCase).filter((word) => names.includes(word));
+    return (
+      !changed.length ||
+      named.length === words.length ||
+      // A number for another line must not replace this one's.
+      (named.some(isOnlyHere) && changed.every((at) => isNumber(at) && said.includes(next[at]!)))
+    );
+  };
   return changedItems(gone.map(textOf), added.map(textOf))
     .sort((a, b) => a.from - b.from)
     .flatMap(({ from, to, start, end }) => {
       const [lost, instead] = [gone.slice(from, to), added.slice(start, end)];
-      if (mayBecome(lost.flatMap(wordsIn), instead.flatMap(wordsIn), said)) return [];
+      if (mayBecome(lost.flatMap(wordsIn), instead.flatMap(wordsIn))) return [];
       return { before: lost.map(textOf).join("\n"), after: instead.map(textOf).join("\n") };
     });
 }
@@ -30,31 +44,14 @@ const AROUND = 100;
 const MOST_SHOWN = 5_000;
 
 /** The part that the user is shown, without the letters of pictures. */
-export function excerptOf(change: TextChange): TextChange {
-  const [before, after] = [change.before, change.after].map((text) =>
-    text.replace(/\S{200,}/g, (word) => excerpt(word, 50)),
-  ) as [string, string];
+export function excerptOf({ before, after }: TextChange): TextChange {
   const { start, endA, endB } = textSpan(before, after)!;
   const from = start > AROUND ? start - AROUND : 0;
-  const cut = (text: string, end: number) =>
-    (from ? "…" : "") + excerpt(text.slice(from), Math.min(end - from + AROUND, MOST_SHOWN));
+  const cut = (text: string, end: number) => {
+    const part = excerpt(text.slice(from), Math.min(end - from + AROUND, MOST_SHOWN));
+    return (from ? "…" : "") + part.replace(/\S{1000,}/g, (word) => excerpt(word, 50));
+  };
   return { before: cut(before, endA), after: cut(after, endB) };
-}
-
-function mayBecome(old: string[], now: string[], said: ReadonlySet<string>): boolean {
-  const named = new Set([...said].map((word) => word.toLowerCase()));
-  const isNamed = (word: string) => named.has(word.toLowerCase());
-  if (old.every(isNamed)) return true;
-  const changed = old.flatMap((word, at) =>
-    word === now[at] ? [] : { word, next: now[at] ?? "" },
-  );
-  if (!changed.length) return true;
-  // A number for another line must not replace this one's.
-  const isMeant = old.some((word, at) => word === now[at] && isNamed(word));
-  return (
-    isMeant &&
-    changed.every(({ word, next }) => /\d/.test(word) && /\d/.test(next) && said.has(next))
-  );
 }
 
 interface Line {
@@ -62,6 +59,7 @@ interface Line {
   words: string[];
 }
 
+const lowerCase = (word: string) => word.toLowerCase();
 const textOf = ({ text }: Line) => text;
 const wordsIn = ({ words }: Line) => words;
 
