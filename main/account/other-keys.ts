@@ -63,15 +63,17 @@ export class OtherKeys {
   }
 }
 
+/** Whether others may read something in the workspace. If it is locked, nobody can tell. */
+export function mayBeRead({ engines }: AccountParts, { id, shared }: SyncedWorkspace): boolean {
+  return shared !== undefined || engines.of(id)?.engine.sharesNothing() !== true;
+}
+
 /** What another device gets when this one sends its key. */
 export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
   // Earlier versions didn't note since when.
   const { vaultKeyHex, keySince = 0 } = account.requireSession();
-  // This can't be said of workspaces that are locked.
-  const isPrivate = ({ id, shared }: SyncedWorkspace) =>
-    !shared && account.engines.of(id)?.engine.sharesNothing() === true;
   const workspaces = account.registry()?.list() ?? [];
-  const shared = workspaces.filter((one) => !isPrivate(one)).map(({ id }) => id);
+  const shared = workspaces.filter((one) => mayBeRead(account, one)).map(({ id }) => id);
   return { vaultKeyHex: vaultKeyHex!, keySince, shared, usedLast: account.binding?.workspaceId };
 }
 

@@ -30,6 +30,7 @@ import { fillGaps, gapsIn, type BackupGap } from "./backup-gaps.ts";
 import { installWorkspaceSnapshot, type SnapshotToInstall } from "./snapshots-in-waiting.ts";
 import type { Account } from "./account.ts";
 import type { RunningEngine } from "./engines.ts";
+import { mayBeRead } from "./other-keys.ts";
 import { askBeforeRestoring } from "./key-change.ts";
 import { backfillSharingKey, tryKey, withdrawKeyRequest } from "./vault.ts";
 
@@ -236,18 +237,23 @@ export class Snapshots {
   /**
    * Gives a workspace another id if it was deleted under a password that the backup doesn't have.
    * Its log is still on the server and can't be read, so only the content of the backup comes back.
-   * The same goes for a private workspace of an earlier key, if one with its id is shared here: the
-   * first workspace always has the same id.
+   * The same goes for another workspace than the one that has its id here, if others may read that:
+   * the first workspace of every account has the same id.
    */
   async #placed(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
-    if (content.single && registry?.get(this.#account.binding!.workspaceId)?.shared) {
-      throw new Error("Open a private workspace first. Others would read this backup here.");
+    const { vaultKeyHex } = this.#account.requireSession();
+    const isOfOtherKey = content.vaultKey !== undefined && content.vaultKey !== vaultKeyHex;
+    for (const { id, createdAt } of content.registry) {
+      const here = registry?.get(id);
+      const isOther = here && (isOfOtherKey || here.createdAt !== createdAt);
+      if (isOther && mayBeRead(this.#account, here)) {
+        content = withWorkspaceApart(content, id, successorOf(id));
+      }
     }
-    const isOfThisKey = content.vaultKey === this.#account.session?.vaultKeyHex;
-    for (const { id, shared } of content.registry) {
-      const wouldBeShared = !isOfThisKey && !shared && registry?.get(id)?.shared !== undefined;
-      if (wouldBeShared) content = withWorkspaceApart(content, id, successorOf(id));
+    const open = content.single && registry?.get(this.#account.binding!.workspaceId);
+    if (open && mayBeRead(this.#account, open)) {
+      throw new Error("Others may read this workspace. Open a private one for this backup.");
     }
     const unlisted = content.registry.filter(({ id }) => !registry?.get(id));
     if (unlisted.length === 0) return content;

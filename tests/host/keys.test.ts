@@ -12,6 +12,7 @@ import {
   generateWorkspaceKey,
   wrapWorkspaceKey,
 } from "../../main/sync/client/workspace-keyring.ts";
+import { protectSnapshot } from "../../main/sync/copies/snapshot-file.ts";
 import { sealChanges } from "../../main/sync/engine/log-records.ts";
 import { changesOf, initCrdtDoc, saveCrdtDoc } from "../../main/sync/merging/crdt-document.ts";
 import { toSnapshot } from "../../main/sync/merging/crdt-shape.ts";
@@ -661,6 +662,12 @@ test("a backup from before a fresh start syncs on in a workspace that was shared
   const { device: fresh } = await beginner(email);
   await fresh.page.docsCreate({ type: "note", title: "Fresh" });
   await fresh.page.sharedWorkspaceShare("default");
+  // Files of early versions contain one workspace, and don't say which.
+  const { accountId } = await fresh.page.accountStatus();
+  const single = { v: 1, accountId, upToSeq: 0, docs: [] };
+  const early = join(folder, `backup-${++count}`);
+  writeFileSync(early, protectSnapshot(single, { kind: "plaintext" }, new Uint8Array(32)));
+  await expect(fresh.page.syncImportBackup(early)).rejects.toThrow("Others may read this");
   // The old notes were private, so they come back into a workspace of their own.
   await fresh.page.syncImportBackup(backup, "correct horse");
   expect(await fresh.titles()).toEqual(["Fresh"]);
