@@ -14,10 +14,10 @@ import {
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
-import { emitPersonal } from "./log-records.ts";
+import { emitPersonal, movesOf } from "./log-records.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { noteReceived, sharesStillWith } from "./routing.ts";
+import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
 
@@ -50,7 +50,7 @@ export function snapshotPayload(
         .all<{ docId: string; gen: number; dk: Uint8Array }>(
           "SELECT doc_id AS docId, gen, dk FROM doc_keys",
         )
-        .map((key) => ({ ...key, dk: toBase64(key.dk) })),
+        .map((key) => ({ ...key, dk: toBase64(key.dk), moves: movesOf(engine, key.docId) })),
       membership: membersIn("doc_membership", ", out_since AS outSince"),
       docCols: membersIn("doc_cols"),
     },
@@ -142,7 +142,8 @@ function addSharing(
     database.run`INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)
       VALUES (${collectionId}, ${rule}, ${own}, ${role}, ${fromBase64(ck)})`;
   }
-  for (const { docId, gen, dk } of docKeys) {
+  for (const { docId, gen, dk, moves = [] } of docKeys) {
+    for (const move of moves) noteMove(engine, docId, move);
     database.run`INSERT OR IGNORE INTO doc_keys (doc_id, gen, dk)
       VALUES (${docId}, ${gen}, ${fromBase64(dk)})`;
   }

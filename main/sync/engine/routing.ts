@@ -353,10 +353,7 @@ export function collectionsForDoc(
   const rules = rows.filter((row) => row.own === 1).flatMap((row) => ruleOf(row) ?? []);
   const subject = rules.length > 0 ? (known ?? subjectOf(engine, docId)) : undefined;
   if (!subject) return [];
-  // What lies in a folder of somebody else stays private, wherever they put that folder. So does
-  // what a deleted folder leaves behind, as nothing shows any more that it is shared.
-  const isEnd = (id: string) => engine.database.isDeleted(id) || isReceived(engine, id);
-  const ids = collectionsOf(subject, rules, (id) => subjectOf(engine, id), isEnd);
+  const ids = collectionsOf(engine, subject, rules);
   return rows.filter((row) => ids.has(row.collection_id));
 }
 
@@ -444,21 +441,22 @@ export function subjectOf({ database, store }: EngineContext, docId: string): Su
 }
 
 /** The collections whose rules match a document or one of the folders around it. */
-function collectionsOf(
-  subject: Subject,
-  rules: ShareRule[],
-  lookUp: (id: string) => Subject | undefined,
-  isEnd: (id: string) => boolean,
-): Set<string> {
+function collectionsOf(engine: EngineContext, subject: Subject, rules: ShareRule[]): Set<string> {
+  // What lies in a folder of somebody else stays private, wherever they put that folder. So does
+  // what a deleted folder leaves behind, as nothing shows any more that it is shared.
+  const isEnd = (id: string) => engine.database.isDeleted(id) || isReceived(engine, id);
   const ancestry = new Set([subject.id]);
+  const left = new Set<string>();
   for (let current: Subject | undefined = subject; current;) {
     const parentId: unknown = current.data.parentId;
     if (typeof parentId !== "string" || ancestry.has(parentId) || isEnd(parentId)) break;
     ancestry.add(parentId);
-    current = lookUp(parentId);
+    // The folder was taken out, even if its new place isn't known here yet.
+    for (const id of sharesWithout(engine, parentId)) left.add(id);
+    current = subjectOf(engine, parentId);
   }
   const matches = (rule: ShareRule) => {
-    if (rule.kind === "folder") return ancestry.has(rule.rootId);
+    if (rule.kind === "folder") return ancestry.has(rule.rootId) && !left.has(rule.collectionId);
     if (rule.kind === "list") return rule.docId === subject.id;
     return rule.kind === "tag" && subject.type === "todo" && subject.tags.includes(rule.tag);
   };

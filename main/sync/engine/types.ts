@@ -23,6 +23,7 @@ import type { OnError } from "../../lib/errors.ts";
 import type { Clock, Timers } from "../../lib/clock.ts";
 import type { SqlDriver } from "../../store/sqlite.ts";
 import type { RemoteChange, SyncTransport } from "../client/transport.ts";
+import type { Move } from "../records/log-record.ts";
 
 export interface SyncEngineOptions {
   /** The engine's own database, either open or as a path. One of the two is needed. */
@@ -186,7 +187,7 @@ export interface SnapshotPayload {
       ck: string;
       madeAt: number;
     }[];
-    docKeys: { docId: string; gen: number; dk: string }[];
+    docKeys: { docId: string; gen: number; dk: string; moves?: Move[] }[];
     membership: { docId: string; collectionId: string; outSince?: number }[];
     docCols: { docId: string; collectionId: string }[];
   };
