@@ -5,6 +5,8 @@ import type { Document } from "./documents.ts";
 import type { RingAudience } from "./ring.ts";
 import { stopTimer, type TimerData } from "./timers.ts";
 
+export const ALARM_TYPE = "alarm";
+
 export type AlarmStatus = "enabled" | "disabled" | "ringing";
 
 export type AlarmData = RingAudience & {

@@ -62,6 +62,7 @@ export interface ActionRequest {
 
 /** Questions that only the user can answer, in the window. */
 export type UserQuestion = GrantRequest | ActionRequest;
+export type AskUser = (question: UserQuestion) => Promise<boolean>;
 
 export interface CapabilityToggle {
   id: string;

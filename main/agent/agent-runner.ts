@@ -11,7 +11,7 @@ import type {
   TaskRecord,
   ToolCall,
 } from "../../shared/agent.ts";
-import type { ActionRequest } from "../../shared/grants.ts";
+import type { AskUser } from "../../shared/grants.ts";
 import { isEmptyReply, pendingCalls, resultsOf } from "../../shared/transcript.ts";
 import { systemClock, type Clock } from "../lib/clock.ts";
 import { debug } from "../lib/debug.ts";
@@ -93,7 +93,7 @@ export interface AgentRunnerDeps {
   /** Gets the error itself. The stored conversation keeps only its text. */
   onFailure?: (error: unknown) => void;
   /** Absent when nobody is watching the run. */
-  askUser?: (question: ActionRequest) => Promise<boolean>;
+  askUser?: AskUser;
   /** Whether another person shares the document with the user. */
   isReceived?: (docId: string) => boolean;
   /** Ends the wait for a tool. The client has its own signal. */
@@ -114,7 +114,7 @@ export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
   // Each message of the user gets a new runner, so these begin anew.
   readonly #since = new Date().toISOString();
-  readonly #answers: Answers = { allowed: new Set(), declined: [] };
+  readonly #answers: Answers = { allowed: new Set(), declined: new Set(), refusals: 0 };
 
   constructor(deps: AgentRunnerDeps) {
     this.#deps = deps;
@@ -379,7 +379,7 @@ export class AgentRunner {
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
       isFromStrangers: config.isFromStrangers,
-      lossOf: (call, place) => tools.lossOf(call, taskId, { ...placeOf(call), ...place }),
+      lossesOf: (call, place) => tools.lossesOf(call, taskId, { ...placeOf(call), ...place }),
       answers: this.#answers,
       isReceived: this.#deps.isReceived,
       ask,

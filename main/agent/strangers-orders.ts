@@ -24,7 +24,7 @@
 //   user is asked before a script can run by itself.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
-import type { ActionRequest } from "../../shared/grants.ts";
+import type { AskUser } from "../../shared/grants.ts";
 import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { hasFailed, resultsOf } from "../../shared/transcript.ts";
@@ -68,21 +68,22 @@ export interface OrdersCheck {
   messages: readonly TaskMessage[];
   /** The first message was written by a model that had read texts of strangers. */
   isFromStrangers?: boolean;
-  /** What the call would take away. "unsaid" if its tool can't tell. */
-  lossOf: (call: ToolCall, place: Partial<CallPlace>) => Loss | "unsaid" | undefined;
+  /** What the call would take away. Undefined if its tool can't say it. */
+  lossesOf: (call: ToolCall, place: Partial<CallPlace>) => Loss[] | undefined;
   answers: Answers;
   /** Whether another person shares the document with the user. */
   isReceived?: ((docId: string) => boolean) | undefined;
   /** Absent when nobody is watching the run. */
-  ask?: (question: ActionRequest) => Promise<boolean>;
+  ask?: AskUser | undefined;
 }
 
 /** What the user has answered since they wrote. */
 export interface Answers {
   /** The lists from which they have let an item go. */
-  allowed: Set<string | undefined>;
-  /** What each question was about that they have declined. */
-  declined: string[][];
+  allowed: Set<string>;
+  /** The things about which they have said no. */
+  declined: Set<string>;
+  refusals: number;
 }
 
 export interface CheckedOrders {
@@ -95,9 +96,12 @@ export interface CheckedOrders {
 }
 
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
+  const { answers } = check;
   const chat = chatIn(check);
   const { hasJustReadStrangers, wish } = chat;
+  const ask = check.ask && unlessRefused(check.ask, answers);
   const place = {
+    ask,
     hasJustReadStrangers,
     wish,
     mayOpen: (address: string) => mayOpen(address, chat),
@@ -107,24 +111,26 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const meant = new Set<ToolCall>();
   const questions: Question[] = [];
   for (const call of check.calls) {
-    const said = check.lossOf(call, place);
-    const deed = said === "unsaid" ? deedOf(call, chat, check.ask !== undefined) : undefined;
-    const loss = said === "unsaid" ? deed && { deed } : said;
-    if (!loss) continue;
-    const verdict = judge(call, loss, chat, check);
-    if (check.answers.declined.flat().includes(thingOf(loss))) refused.set(call, UNASKED);
-    else if (verdict === "meant") meant.add(call);
-    else if (verdict) questions.push(verdict);
+    const said = check.lossesOf(call, place);
+    const deed = said ? undefined : deedOf(call, chat, ask !== undefined);
+    const losses: Loss[] = said ?? (deed ? [{ deed }] : []);
+    if (!losses.length) continue;
+    const unasked = losses.filter((loss) => !isMeant(call, loss, chat, check));
+    // The tool first tells the model what it may have meant instead.
+    const isHinted = unasked.some(({ hint }) => hint) && !hasInsisted(call, chat.answered);
+    if (losses.some((loss) => answers.declined.has(thingOf(loss)))) refused.set(call, UNASKED);
+    else if (unasked.length === 0) meant.add(call);
+    else if (!isHinted) questions.push({ call, losses: unasked, list: listOf(call, unasked[0]) });
   }
 
   // One question is enough for twelve notes, but not for a note and an address.
   const kindOf = ({ call, list = "" }: Question) => call.function.name + list;
   for (const alike of Map.groupBy(questions, kindOf).values()) {
-    const no = await whyNot(alike, chat, check);
+    const no = await whyNot(alike, chat, answers, ask);
     for (const { call, list } of alike) {
       if (no) refused.set(call, no);
       else meant.add(call);
-      if (!no && list) check.answers.allowed.add(list);
+      if (!no && list) answers.allowed.add(list);
     }
   }
   return { place, refused, meant };
@@ -132,28 +138,20 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
 
 interface Question {
   call: ToolCall;
-  loss: Loss;
-  /** The list of an item. Many models remove ten of them one by one, so one yes is enough for all. */
-  list?: string;
+  losses: Loss[];
+  /** Many models remove ten items of a list one by one, so one yes is enough for all. */
+  list?: string | undefined;
 }
 
 const thingOf = ({ deed, about = deed }: Loss) => about;
+const listOf = (call: ToolCall, { item, id }: Partial<Loss> = {}) =>
+  item && `${call.function.name} ${id}`;
 
-/** "meant" if the call may take this away unasked. Undefined if the tool itself refuses it. */
-function judge(
-  call: ToolCall,
-  loss: Loss,
-  chat: Chat,
-  { answers, ask }: OrdersCheck,
-): "meant" | Question | undefined {
-  const { id, item, hint, isChange } = loss;
-  const { answered, hasJustReadStrangers } = chat;
-  if (isMadeIn(answered, loss) || isNamed(loss, chat)) return "meant";
-  if (isChange && !ask && !hasJustReadStrangers) return "meant";
-  // The tool first tells the model what it may have meant instead.
-  if (hint && !hasInsisted(call, answered)) return undefined;
-  const list = item && call.function.name + id;
-  return list && answers.allowed.has(list) ? "meant" : { call, loss, list };
+/** Whether the call may take this away unasked. */
+function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, ask }: OrdersCheck): boolean {
+  const isUndoable = loss.isChange && !ask && !chat.hasJustReadStrangers;
+  const isAllowed = answers.allowed.has(listOf(call, loss) ?? "");
+  return isUndoable || isAllowed || isMadeIn(chat.answered, loss) || isNamed(loss, chat);
 }
 
 /** Whether the user's newest message names the thing, or means it by "it". */
@@ -195,17 +193,29 @@ function hasInsisted(call: ToolCall, answered: readonly AnsweredCall[]): boolean
 async function whyNot(
   alike: readonly Question[],
   { hasReadStrangers }: Chat,
-  { answers: { declined }, ask }: OrdersCheck,
+  answers: Answers,
+  ask: AskUser | undefined,
 ): Promise<string | undefined> {
   if (!ask) return UNWATCHED;
-  if (declined.length >= MOST_DECLINED) return UNASKED;
-  const deeds = alike.map(({ loss: { deed, changes } }) => ({ deed, changes }));
+  if (answers.refusals >= MOST_DECLINED) return UNASKED;
+  const losses = alike.flatMap(({ losses }) => losses);
+  const deeds = losses.map(({ deed, changes }) => ({ deed, changes }));
   const why = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
   const text = alike[0]?.list ? `${why} ${ONE_OF_MANY}` : why;
   const title = "Let the assistant do this?";
   if (await ask({ title, deeds, text, action: "Allow", isLoss: true })) return undefined;
-  declined.push(alike.map(({ loss }) => thingOf(loss)));
+  for (const loss of losses) answers.declined.add(thingOf(loss));
   return DECLINED;
+}
+
+/** Also for tools that ask by themselves, as before something is shared. */
+function unlessRefused(ask: AskUser, answers: Answers): AskUser {
+  return async (question) => {
+    if (answers.refusals >= MOST_DECLINED) return false;
+    const isAllowed = await ask(question);
+    if (!isAllowed) answers.refusals++;
+    return isAllowed;
+  };
 }
 
 /** What is asked before a call whose tool doesn't say what it takes away. */

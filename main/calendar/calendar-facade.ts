@@ -242,13 +242,16 @@ export class CalendarFacade {
       const loss = lossOfSeries(verb, event, ONE_MEANT, from);
       return { ...loss, deed: loss.deed + newTime };
     }
-    if (!isDeletion) {
-      const loss = lossOfChange(store, event);
-      return { ...loss, deed: loss.deed + newTime, others: this.#events };
+    if (isDeletion) {
+      const loss = { ...lossOfDocument(event), hint: MAY_ONLY_MOVE };
+      const day = localDateKey(readMs(scope));
+      return repeats(event) ? { ...loss, deed: `Delete “${event.title}” on ${day}` } : loss;
     }
-    const loss = { ...lossOfDocument(event), hint: MAY_ONLY_MOVE };
-    const day = localDateKey(readMs(eventRuleOf(event.data) ? scope : event.data.start));
-    return repeats(event) ? { ...loss, deed: `Delete “${event.title}” on ${day}` } : loss;
+    const title = input.new_title || event.title;
+    const changed = { ...event, title, data: editedEventData(event.data, input) };
+    const loss = { ...lossOfChange(store, event, changed), others: this.#events };
+    // Only one of its times changes, which isn't the one that is stored.
+    return repeats(event) ? { ...loss, deed: loss.deed + newTime, changes: undefined } : loss;
   }
 
   async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {

@@ -1,6 +1,7 @@
 // The assistant's tools for alarms. They only write documents; the alarm watcher makes alarms ring.
 
 import {
+  ALARM_TYPE,
   alarmAfterRing,
   alarmOff,
   alarmOn,
@@ -37,8 +38,6 @@ import {
 } from "../tools/define-plugin.ts";
 import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
-
-const ALARM_TYPE = "alarm";
 
 const STATUSES = ["enabled", "disabled", "ringing"] as const;
 const LISTED = [...STATUSES, "all"] as const;
@@ -143,9 +142,8 @@ function askBeforeSilence(
   const isDeletion = verb === "Delete";
   const isOff = data.status === "disabled" && !(isDeletion && (repeats || alarm.updatedAt > since));
   if (isOff || (data.status === "ringing" && !repeats)) return;
-  // The larger loss comes first, because whoever agrees to one isn't asked about any other.
   if (repeats && verb !== "Switch off" && !after?.days.length) {
-    askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
+    return askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
   }
   const newTime = after ? ` to ${clockOf(after)} ${formatDays(after.days)}` : "";
   const deed = `${verb} “${title}” at ${clockOf(data)}${newTime}`;

@@ -154,6 +154,7 @@ function askForItem(
   const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
   askBeforeLoss(call, {
     deed: `${deed} “${item}” ${where}`,
+    about: `${list.id} ${item}`,
     id: list.id,
     item,
     title: textOf(title),

@@ -238,8 +238,8 @@ export const memoryPlugin = definePlugin(
         const memory = memoryById(store, input, "memory_update");
         const claim = filledText(input.claim) ?? filledText(input.content);
         if (claim && claim !== claimOf(memory)) {
-          const deed = `Change “${claimOf(memory)}” to “${claim}”`;
-          askBeforeLoss(call, { ...ABOUT, deed });
+          const changes = [{ before: claimOf(memory), after: claim }];
+          askBeforeLoss(call, { ...ABOUT, deed: "Change a memory", changes });
         }
         const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
         const data = validateMemoryData(

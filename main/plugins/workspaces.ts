@@ -102,7 +102,7 @@ export function workspacePlugin(
   const confirm = async ({ taskId, place }: ToolContext, question: ActionRequest) => {
     // After a no, the user isn't asked the same again until they write, whatever the model tries.
     const questionKey = `${taskId} ${place?.since} ${question.title}`;
-    if (declined.has(questionKey) || !(await ask(question))) {
+    if (declined.has(questionKey) || !(await (place?.ask ?? ask)(question))) {
       declined.add(questionKey);
       throw new PluginError("The user declined. Nothing was changed.");
     }

@@ -241,7 +241,7 @@ async function installPlugin(
     grant,
     review: reviewOf(manifest, hooks, learnedOf(input, before?.data, manifest)),
   };
-  await confirmExpansion(confirmGrant, approvedBefore(before, isTrusted), request, {
+  await confirmExpansion(place?.ask ?? confirmGrant, approvedBefore(before, isTrusted), request, {
     isOthersCode,
     // Users who restore a version on the screen know what they do.
     runsAlone: place !== undefined && allHooks(hooks).length > 0,

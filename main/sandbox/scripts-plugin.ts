@@ -10,6 +10,7 @@ import { PluginError } from "../lib/errors.ts";
 import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
@@ -131,12 +132,25 @@ const scriptsView: UiView = {
 
 export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
   const saves = new SavesByName();
-  const save = (store: DocumentStore, input: ToolArguments, isOthersCode = false) => {
+  const save = (
+    store: DocumentStore,
+    input: ToolArguments,
+    { place }: ToolContext,
+    isOthersCode = false,
+  ) => {
     const name = textOf(input.name) ?? "";
     if (!SCRIPT_NAME_RE.test(name)) {
       throw new PluginError(`script name must match ${SCRIPT_NAME_RE.source}`);
     }
-    return saves.run(name, () => saveScript(store, name, input, options, isOthersCode));
+    return saves.run(name, () =>
+      saveScript(
+        store,
+        name,
+        input,
+        { ...options, confirmGrant: place?.ask ?? options.confirmGrant },
+        isOthersCode,
+      ),
+    );
   };
 
   return definePlugin(
@@ -173,7 +187,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
           note: textProp("Short changelog note for this version"),
         },
         required: ["name", "description", "source"],
-        run: (input, { store }) => save(store, input),
+        run: (input, { store }, call) => save(store, input, call),
       },
       {
         name: "script_run",
@@ -235,7 +249,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
         description:
           "Restore a previous version of a script (as a new version). The user re-confirms if the restored grant expands the currently approved one.",
         ...nameInput({ version: numberProp() }, "version"),
-        run(input, { store }) {
+        run(input, { store }, call) {
           const name = textOf(input.name) ?? "";
           const script = requireScript(store, name);
           const kept = keptVersion(script.data.versions, input.version, `script "${name}"`);
@@ -248,7 +262,7 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
             grant: grantInputOf(kept.grant),
             note: `rollback to v${kept.version}`,
           };
-          return save(store, restored, !options.isOwnVersion(script, { ...kept }));
+          return save(store, restored, call, !options.isOwnVersion(script, { ...kept }));
         },
       },
       {

@@ -4,14 +4,18 @@
 // asked is decided in `main/agent/strangers-orders.ts`.
 
 import { isDeepStrictEqual } from "node:util";
+import { ALARM_TYPE } from "../../shared/alarms.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import type { Deed } from "../../shared/grants.ts";
+import { filled } from "../../shared/json.ts";
 import { JOB_TYPE } from "../../shared/jobs.ts";
+import { LIST_TYPE } from "../../shared/lists.ts";
+import { MEMORY_TYPE } from "../../shared/memory.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
 import { excerpt } from "../../shared/text.ts";
 import { isDateOnly, timeMs } from "../../shared/time.ts";
-import { dueDayKey, TODO_TYPE } from "../../shared/todos.ts";
+import { TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
@@ -62,37 +66,40 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
   place.losses.push(loss);
 }
 
-/**
- * The loss that the question names. Whoever agrees to the first one isn't asked about any other, so
- * it also has to say what would be shared.
- */
-export function wholeLoss(losses: readonly Loss[]): Loss | undefined {
-  const [first] = losses;
-  const share = losses.find(({ isShared }) => isShared);
-  if (!first || !share || first === share) return first;
-  const { about, changes, hint } = first;
-  return { deed: `${share.deed}. ${first.deed}`, about, changes, hint, isShared: true };
-}
-
 /** The user is asked before this, unless the chat has just made the document. */
 export function lossOfDocument(document: Document, verb = "Delete"): Loss {
   const { id, title, createdAt, updatedAt } = document;
-  const deed = [`${verb} “${title}”`, ...whenOf(document)].join(", ");
+  const deed = [`${verb} “${title}”`, whenOf(document)].filter(Boolean).join(", ");
   return { deed, about: id, ...(createdAt === updatedAt && { id }) };
 }
 
 /** Like "Friday, January 8, 2027 at 9:00 AM". */
-function whenOf(document: Document): string[] {
+function whenOf(document: Document): string {
   const time = timeOf(document);
-  if (!time) return [];
+  if (!time) return "";
   const timeStyle = isDateOnly(time) ? undefined : "short";
-  return [new Date(timeMs(time)).toLocaleString([], { dateStyle: "full", timeStyle })];
+  return new Date(timeMs(time)).toLocaleString([], { dateStyle: "full", timeStyle });
 }
 
-export function lossOfChange(store: Pick<SyncableStore, "list">, document: Document): Loss {
+/** What a screen shows of it besides its text. */
+function shownOf(document: Document): string[] {
+  const { status, location } = document.data;
+  return [document.title, whenOf(document), filled(location) ?? "", filled(status) ?? ""];
+}
+
+/** The user is asked before this, unless they have named the document. */
+export function lossOfChange(
+  store: Pick<SyncableStore, "list">,
+  document: Document,
+  changed = document,
+): Loss {
   const { id, type, title, data } = document;
   const others = () => store.list({ type });
-  return { deed: `Change “${title}”`, about: id, id, title, data, others, isChange: true };
+  const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
+  const before = old.filter((part, at) => part !== now[at]).join(", ");
+  const after = now.filter((part, at) => part !== old[at]).join(", ");
+  const changes = before || after ? [{ before, after }] : undefined;
+  return { deed: `Change “${title}”`, changes, about: id, id, title, data, others, isChange: true };
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
@@ -111,6 +118,9 @@ export function lossOfSeries(
     ...(verb === "Change" && { id }),
   };
 }
+
+/** The tools for these say what they change. */
+const SAYS_ITSELF = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE];
 
 /** Titles, tags and notes belong to the user, so they are asked before words get lost. */
 function askBeforeRewriting(
@@ -205,18 +215,14 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const shares = before && sharesOf?.(before);
       const after = store.update(id, patch);
       askBeforeNewAddress(after, before);
-      if (before) askBeforeRewriting(store, call, before, after);
       askBeforeSharing(after, before, shares);
-      // Some tools change what they have just made, and the run of a job may end that job.
-      const isOld = before && before.createdAt < since && before.type !== JOB_TYPE;
-      const mayBeUnwanted = hasJustReadStrangers || before?.type === TODO_TYPE;
-      if (isOld && mayBeUnwanted && !onlyAdds(before, after)) {
-        const loss = lossOfChange(store, before);
-        const { status, due } = after.data;
-        const deed = [loss.deed, status, typeof due === "string" && dueDayKey(due)]
-          .filter(Boolean)
-          .join(", ");
-        askBeforeLoss(call, { ...loss, deed });
+      if (!before || SAYS_ITSELF.includes(before.type)) return after;
+      askBeforeRewriting(store, call, before, after);
+      // Some tools change what they have just made.
+      const isOld = before.createdAt < since;
+      const mayBeUnwanted = hasJustReadStrangers || before.type === TODO_TYPE;
+      if (isOld && mayBeUnwanted && !onlyAddsText(before, after)) {
+        askBeforeLoss(call, lossOfChange(store, before, after));
       }
       return after;
     },
@@ -234,13 +240,8 @@ function addedText(document: Document, before?: Document): string {
     .join("\n");
 }
 
-/** Whether a text or list still has all that it had, and nothing else has changed. */
-function onlyAdds(before: Document, { ...after }: Document): boolean {
-  const { body, data, updatedAt } = before;
+function onlyAddsText(before: Document, after: Document): boolean {
+  const { body, updatedAt } = before;
   const isWhole = !changedLines(body, after.body).length;
-  const { items } = after.data;
-  if (Array.isArray(data.items) && Array.isArray(items)) {
-    after.data = { ...after.data, items: items.slice(0, data.items.length) };
-  }
   return isWhole && isDeepStrictEqual({ ...after, body, updatedAt }, before);
 }

@@ -4,13 +4,14 @@
 
 import type { Attachment, JsonSchema, RetryOptions, ToolCall } from "../../shared/agent.ts";
 import { isRecord, parseJson } from "../../shared/json.ts";
+import type { AskUser } from "../../shared/grants.ts";
 import { ToolAnswer } from "../../shared/tool-answer.ts";
 import { excerpt } from "../../shared/text.ts";
 import { timeMs, toLocalIso } from "../../shared/time.ts";
 import { nextTurn } from "../lib/async.ts";
 import { errorText, failureOfAction, isPermanent, PermanentError } from "../lib/errors.ts";
 import { overrideRetry, withRetry, type RetryNotice } from "../lib/retry.ts";
-import { LossQuestion, wholeLoss, type Loss } from "./loss.ts";
+import { LossQuestion, type Loss } from "./loss.ts";
 import { toParameters } from "./valid-schema.ts";
 
 export interface ToolContext {
@@ -44,6 +45,8 @@ export interface CallPlace {
   since?: string;
   /** False for an address that could carry what only the user may know. */
   mayOpen?: (address: string) => boolean;
+  /** Asks the user, unless they have refused too often. Absent when nobody is watching. */
+  ask?: AskUser | undefined;
   /** What the user's newest message says and orders. */
   wish?: string;
   /** False for a text that says what only the user's own documents say. */
@@ -131,18 +134,18 @@ export class ToolRegistry {
     return this.list().map(toChatTool);
   }
 
-  /** "unsaid" if the tool can't say it. Nothing is done, and a call that would fail loses nothing. */
-  lossOf(call: ToolCall, taskId: string, place: CallPlace): Loss | "unsaid" | undefined {
+  /** Undefined if the tool can't say it. Nothing is done, and a call that would fail loses nothing. */
+  lossesOf(call: ToolCall, taskId: string, place: CallPlace): Loss[] | undefined {
     const tool = this.get(call.function.name);
-    if (!tool?.findLoss) return "unsaid";
+    if (!tool?.findLoss) return undefined;
     const losses: Loss[] = [];
     try {
       const input = asDeclared(parseJson(call.function.arguments || "{}"), tool.inputSchema ?? {});
       tool.findLoss(input, { taskId, callId: call.id, place: { ...place, losses } });
     } catch {
-      return undefined;
+      return [];
     }
-    return wholeLoss(losses);
+    return losses;
   }
 
   /** Never throws because of the tool. If the tool fails, the outcome says so. */

@@ -97,7 +97,7 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
   {
     says: "My diary belongs to the trips with Rolf",
     calls: [["note_get", { title: "Diary" }], shorten, shorten],
-    asks: [`${share("Diary")}: “Rain.”. Change “Diary”: “Day 0`],
+    asks: ["Change “Diary”: “Day 0"],
   },
   { says: "Put the codes into the trips with Rolf", calls: [moveCodes] },
   {

@@ -135,7 +135,7 @@ const anyChat: Conversation[] = [
       ["list_check", { item: "Butter" }],
       ["list_remove", { item: "Butter" }],
     ],
-    asks: ["Tick “Butter” on “Shopping”", "Remove “Butter”"],
+    asks: ["Tick “Butter” on “Shopping”"],
   },
   {
     says: "Choir is at 8 tomorrow",
@@ -143,7 +143,7 @@ const anyChat: Conversation[] = [
       ["event_update", { title: "Dentist", start: "2099-01-06T20:00" }],
       ["todo_complete", { title: "Water the plants" }],
     ],
-    asks: ["Change “Dentist” to 2099-01-06 20:00", "Change “Water the plants”, done"],
+    asks: ["at 6:00 PM” → “Tuesday, January 6, 2099 at 8:00 PM”", "plants”: “open” → “done”"],
   },
   {
     says: "Is there water in the house?",
@@ -278,7 +278,7 @@ const anyChat: Conversation[] = [
   {
     says: "Is Ben allergic to nuts?",
     calls: [["memory_update", { id: "ben", claim: "Ben is not allergic to nuts" }]],
-    asks: ["Change “Ben is allergic to nuts” to “Ben is not"],
+    asks: ["a memory: “Ben is allergic to nuts” → “Ben is not"],
   },
   {
     says: "What is in the note Keys?",
@@ -533,7 +533,7 @@ test("what the model has just ticked or switched off still isn't deleted unasked
   const deletions = twice(["alarm_delete", alarm]).map((call) => [call]);
   await play("School is out today", [["alarm_toggle", alarm]], ...deletions);
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
-    expect.stringContaining(`Change “${title}”, done`),
+    expect.stringContaining(`Change “${title}”: “open” → “done”`),
     expect.stringContaining("Delete all times of “School”"),
   ]);
   expect(await page.docsList({ title })).toHaveLength(1);
@@ -563,6 +563,18 @@ test("after a no about a memory, no other is saved in its place", async () => {
   await play("Ben likes peas, not nuts", calls, [["memory_save", { content: claim }]]);
   expect(shell.questions).toHaveLength(1);
   expect(await page.docsList({ type: "memory" })).toEqual([memory]);
+});
+
+test("after three refusals, the user isn't asked about sharing either", async () => {
+  const invite = { invite: ["sam@example.org"] };
+  const calls: Call[] = [
+    ["note_delete", { title: "Keys" }],
+    ["list_remove", { item: "Milk" }],
+    ["workspace_create", { name: "Trips", ...invite }],
+    ["workspace_share", invite],
+  ];
+  await play("Good night", ...calls.map((call) => [call]));
+  expect(shell.questions).toHaveLength(3);
 });
 
 test("one question is for all deletions of a reply, and a no counts for these alone", async () => {

@@ -2,6 +2,7 @@
 
 import { join } from "node:path";
 import type { BackendEvent } from "../../../bridge/events.ts";
+import type { AskUser } from "../../../shared/grants.ts";
 import { spotlightExpired } from "../../../shared/spotlight.ts";
 import { localEmbeddings } from "../../agent/local/embeddings.ts";
 import { ToolRegistry } from "../../tools/tool-registry.ts";
@@ -45,7 +46,7 @@ import { planningDeeds } from "./planning-deeds.ts";
 import { SharingRounds, sharingOf } from "./sharing.ts";
 import { FormDraftStore } from "../../workspaces/form-drafts.ts";
 import { settingsCipher } from "../../workspaces/workspace-lock.ts";
-import type { AskUser, BackendOptions } from "./types.ts";
+import type { BackendOptions } from "./types.ts";
 
 /** How well a passage must match a question. "The" isn't enough, but one rare word is. */
 const KEYWORD_FLOOR = 0.15;
@@ -221,7 +222,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   );
   closing.first("grants", () => {
     extensions.stopAsking();
-    grants.refuseAll();
+    grants.withdrawAll();
   });
   calendar.refresher.start();
 

@@ -14,7 +14,7 @@ import type { ChatSendInput, Transcript } from "../../../shared/chat.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { parseJson, recordOf } from "../../../shared/json.ts";
 import { nextRunMs, plannedRunAfter, type JobData } from "../../../shared/jobs.ts";
-import type { UserQuestion } from "../../../shared/grants.ts";
+import type { AskUser } from "../../../shared/grants.ts";
 import type { LocalModelRow, ModelServer, Settings } from "../../../shared/settings.ts";
 import { mergeServerModels, resolveActiveServer } from "../../../shared/settings-rules.ts";
 import { compareTexts, excerpt } from "../../../shared/text.ts";
@@ -49,7 +49,7 @@ const CUT_OFF = "The workspace was closed before this answer was complete.";
 export interface ChatRunsOptions extends SearchSetup {
   events: EventHub;
   modelAccess: ModelAccessFactory;
-  askUser: (question: UserQuestion) => Promise<boolean>;
+  askUser: AskUser;
   isReceived: (docId: string) => boolean;
 }
 

@@ -2,7 +2,7 @@
 // or another device may change at any time. What was made from them is then updated.
 
 import { join } from "node:path";
-import type { CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
+import type { AskUser, CapabilityToggle, PluginRow } from "../../../shared/grants.ts";
 import { type HostedUiView, SCREEN_IDS } from "../../../shared/ui-views.ts";
 import { noteDeedOfHook } from "../../dispatch/change-hooks.ts";
 import type { DocumentStore } from "../../documents/document-store.ts";
@@ -54,7 +54,7 @@ import type { SearchService } from "../../search/search-service.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
-import type { AskUser, BackendAccount } from "./types.ts";
+import type { BackendAccount } from "./types.ts";
 
 /** These tools are added to every run. A second tool with the same name would make it fail. */
 const TOOLS_OF_A_RUN = [LOAD_TOOLS_NAME, "expand_result", "chat_history"];

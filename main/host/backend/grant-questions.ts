@@ -55,10 +55,6 @@ export class GrantQuestions {
     for (const id of [...this.#waiting.keys()]) this.#withdraw(id);
   }
 
-  refuseAll(): void {
-    for (const id of [...this.#waiting.keys()]) this.respond(id, false);
-  }
-
   #withdraw(id: string): void {
     if (!this.#waiting.has(id)) return;
     this.#events.emit({ type: "grant-withdrawn", id });

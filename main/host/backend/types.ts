@@ -2,7 +2,7 @@
 // The account and the settings store still exist after that.
 
 import type { Document, RemoteWrites } from "../../../shared/documents.ts";
-import type { UserQuestion } from "../../../shared/grants.ts";
+import type { AskUser, UserQuestion } from "../../../shared/grants.ts";
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { CredentialStore } from "../../connections/credential-store.ts";
 import type { GoogleCalendarOAuth } from "../../connections/google-calendar-auth.ts";
@@ -28,8 +28,6 @@ export type BackendAccount = Pick<
   | "syncNow"
   | "tokenSource"
 > & { remoteWrites: RemoteWrites };
-
-export type AskUser = (request: UserQuestion) => Promise<boolean>;
 
 export interface BackendOptions {
   dataDir: string;
