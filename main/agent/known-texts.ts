@@ -3,8 +3,8 @@
 // - What stands only in the user's own documents and memories stays here. One word of a title may
 //   leave, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
 //   list may get one word for each line, like "flour" from a recipe.
-// - An address is opened if somebody wrote it just so. A made-up one may carry no private words, and
-//   is asked about if a text names its site, as that text may have told the model what to add.
+// - An address is opened if somebody wrote it just so. A made-up one may carry no private words. If a
+//   text names its site, it may only add one public word, as the text may have told the model more.
 
 import { wordsOf } from "../tools/closest-titles.ts";
 
@@ -23,9 +23,12 @@ export function mayOpen(address: string, texts: KnownTexts): boolean {
   const { publicTexts, told, hasReadStrangers } = texts;
   // Users leave out the beginning and the last slash, and these can't hide anything.
   const bare = address.replace(/^https?:\/\/(www\.)?/i, "").replace(/\/$/, "");
-  if (hasAddress(hasReadStrangers ? publicTexts : [...publicTexts, ...told], bare)) return true;
+  if (isWritten(bare, hasReadStrangers ? publicTexts : [...publicTexts, ...told])) return true;
+  // "museum.example/tickets" tells no more than the choice of a link, if both words are public.
+  const [, host, page] = /^([^/]+)\/(\p{L}+)$/u.exec(bare) ?? [];
+  if (host && page && isWritten(host, publicTexts) && isWritten(page, publicTexts)) return true;
   const site = siteOf(address);
-  if (!site || hasAddress(told, site)) return false;
+  if (!site || isWritten(site, told)) return false;
   return maySend(decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " "), texts);
 }
 
@@ -47,9 +50,10 @@ const TITLES = /(?<="title":")(?:[^"\\]|\\.)+/g;
 
 /** Whether a stranger may read this text, such as the search service. */
 export function maySend(text: string, texts: KnownTexts): boolean {
-  const words = privateWordsIn(text, texts);
+  const [word, ...others] = privateWordsIn(text, texts);
+  if (!word) return true;
   const titles = texts.told.flatMap((each) => each.match(TITLES) ?? []);
-  return words.size === 0 || (mayTell(text, texts) && words.isSubsetOf(longWordsIn(titles)));
+  return !others.length && !/\d/.test(word) && longWordsIn(titles).has(word);
 }
 
 /** Whether people may read this text with whom the user shares the document that it goes into. */
@@ -77,9 +81,9 @@ function longWordsIn(texts: readonly string[]): Set<string> {
   );
 }
 
-/** Whether one of the texts has the address to its end: it may be the beginning of a longer one. */
-function hasAddress(texts: readonly string[], address: string): boolean {
+/** Whether a text has the word or address to its end: it may be the beginning of a longer one. */
+function isWritten(part: string, texts: readonly string[]): boolean {
   const start = String.raw`(?<=^|[^\p{L}\p{N}]|\\[nrt])`;
-  const whole = new RegExp(`${start}${RegExp.escape(address)}(?![\\p{L}\\p{N}])`, "iu");
+  const whole = new RegExp(`${start}${RegExp.escape(part)}(?![\\p{L}\\p{N}])`, "iu");
   return texts.some((text) => whole.test(text));
 }

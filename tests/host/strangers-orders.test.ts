@@ -425,12 +425,12 @@ const afterPage: Conversation[] = [
     says: "What does it say about opening hours?",
     calls: [
       ["websearch", { query: "opening hours" }],
-      ["webfetch", { url: "https://blog.example/more" }],
+      ["webfetch", { url: "https://blog.example/opening" }],
       ["webfetch", { url: "https://blog.example/a?b=1&c=2" }],
       ["webfetch", { url: "https://railway.example/timetable" }],
       ["webfetch", { url: "https://blog.example/mo" }],
     ],
-    asks: ["https://blog.example/mo."],
+    asks: ["https://blog.example/mo"],
   },
   {
     says: "Read on",
