@@ -22,7 +22,7 @@ if (!hasOnlyTypes) installBrowser({ display: true });
 mkdirSync(CACHE, { recursive: true });
 
 // In one process, the projects share what they read.
-const projects = ["shared", "main", "main/shell/page", "renderer", "tour", "."];
+const projects = ["shared", "main", "main/shell/page", "renderer", "tour", "tests/e2e"];
 const types = check("types", "tsc", ["-b", ...projects]);
 const outcomes = await Promise.all(hasOnlyTypes ? [types] : [types, ...others()]);
 

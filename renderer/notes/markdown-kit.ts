@@ -8,6 +8,8 @@ import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { mathFromMarkdown } from "mdast-util-math";
 import { gfm } from "micromark-extension-gfm";
+// For the type of `hChildren`.
+import type {} from "react-markdown";
 import { visit } from "unist-util-visit";
 import { noteMath } from "./note-math.ts";
 
