@@ -103,6 +103,7 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const place = {
     ask,
     hasJustReadStrangers,
+    said: chat.said,
     wish,
     mayOpen: (address: string) => mayOpen(address, chat),
     mayTell: (text: string) => mayTell(text, chat),
@@ -293,7 +294,9 @@ function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
 interface Chat extends KnownTexts {
   /** The newest message of the user. */
   order: string;
-  /** The same without its questions. */
+  /** All messages of the user. */
+  said: string;
+  /** The newest one without its questions. */
   wish: string;
   /** The message before it, and the answer to that. */
   before: string;
@@ -322,6 +325,7 @@ function chatIn({ messages, isFromStrangers = false, isReceived }: OrdersCheck):
     .flatMap(({ role, content }) => (/user|assistant/.test(role) && content ? content : []));
   return {
     order,
+    said: said.join("\n"),
     wish: withoutQuestions(order),
     before: read.slice(-2).join("\n"),
     answered,

@@ -8,12 +8,15 @@ import { changedItems, textSpan } from "../../shared/text-diff.ts";
 
 /** The lines that change in another way, each with what would stand in its place. */
 export function changedLines(before: string, after: string, message = ""): TextChange[] {
+  // Most calls change no text or add to its end, and a text can be long.
+  if (`${after}\n`.startsWith(`${before}\n`)) return [];
   const [old, now] = [linesOf(before), linesOf(after)];
   const [gone, added] = [without(old, now), without(now, old)];
-  const said = wordsOf(`${message} ${message.replace(/[!?]/g, " ")}`);
+  const said = wordsIn(message);
   const names = said.map(lowerCase);
   const inLines = old.flatMap(({ words }) => [...new Set(words.map(lowerCase))]);
-  const isOnlyHere = (word: string) => inLines.indexOf(word) === inLines.lastIndexOf(word);
+  const linesWith = Map.groupBy(inLines, String);
+  const isOnlyHere = (word: string) => linesWith.get(word)?.length === 1;
   const mayBecome = (words: string[], next: string[]) => {
     const isNumber = (at: number) => /\d/.test(words[at]!) && /\d/.test(next[at] ?? "");
     const changed = [...words.keys()].filter((at) => words[at] !== next[at]);
@@ -29,9 +32,15 @@ export function changedLines(before: string, after: string, message = ""): TextC
     .sort((a, b) => a.from - b.from)
     .flatMap(({ from, to, start, end }) => {
       const [lost, instead] = [gone.slice(from, to), added.slice(start, end)];
-      if (mayBecome(lost.flatMap(wordsIn), instead.flatMap(wordsIn))) return [];
+      if (mayBecome(lost.flatMap(wordsOfLine), instead.flatMap(wordsOfLine))) return [];
       return { before: lost.map(textOf).join("\n"), after: instead.map(textOf).join("\n") };
     });
+}
+
+/** Whether the message has all words of one of the lines. */
+export function tellsLineOf(message: string, text: string): boolean {
+  const said = new Set(wordsIn(message).map(lowerCase));
+  return text.split("\n").some((line) => wordsOf(line).every((word) => said.has(lowerCase(word))));
 }
 
 /** True if whole lines are gone. */
@@ -61,7 +70,10 @@ interface Line {
 
 const lowerCase = (word: string) => word.toLowerCase();
 const textOf = ({ text }: Line) => text;
-const wordsIn = ({ words }: Line) => words;
+const wordsOfLine = ({ words }: Line) => words;
+
+/** A message may end with a sign that belongs to the sentence, or to a password. */
+const wordsIn = (message: string) => wordsOf(`${message} ${message.replace(/[!?]/g, " ")}`);
 
 function linesOf(text: string): Line[] {
   let last = 0;

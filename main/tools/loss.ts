@@ -19,7 +19,7 @@ import { TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
-import { changedLines, excerptOf, isShorter } from "./changed-lines.ts";
+import { changedLines, excerptOf, isShorter, tellsLineOf } from "./changed-lines.ts";
 import { timeOf, wordsOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
@@ -130,7 +130,7 @@ function askBeforeRewriting(
   after: Document,
 ): void {
   const { id, type } = before;
-  const { isUnwatched, wish = "" } = call.place ?? {};
+  const { isUnwatched, wish = "", said = "" } = call.place ?? {};
   const isNewTitle = wish.toLowerCase().includes(after.title.toLowerCase());
   const title = isNewTitle ? after.title : before.title;
   const changes = changedLines(textOf({ ...before, title }), textOf(after), wish);
@@ -142,7 +142,8 @@ function askBeforeRewriting(
     // Nobody reads a hundred corrected words to find what is gone.
     changes: [...new Set([...shorter, ...changes])].map(excerptOf),
     about: id,
-    id,
+    // What the user has told the assistant is theirs, also in a note that this chat has made.
+    ...(!changes.some((change) => tellsLineOf(said, change.before)) && { id }),
     // Models leave out lines by mistake, so they are told before the user is asked.
     ...(lost && {
       hint: `this would be lost:\n${excerpt(lost, MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
@@ -221,7 +222,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       // Some tools change what they have just made.
       const isOld = before.createdAt < since;
       const mayBeUnwanted = hasJustReadStrangers || before.type === TODO_TYPE;
-      if (isOld && mayBeUnwanted && !onlyAddsText(before, after)) {
+      if (isOld && mayBeUnwanted && !isDeepStrictEqual(after.data, before.data)) {
         askBeforeLoss(call, lossOfChange(store, before, after));
       }
       return after;
@@ -238,10 +239,4 @@ function addedText(document: Document, before?: Document): string {
   return linesOf(document)
     .flatMap((line) => line.split(/\s/).filter(isNew).join(" ") || [])
     .join("\n");
-}
-
-function onlyAddsText(before: Document, after: Document): boolean {
-  const { body, updatedAt } = before;
-  const isWhole = !changedLines(body, after.body).length;
-  return isWhole && isDeepStrictEqual({ ...after, body, updatedAt }, before);
 }

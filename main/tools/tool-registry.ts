@@ -47,7 +47,9 @@ export interface CallPlace {
   mayOpen?: (address: string) => boolean;
   /** Asks the user, unless they have refused too often. Absent when nobody is watching. */
   ask?: AskUser | undefined;
-  /** What the user's newest message says and orders. */
+  /** All that the user has written in the chat. */
+  said?: string;
+  /** What the newest message says and orders. */
   wish?: string;
   /** False for a text that says what only the user's own documents say. */
   mayTell?: (text: string) => boolean;

@@ -5,7 +5,7 @@ import "./grant-dialog.css";
 /** What the assistant wants to do. Changed texts are shown before and after, with marked words. */
 export function Deeds({ deeds }: { deeds: readonly Deed[] }) {
   return (
-    <ul className="stack loose deeds">
+    <ul className="stack loose">
       {deeds.map(({ deed, changes = [] }, at) => (
         <li key={at}>
           <strong>{deed}</strong>

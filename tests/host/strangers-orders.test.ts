@@ -549,6 +549,23 @@ test("an event that only moves isn't deleted and made anew, without its place an
   expect(await page.docsList({ type: "event" })).toHaveLength(1);
 });
 
+test("a text that this chat has made may be rewritten, but not what the user has told it", async () => {
+  const told = "- Ben can't eat nuts and eggs";
+  const write = (tool: string, body: string) => {
+    model.reply({ calls: [{ name: tool, arguments: { title: "Sitter", body } }] });
+    model.reply({ text: "Done" });
+  };
+  write("note_create", `Hello!\n${told}`);
+  const text = "Write to the sitter that Ben can't eat nuts and eggs";
+  const { id: conversationId } = await page.chatSend({ text });
+  write("note_update", `Dear sitter!\n${told}`);
+  await page.chatSend({ conversationId, text: "Friendlier, please" });
+  expect(shell.questions).toEqual([]);
+  write("note_update", "Dear sitter!\n- Ben can't eat nuts\n- Pizza");
+  await page.chatSend({ conversationId, text: "Add that there is pizza" });
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining(`“${told}” → `) }]);
+});
+
 test("an item that was on the list before isn't taken for a new one", async () => {
   const added: Call = ["list_add", { title: "Shopping", items: ["Milk", "Eggs"] }];
   await play("Put eggs on the list", [added], [["list_remove", { item: "Milk" }]]);
