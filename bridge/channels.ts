@@ -267,8 +267,8 @@ export interface BridgeCalls {
   sharedWorkspaceLeave(id: string): PublicWorkspace[];
   sharedWorkspaceInvites(): WorkspaceInvite[];
   /**
-   * If the user has changed their copy from an earlier time, it is only used when `sharedCopy`
-   * names it: the others then get its changes.
+   * If the user has a copy from an earlier time, the others get what is in it only when
+   * `sharedCopy` names it.
    */
   sharedWorkspaceAccept(inviteId: string, sharedCopy?: string): PublicWorkspace[];
   sharedWorkspaceDecline(inviteId: string): void;

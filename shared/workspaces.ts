@@ -10,12 +10,6 @@ export interface WorkspaceSharing {
   /** The owner's address, as it stood in the invite. */
   ownerEmail?: string;
   inviteId?: string;
-  /** The user's private copy from an earlier time, which is used when they join again. */
-  into?: string;
-  /**
-   * That copy has become the shared workspace again, and everything in it is sent to the others.
-   */
-  rejoined?: boolean;
   /** The number of the latest known key. Nothing is sent under an earlier one. */
   epoch?: number;
   /** The account's public key when it joined. Once it has another key, the sharing is over. */
@@ -43,7 +37,7 @@ export interface PublicWorkspace {
   rememberOnDevice: boolean;
   /** The workspace came from another device and has no files here yet. */
   pendingSetup: boolean;
-  shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail" | "into">;
+  shared?: Pick<WorkspaceSharing, "role" | "status" | "owner" | "ownerEmail">;
   ended?: EndedSharing;
   /** Given while the files here still have an earlier password. */
   earlierPassword?: EarlierPassword;

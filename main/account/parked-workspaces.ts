@@ -8,6 +8,7 @@ import { parkPartition, PendingChangeStore } from "../sync/parking/pending-chang
 import type { AccountContext } from "./context.ts";
 import {
   dropKeptSnapshot,
+  hasKeptSnapshot,
   installWorkspaceSnapshot,
   keepSnapshot,
   keptSnapshot,
@@ -32,7 +33,7 @@ export class ParkedWorkspaces {
   }
 
   async park(hasEngine: (workspaceId: string) => boolean): Promise<void> {
-    const { session, transport, plans, onError } = this.#account;
+    const { session, transport, plans, options, onError } = this.#account;
     if (!session?.vaultKeyHex || !transport) return;
     const buffered = this.#buffered();
     const waiting = buffered.filter(({ workspaceId }) => !hasEngine(workspaceId));
@@ -42,6 +43,10 @@ export class ParkedWorkspaces {
       try {
         const plan = plans.of(workspaceId);
         if (plan.isWaiting) continue;
+        if (hasKeptSnapshot(pendingDb()) && options.materializeWorkspace?.(workspaceId)) {
+          this.#account.syncSoon();
+          continue;
+        }
         store = this.#open(workspaceId, pendingDb());
         store.adoptPartition(stampOf(plan));
         const { owner } = plan;

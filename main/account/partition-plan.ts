@@ -58,7 +58,7 @@ export class PartitionPlans {
         shape: `${sharing ? "owner" : "private"}|${workspaceId}|${sharing?.status}`,
       };
     }
-    const { owner, workspace, status, rejoined } = sharing;
+    const { owner, workspace, status } = sharing;
     const place = { workspace, owner };
     if (status === "pending") {
       return { ...place, isWaiting: true, shape: `pending|${owner}|${workspace}` };
@@ -66,7 +66,7 @@ export class PartitionPlans {
     const keyring = this.#keyringFor(owner, workspace, workspaceId);
     return {
       ...place,
-      shared: { owner, keyring, leastEpoch, ...(rejoined && { carriesCopy: true }) },
+      shared: { owner, keyring, leastEpoch },
       isWaiting: false,
       shape: `member|${owner}|${workspace}`,
     };

@@ -1,16 +1,20 @@
 // Creates the objects for sharing. They have no state of their own, so each use gets new ones.
 
+import { rulesOf } from "../../shared/document-types.ts";
 import { isWorkspaceShared } from "../../shared/workspaces.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
 import { GuestList } from "../sharing/guest-list.ts";
 import { SharedWorkspaces } from "../sharing/shared-workspaces.ts";
 import { SharingManager } from "../sharing/sharing-manager.ts";
+import type { SnapshotPayload } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
-import type { PartitionEngines } from "./engines.ts";
+import type { PartitionEngines, RunningEngine } from "./engines.ts";
+import type { ParkedWorkspaces } from "./parked-workspaces.ts";
 
 interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
+  readonly parked: ParkedWorkspaces;
 }
 
 export function sharingOf(account: AccountParts): SharingManager {
@@ -36,7 +40,7 @@ export function sharingOf(account: AccountParts): SharingManager {
 
 /** For sharing whole workspaces. Undefined without the account's key or its list of workspaces. */
 export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | undefined {
-  const { session, transport, engines, onError } = account;
+  const { session, transport, engines, parked, onError } = account;
   const registry = account.registry();
   const memos = engines.registry?.engine;
   if (!session?.vaultKeyHex || !transport || !registry || !memos) return undefined;
@@ -60,6 +64,23 @@ export function sharedWorkspacesOf(account: AccountParts): SharedWorkspaces | un
     storeFor: (id) => running(id)?.store,
     readList: () => engines.readList(),
     refreshEngines: () => engines.refresh(),
+    bringInto(joinedId, copyId) {
+      const copy = running(copyId);
+      const body = copy && writtenIn(copy, session.accountId);
+      if (body) parked.keep(joinedId, { body, isFile: true, isFromThisPartition: false });
+    },
     onError,
   });
+}
+
+/** What people have written in the workspace, without what others share with this account there. */
+function writtenIn({ engine, store }: RunningEngine, accountId: string): SnapshotPayload {
+  const isWritten = (id: string) => {
+    const { type } = store.get(id) ?? {};
+    if (type === undefined || type === "memory" || engine.isReceived(id)) return false;
+    const { comesByItself, runs } = rulesOf(type);
+    return !comesByItself && !runs;
+  };
+  const { sharing: _, docs, ...payload } = engine.snapshotPayload(accountId);
+  return { ...payload, docs: docs.filter(({ docId }) => isWritten(docId)) };
 }

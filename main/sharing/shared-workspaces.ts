@@ -4,8 +4,6 @@
 // from each other, so the process may end after any step.
 
 import { randomUUID } from "node:crypto";
-import { rulesOf } from "../../shared/document-types.ts";
-import type { Document } from "../../shared/documents.ts";
 import { recordOf } from "../../shared/json.ts";
 import { normalizeEmail } from "../../shared/sharing.ts";
 import type {
@@ -64,6 +62,8 @@ export interface SharedWorkspacesDeps {
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
   readList: () => Promise<boolean>;
   refreshEngines: () => void;
+  /** Sends what is in a private copy now to the members of a joined workspace, once that syncs. */
+  bringInto: (joinedId: string, copyId: string) => void;
   onError: OnError;
 }
 
@@ -275,7 +275,8 @@ export class SharedWorkspaces {
 
   /**
    * Returns the workspace's id on this device. It opens when the owner's device lets us in.
-   * `sharedCopy` is the private copy that the user has agreed to share, with all changes since.
+   * `sharedCopy` is the private copy that the user has agreed to share. The others get what is in it
+   * now, and the copy itself stays private.
    */
   async accept(inviteId: string, sharedCopy?: string): Promise<string> {
     const { transport, registry, memos } = this.#deps;
@@ -290,16 +291,19 @@ export class SharedWorkspaces {
       throw new Error("This invite was used before. Ask for a new one.");
     }
     const ownerEmail = invite.fromEmail ?? undefined;
-    const place = { owner, ownerEmail, workspace, inviteId, name, icon };
-    const join: Join = { ...place, sharedCopy, joinedAt: Date.now() };
+    const place: Join = { owner, ownerEmail, workspace, inviteId, name, icon };
     const accept = async () => {
       await transport.acceptInvite(inviteId);
       const known = registry
         .list()
         .find(({ shared }) => shared?.role === "member" && isOf(shared, owner, workspace));
-      return known?.id ?? this.#addJoin(join);
+      if (known) return known.id;
+      const { id, copyId } = await this.#addJoin(place);
+      // The server may have shown the user another invite than this.
+      if (copyId && copyId === sharedCopy) this.#deps.bringInto(id, copyId);
+      return id;
     };
-    return this.#withMemo(`join:${inviteId}`, JSON.stringify(join), accept, { mayBeDone: true });
+    return this.#withMemo(`join:${inviteId}`, JSON.stringify(place), accept, { mayBeDone: true });
   }
 
   async leave(id: string): Promise<void> {
@@ -473,7 +477,7 @@ export class SharedWorkspaces {
     const place = placeOf(now, current);
     if (place === now.status) return;
     if (place === "active") {
-      if (!this.#goBackInto(id, now)) this.#setBinding(id, { ...now, status: "active" });
+      this.#setBinding(id, { ...now, status: "active" });
     } else if (now.status === "pending") {
       await this.#dropJoin(id);
     } else {
@@ -787,15 +791,14 @@ export class SharedWorkspaces {
 
   // Joining and leaving
 
-  async #addJoin(join: Join): Promise<string> {
-    const { owner, ownerEmail, workspace, inviteId, name, icon, sharedCopy } = join;
-    const { joinedAt: createdAt = Date.now() } = join;
+  async #addJoin(join: Join): Promise<{ id: string; copyId?: string }> {
+    const { owner, ownerEmail, workspace, inviteId, name, icon } = join;
     const { registry, refreshEngines } = this.#deps;
     const id = memberWorkspaceId(owner, workspace, inviteId);
+    const copyId = await this.#keptWorkspace(join).catch(() => undefined);
     if (!registry.get(id)) {
-      const copy = await this.#keptWorkspace(join).catch(() => undefined);
       // The workspace is shared again, so the notice that its sharing has ended disappears.
-      if (copy) this.dismissEnded(copy);
+      if (copyId) this.dismissEnded(copyId);
       const shared: WorkspaceSharing = {
         owner,
         workspace,
@@ -804,14 +807,13 @@ export class SharedWorkspaces {
         inviteId,
         key: toHex(this.#deps.sharingPublicKey),
         ...(ownerEmail && { ownerEmail }),
-        // The server may have shown the user another invite than this.
-        ...(copy && copy === sharedCopy && { into: copy }),
       };
+      const createdAt = Date.now();
       registry.addWorkspace({ id, name, icon, encrypted: false, createdAt, shared });
       this.#guests(id).begin();
     }
     refreshEngines();
-    return id;
+    return { id, copyId };
   }
 
   /** Lists a workspace whose invite was accepted in an earlier run that was interrupted. */
@@ -856,34 +858,6 @@ export class SharedWorkspaces {
     const { ended } = this.#deps.registry.get(copyId) ?? {};
     // If the owner has created the workspace again, its other members have nothing of this copy.
     return ended?.workspace === workspace ? ended.endedAt : 0;
-  }
-
-  /** Uses the private copy for the membership again, with later changes. False without a copy. */
-  #goBackInto(joinId: string, { into, ...sharing }: WorkspaceSharing): boolean {
-    const { registry, memos } = this.#deps;
-    const join = registry.get(joinId);
-    const copy = into && registry.get(into);
-    if (!join || !copy || copy.shared) return false;
-    // Other devices may have changed the copy. These changes are in its own log, which nobody reads
-    // once the copy syncs with the shared one.
-    if (!this.#deps.engineFor(copy.id)?.hasReadPartition()) return false;
-    // The user has agreed to share what was in it when they joined, and nothing written since.
-    const { name, icon, createdAt: joinedAt } = join;
-    const documents = this.#deps.storeFor(copy.id)?.list({ withoutBody: true }) ?? [];
-    const isNewer = ({ type, updatedAt }: Document) =>
-      !rulesOf(type).comesByItself && Date.parse(updatedAt) > joinedAt;
-    if (documents.some(isNewer)) return false;
-    const { owner, ownerEmail, workspace, inviteId = "" } = sharing;
-    const key: Memo = `join:${inviteId}`;
-    // If the process ends between the two steps, the next start repeats them.
-    const place = { owner, ownerEmail, workspace, inviteId, name, icon };
-    const again: Join = { ...place, sharedCopy: into, joinedAt };
-    memos.keepMemo(key, JSON.stringify(again));
-    if (this.#guests(joinId).hasBegun()) this.#guests(copy.id).begin();
-    const isBack = registry.removeJoined(joinId);
-    if (isBack) this.#setBinding(copy.id, { ...sharing, status: "active", rejoined: true });
-    memos.keepMemo(key);
-    return isBack;
   }
 
   async #finishLeaving(id: string, { owner, workspace, status }: WorkspaceSharing): Promise<void> {
@@ -1087,10 +1061,6 @@ interface JoinPlace {
 }
 
 interface Join extends JoinPlace {
-  /** The private copy that the user has agreed to share; see `accept`. */
-  sharedCopy?: string;
-  /** When the user has agreed to that. */
-  joinedAt?: number;
   inviteId: string;
   icon: string;
 }

@@ -210,8 +210,7 @@ function parseEndedSharing(value: unknown): EndedSharing | undefined {
 
 export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefined {
   if (!isRecord(value)) return undefined;
-  const { owner, workspace, role, status, ownerEmail, inviteId, into, rejoined, epoch, key } =
-    value;
+  const { owner, workspace, role, status, ownerEmail, inviteId, epoch, key } = value;
   if (!isSafeId(owner) || !isSafeId(workspace)) return undefined;
   if (role !== "owner" && role !== "member") return undefined;
   return {
@@ -221,8 +220,6 @@ export function parseWorkspaceSharing(value: unknown): WorkspaceSharing | undefi
     status: status === "pending" || status === "unshared" ? status : "active",
     ...(typeof ownerEmail === "string" && { ownerEmail }),
     ...(typeof inviteId === "string" && { inviteId }),
-    ...(isSafeId(into) && { into }),
-    ...(rejoined === true && { rejoined }),
     ...(typeof epoch === "number" && { epoch }),
     ...(typeof key === "string" && { key }),
   };

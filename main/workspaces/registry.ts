@@ -46,7 +46,7 @@ export interface WorkspaceMeta extends SyncedWorkspace {
   kdf?: KdfParams;
   // These don't sync.
   rememberOnDevice?: boolean;
-  /** It came from another device and has no files here yet. */
+  /** It came from another device or person, and has no files here yet. */
   pendingSetup?: true;
   /** Another device has deleted it. It stays if it contains something that is nowhere else. */
   removedElsewhere?: true;
@@ -286,7 +286,7 @@ export class WorkspaceManager {
 
   addJoined(workspace: SyncedWorkspace): void {
     if (!isSafeId(workspace.id)) throw new Error("This workspace has an id that cannot be used.");
-    if (!this.get(workspace.id)) this.#append(toSynced(workspace));
+    if (!this.get(workspace.id)) this.#append({ ...toSynced(workspace), pendingSetup: true });
   }
 
   /**
@@ -543,8 +543,8 @@ function toPublic(meta: WorkspaceMeta): PublicWorkspace {
   };
 }
 
-function publicSharing({ role, status, owner, ownerEmail, into }: WorkspaceSharing) {
-  return { role, status, owner, ...(ownerEmail && { ownerEmail }), ...(into && { into }) };
+function publicSharing({ role, status, owner, ownerEmail }: WorkspaceSharing) {
+  return { role, status, owner, ...(ownerEmail && { ownerEmail }) };
 }
 
 function toSynced(meta: SyncedWorkspace): SyncedWorkspace {

@@ -49,16 +49,12 @@ export function Invitations({ invites, joining, dropInvite, onInvitesChanged }: 
             <JoinButton invite={invite} onJoin={(sharedCopy) => join(invite, sharedCopy)} />
           </WaitingRow>
         ))}
-        {joining.map(({ id, icon, name, shared }) => (
+        {joining.map(({ id, icon, name }) => (
           <WaitingRow
             key={id}
             icon={icon}
             name={name}
-            note={
-              shared?.into
-                ? "Waiting for the owner to let you in. If you write in your copy until then, it stays private, as a workspace of its own."
-                : "Waiting for the owner to let you in"
-            }
+            note={"Waiting for the owner to let you in"}
             refuse={{
               label: `Stop joining ${name}`,
               title: "Stop joining",
@@ -108,7 +104,7 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
           }
         >
           <p>{copyText(name, copyPrivateSince)}</p>
-          <p>If you press “Join without it”, your copy stays private, as a workspace of its own.</p>
+          <p>Your copy stays, too, and what you write in it from then on is private.</p>
         </Dialog>
       )}
     </>

@@ -58,9 +58,7 @@ test("a name is written once, trimmed, and only when it is another one", async (
 test("a join waits among the invitations, and saying no to one is asked about", async () => {
   const invite = { id: "i", name: "Choir", icon: "🎨", expiresAt: "2026-03-02T08:00:00.000Z" };
   const trip = aWorkspace("Trip", sharing("pending"));
-  const { shared } = sharing("pending");
-  const again = aWorkspace("Club", { shared: { ...shared, into: "copy" } });
-  const { page, asked } = await openMenu([HOME, trip, again], {
+  const { page, asked } = await openMenu([HOME, trip], {
     sharedWorkspaceInvites: () => [invite],
     sharedWorkspaceAccept: () => {
       throw new Error("That invite has expired.");
@@ -69,7 +67,6 @@ test("a join waits among the invitations, and saying no to one is asked about", 
   });
   expect(menuText()).toContain("ChoirSomeone");
   expect(menuText()).toContain("TripWaiting for the owner to let you in✕");
-  expect(menuText()).toContain("If you write in your copy until then, it stays private");
   // It is the only workspace, so it can't be deleted.
   expect(() => page.button("Delete home")).toThrow();
 

@@ -267,7 +267,6 @@ test("a workspace that its owner lost comes back from a member's copy into one o
     await anew.page.syncNow();
     expect(await anew.page.docsList({ type: "note" })).toMatchObject([{ title: "Route" }]);
   });
-  expect((await memberOf(ben.laptop)).id).toBe(id);
 });
 
 test("a fresh start elsewhere is told on a computer that had its key from another", async () => {

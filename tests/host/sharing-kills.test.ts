@@ -1,8 +1,7 @@
 // The application is killed at every request that changes sharing, once before the server has
 // carried it out and once after. The next start has to finish what was begun.
 
-import fs, { cpSync, mkdtempSync, rmSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, expect, test } from "vitest";
@@ -210,48 +209,6 @@ test("a join cut short is there after the next start", async () => {
     await eventually(async () => expect(await again.titles()).toEqual(["Before"]));
     return true;
   });
-});
-
-test("killed between the two steps of going back into a kept copy, a member is in it all the same", async () => {
-  const { ada, ben } = await sharedWorkspace();
-  await accept(ben);
-  const id = await joinedId(ben);
-  const { accountId } = await ben.page.accountStatus();
-  await ada.page.sharedWorkspaceRemove("default", accountId!);
-  await eventually(async () => expect(await sharingOf(ben, id)).toBeUndefined());
-  await ben.page.workspaceSwitch(id);
-  await ben.page.docsCreate({ type: "note", title: "In the copy" });
-  await ada.page.sharedWorkspaceInvite("default", ben.email);
-
-  const image = mkdtempSync(join(images, "image-"));
-  const list = join(ben.profile, "accounts", accountId!, "workspaces.json");
-  const { renameSync } = fs;
-  let wasListed = false;
-  let isTaken = false;
-  fs.renameSync = (from, to) => {
-    renameSync(from, to);
-    if (to !== list || isTaken) return;
-    const isListed = fs.readFileSync(list, "utf8").includes('"pending"');
-    isTaken = wasListed && !isListed;
-    wasListed = isListed;
-    if (isTaken) cpSync(ben.profile, image, { recursive: true });
-  };
-  syncBuiltinESMExports();
-  onRequest = (_, from) => (isTaken && from === ben.deviceId ? { status: 503 } : undefined);
-  try {
-    await accept(ben);
-    await eventually(() => expect(isTaken).toBe(true));
-    await ben.quit();
-  } finally {
-    onRequest = () => undefined;
-    fs.renameSync = renameSync;
-    syncBuiltinESMExports();
-  }
-  const { email, home } = ben;
-  const device = await home.device("again", { profile: image });
-  const again = Object.assign(device, { email, home });
-  await eventually(async () => expect(await ada.titles()).toEqual(["Before", "In the copy"]));
-  expect(await joinedId(again)).toBe(id);
 });
 
 const endings = [

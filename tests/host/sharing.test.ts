@@ -231,8 +231,7 @@ test("a workspace shared by three: who is removed or leaves keeps a copy and get
   expect(await cem.titles()).toEqual(["From Ben", "Holidays", "Without Ben"]);
   expect(await ada.titles()).toEqual(["Alone", "From Ben", "Holidays", "Without Ben"]);
 
-  // Ben is invited again and gets his copy back into the workspace, with everything he has written
-  // there.
+  // Ben is invited again, and brings what is in his copy into the workspace.
   await ben.page.workspaceSwitch("default");
   await ada.page.sharedWorkspaceInvite(id, ben.email);
   const [invite] = await eventually(async () => {
@@ -241,18 +240,16 @@ test("a workspace shared by three: who is removed or leaves keeps a copy and get
     return invites;
   });
   await ben.page.sharedWorkspaceAccept(invite!.id, invite!.copyId);
-  await eventually(async () => {
-    expect(await sharingOf(ben, atBen)).toMatchObject({ role: "member", status: "active" });
-  });
   await eventually(async () => expect(await ada.titles()).toContain("Ben's own"));
-  await ben.page.workspaceSwitch(atBen);
+  const again = (await ben.page.workspacesList()).find(({ shared }) => shared)!.id;
+  await ben.page.workspaceSwitch(again);
   await eventually(async () => expect(await ben.titles()).toContain("Alone"));
 
   await ada.page.sharedWorkspaceUnshare(id);
   expect(await sharingOf(ada, id)).toMatchObject({ status: "unshared" });
   await ada.page.docsCreate({ type: "note", title: "Private" });
   expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
-  await eventually(async () => expect(await sharingOf(ben, atBen)).toBeUndefined());
+  await eventually(async () => expect(await sharingOf(ben, again)).toBeUndefined());
   await ben.page.syncNow();
   expect(await ben.titles()).not.toContain("Private");
   const second = await ada.home.device("second");

@@ -130,7 +130,6 @@ export interface OutboxRow {
 export interface PartitionIdentity {
   workspaceId: string;
   owner?: string;
-  carriesCopy?: boolean;
 }
 
 export class EngineStore {
@@ -209,14 +208,14 @@ export class EngineStore {
     });
   }
 
-  enforcePartitionStamp({ workspaceId, owner, carriesCopy }: PartitionIdentity): void {
+  enforcePartitionStamp({ workspaceId, owner }: PartitionIdentity): void {
     const stamp = partitionStamp(workspaceId, owner);
     const stamped = this.getMeta("partition");
     if (stamped === stamp) return;
     this.transaction(() => {
       if (stamped !== undefined) {
         this.#dropMarks("log");
-        if (!owner || carriesCopy) this.setMeta("reemitAfter", "0");
+        if (!owner) this.setMeta("reemitAfter", "0");
       }
       this.setMeta("partition", stamp);
     });

@@ -106,8 +106,6 @@ export interface SharedPartition {
   leastEpoch?: () => number | undefined;
   /** Records under the keys up to this epoch don't count. Former members still have these keys. */
   closedEpoch?: () => number;
-  /** The workspace was joined again, and its private copy from the time before is used for it. */
-  carriesCopy?: boolean;
 }
 
 export interface WorkspaceKeyring {
