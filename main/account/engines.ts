@@ -218,7 +218,7 @@ export class PartitionEngines {
     const wipeSyncDb = () => void (typeof syncDb === "string" && deleteDatabase(syncDb));
     const options = {
       store: new WorkspaceRegistryStore(scope.workspaceRegistry, (id) => {
-        this.#refreshSoon();
+        this.refreshSoon();
         if (!scope.workspaceRegistry.get(id)) cloudBackup?.backUpAfterWorkspaceRemoved();
       }),
       workspaceId: REGISTRY_WORKSPACE,
@@ -239,7 +239,7 @@ export class PartitionEngines {
   }
 
   /** Waits until all changes to the list have been written, and then refreshes the engines once. */
-  #refreshSoon(): void {
+  refreshSoon(): void {
     if (this.#isRefreshDue) return;
     this.#isRefreshDue = true;
     queueMicrotask(() => {

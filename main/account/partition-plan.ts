@@ -3,7 +3,7 @@
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
-import { closedEpochOf, GuestList } from "../sharing/guest-list.ts";
+import { closedEpochOf, GuestList, mergedSharing } from "../sharing/guest-list.ts";
 import { ServerWorkspaceKeyring } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SharedPartition } from "../sync/engine/types.ts";
@@ -11,7 +11,7 @@ import type { AccountContext } from "./context.ts";
 import { publishedKeyOf } from "./vault.ts";
 
 interface AccountParts extends AccountContext {
-  readonly engines: { readList(): Promise<boolean> };
+  readonly engines: { readList(): Promise<boolean>; refreshSoon(): void };
 }
 
 export interface PartitionPlan {
@@ -52,6 +52,8 @@ export class PartitionPlans {
                 leastEpoch,
                 closedEpoch: () => closedEpochOf(entry()),
                 isPrivate: sharing?.status !== "active",
+                endNote: () => this.#guestsOf(workspaceId)?.endNote(),
+                hear: (notes) => this.hear(workspaceId, notes),
               }
             : undefined,
         isWaiting: false,
@@ -70,6 +72,21 @@ export class PartitionPlans {
       isWaiting: false,
       shape: `member|${owner}|${workspace}`,
     };
+  }
+
+  /**
+   * Takes over what another device of the account knows about who is in a workspace. It comes with
+   * what that device has written, so the server can't show one without the other.
+   */
+  hear(workspaceId: string, notes: Record<string, number> = {}): void {
+    const registry = this.#account.registry();
+    if (!registry?.entryOf(workspaceId)) return;
+    this.#guestsOf(workspaceId)?.hear(notes);
+    const { shared, ended, guests = {} } = registry.entryOf(workspaceId)!;
+    const now = mergedSharing(shared, guests);
+    if (now?.status === shared?.status) return;
+    registry.setShared(workspaceId, now, ended);
+    this.#account.engines.refreshSoon();
   }
 
   #guestsOf(workspaceId: string): GuestList | undefined {

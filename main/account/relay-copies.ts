@@ -256,7 +256,9 @@ export class RelayCopies {
         "This device is missing data of that workspace itself. Send it from another, or import a backup file here first.",
       );
     }
-    return { ...running.engine.snapshotPayload(session!.accountId), workspace: workspaceId };
+    const guests = this.#account.registry()?.get(workspaceId!)?.guests;
+    const payload = running.engine.snapshotPayload(session!.accountId);
+    return { ...payload, workspace: workspaceId, guests };
   }
 
   #has({ workspaceId }: RelayTransfer): boolean {

@@ -284,12 +284,14 @@ export class Snapshots {
     if (content.single && content.single.workspace !== into) {
       throw new SnapshotError("format", "This copy is of another workspace.");
     }
+    this.#account.plans.hear(into, content.single?.guests);
     return this.installSnapshot(content, { into, ...FROM_A_DEVICE });
   }
 
   /**
    * Installs a copy of everything but its list of workspaces. That comes from its own log: the server
-   * could send an old copy, in which a private workspace is still shared.
+   * could send an old copy, in which a private workspace is still shared. Only who has left or was
+   * removed since is taken from here.
    */
   async installFullCopy(bytes: Uint8Array): Promise<InstalledCopy> {
     const content = this.#open(bytes);
@@ -300,6 +302,7 @@ export class Snapshots {
       );
     }
     await this.#account.engines.registry?.round();
+    for (const { id, guests } of content.registry) this.#account.plans.hear(id, guests);
     return this.installSnapshot(content, FROM_A_DEVICE);
   }
 

@@ -111,6 +111,10 @@ test("what one device has made private stays so, whatever another one notes that
   guests.hasLeft("first");
   const after = [{ ...owned, status: "unshared" }, undefined];
   expect([owned, joined].map((one) => mergedSharing(one, notes))).toEqual(after);
+  // A private record tells this to a device from which the server holds back the list.
+  const behind = { "shared 1": 1, "made 9 key": 2 };
+  guestList(behind).hear(guests.endNote()!);
+  expect(mergedSharing(owned, behind)).toEqual(after[0]);
   guests.isShared(true, 3);
   expect(mergedSharing(owned, notes)).toEqual(owned);
 });

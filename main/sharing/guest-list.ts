@@ -264,6 +264,21 @@ export class GuestList {
     this.#note((isShared ? SHARED : PRIVATE) + lastEpoch);
   }
 
+  /** The entry that says that the sharing is over. Each private record brings it along. */
+  endNote(): Record<string, number> | undefined {
+    const last = Math.max(...epochsIn(Object.keys(this.#notes), PRIVATE));
+    return last > 0 ? { [PRIVATE + last]: this.#timeOf(PRIVATE + last) } : undefined;
+  }
+
+  /** Adds entries that another device of the account has. The server could hold back the list. */
+  hear(notes: Record<string, number>): void {
+    for (const [note, at] of Object.entries(notes)) {
+      const known = this.#notes[note];
+      const latest = [known, at].includes(OVER) ? OVER : Math.max(known ?? at, at);
+      if (latest !== known) this.#registry.noteGuest(this.#workspaceId, note, latest);
+    }
+  }
+
   /** This account is no longer in somebody else's workspace. */
   hasLeft(inviteId: string): void {
     this.#note(LEFT + inviteId);

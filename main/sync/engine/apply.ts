@@ -8,7 +8,13 @@ import type { StoredBytes } from "../../store/long-values.ts";
 import type { RemoteChange } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES, onRecords } from "../records/long-records.ts";
 import { captureDeletion, captureDocument, captureFound, sameBytes } from "./capture.ts";
-import { collectionRow, followNewKey, maxGen, storeVaultWrappedDk } from "./collection-keys.ts";
+import {
+  collectionRow,
+  followEnd,
+  followNewKey,
+  maxGen,
+  storeVaultWrappedDk,
+} from "./collection-keys.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { isDeviceFailure, type EngineContext } from "./context.ts";
 import { changesOf, hashOf, type NewState } from "../merging/crdt-document.ts";
@@ -17,7 +23,7 @@ import { hasNewWords } from "../merging/merged-versions.ts";
 import type { Writer } from "../merging/crdt-merge.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkLog, emitPersonal, personalKeyOf } from "./log-records.ts";
-import { checkKey, openRecord, type OpenedRecord } from "../records/log-record.ts";
+import { checkKey, openRecord, type OpenedRecord, type Place } from "../records/log-record.ts";
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./folder-circles.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
@@ -77,6 +83,7 @@ export async function ingestChanges(
   const opened = new Set<RemoteChange>();
   const privately = new Set<string>();
   const own = personalKeyOf(engine);
+  const heard = new Set<string>();
   const giveTurn = turnsEvery(SLICE_MS);
   for (const change of changes) {
     const { seq, data, keyEpoch } = change;
@@ -94,9 +101,9 @@ export async function ingestChanges(
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
-        const { leastEpoch = 0 } = found;
-        if (leastEpoch > engine.database.getCursor("leastEpoch"))
-          engine.database.setCursor("leastEpoch", leastEpoch);
+        const news = JSON.stringify([found.guests, found.ended]);
+        if (!heard.has(news)) hear(engine, found);
+        heard.add(news);
       }
       record = found;
     } catch (error) {
@@ -129,6 +136,12 @@ export async function ingestChanges(
   await applyRemote(engine, documents, [PERSONAL]);
   if (isShared(engine)) engine.database.notePrivate(privately);
   noteUnopened(engine, changes, opened);
+}
+
+/** Ends what the writer of a record knew to be over, even if the server holds back that news. */
+function hear(engine: EngineContext, { guests, ended = {} }: Place): void {
+  if (guests) engine.shared?.hear?.(guests);
+  for (const [id, ends] of Object.entries(ended)) followEnd(engine, id, ends);
 }
 
 /**

@@ -429,7 +429,7 @@ export function ingestCkRecord(
  */
 export function followNewKey(engine: EngineContext, record: NewKey): void {
   const { database } = engine;
-  const { collectionId, ckWrap, madeAt } = record;
+  const { collectionId, ckWrap, rule, madeAt } = record;
   database.transaction(() => {
     const before = collectionRow(engine, collectionId);
     if (!before) return ingestCkRecord(engine, record);
@@ -438,9 +438,12 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
       unwrapDocumentKey(ckWrap, engine.vaultKey),
     );
     if (isOther) oweGrants(engine, collectionId);
+    // Its maker didn't know that the sharing had ended, and must not begin it again.
+    const here = ruleOf(before);
+    if (endsBeyond(here, rule).length > 0) return followEnd(engine, collectionId, rule.ends ?? []);
     // If two keys were made at the same time, all devices must choose the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
-    if (lead < 0) return;
+    if (lead < 0 && endsBeyond(rule, here).length === 0) return;
     ingestCkRecord(engine, record);
     if (!isOther) return;
     const handedOut = database.all<{ doc_id: string; gen: number }>`
@@ -450,5 +453,36 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
     for (const { doc_id: docId, gen } of handedOut) {
       emitAllDkwraps(engine, collectionId, docId, [gen]);
     }
+  });
+}
+
+/** Ends of which the maker of one key knew, and the maker of the other didn't. */
+function endsBeyond(rule: ShareRule | undefined, other: ShareRule | undefined): number[] {
+  return (rule?.ends ?? []).filter((end) => !other?.ends?.includes(end));
+}
+
+/** The account's shares that have ended, with the times of that. */
+export function endedShares(engine: EngineContext): Record<string, number[]> | undefined {
+  const rules = collectionRows(engine).flatMap((row) => ruleOf(row) ?? []);
+  const ended = rules.filter(({ kind, ends }) => kind === "ended" && ends);
+  if (ended.length === 0) return undefined;
+  return Object.fromEntries(ended.map(({ collectionId, ends }) => [collectionId, ends!]));
+}
+
+/** Another device has ended the share, but the server may hold back the key that says so. */
+export function followEnd(engine: EngineContext, collectionId: string, ends: number[]): void {
+  const row = collectionRow(engine, collectionId);
+  const here = row && ruleOf(row);
+  if (!here) return;
+  const before = here.kind === "ended" ? here.before : here;
+  const rule: ShareRule = { collectionId, kind: "ended", before, ends };
+  const unknown = endsBeyond(rule, here);
+  if (unknown.length === 0) return;
+  rule.ends = [...(here.ends ?? []), ...unknown];
+  ingestCkRecord(engine, {
+    collectionId,
+    ckWrap: row.ck,
+    rule,
+    madeAt: keyMadeAt(engine, collectionId),
   });
 }

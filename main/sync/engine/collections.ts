@@ -66,9 +66,12 @@ async function readAll(engine: EngineContext, row: CollectionRow): Promise<void>
   if (unread) throw unread;
 }
 
-function makeKey(engine: EngineContext, collectionId: string, rule: ShareRule): void {
+function makeKey(engine: EngineContext, collectionId: string, wanted: ShareRule): void {
   const ckWrap = wrapDocumentKey(generateCollectionKey(), engine.vaultKey);
   const madeAt = Math.max(engine.now(), keyMadeAt(engine, collectionId) + 1);
+  const row = collectionRow(engine, collectionId);
+  const { ends = [] } = (row && ruleOf(row)) ?? {};
+  const rule = { ...wanted, ends: wanted.kind === "ended" ? [...ends, madeAt] : ends };
   ingestCkRecord(engine, { collectionId, ckWrap, rule, madeAt });
   emitCkRecord(engine, collectionId, ckWrap, rule, madeAt);
 }

@@ -22,8 +22,6 @@ export const MARKS = {
   storeId: "account",
   /** Records under keys up to this epoch no longer counted when reading last began (pull.ts). */
   closedEpoch: "account",
-  /** No earlier key may be used, says what was written after the sharing had ended (push.ts). */
-  leastEpoch: "key",
   /** "now", or the last document of the time when the workspace was shared (engine-store.ts). */
   sharedUntil: "account",
   /** Has no meaning. Writing it waits until the disk has stored everything before. */

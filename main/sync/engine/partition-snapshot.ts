@@ -4,13 +4,7 @@
 import { fromBase64, toBase64 } from "../../crypto/encodings.ts";
 import { SnapshotError } from "../copies/snapshot-file.ts";
 import { applyRemote } from "./apply.ts";
-import {
-  collectionRow,
-  collectionRows,
-  keyMadeAt,
-  maxGen,
-  setKeyMadeAt,
-} from "./collection-keys.ts";
+import { collectionRows, followNewKey, keyMadeAt, maxGen } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf, hashOf, initCrdtDoc, release, saveCrdtDoc } from "../merging/crdt-document.ts";
 import { toSnapshot } from "../merging/crdt-shape.ts";
@@ -18,6 +12,7 @@ import { emitPersonal, movesOf } from "./log-records.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
 import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
+import type { ShareRule } from "../records/log-record.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
 
@@ -131,14 +126,18 @@ async function sendWhatItLacks(
   if (engine.isClosed) throw new Error("the sync engine was closed");
 }
 
-/** Adds the information about shares. Existing entries stay as they are. */
+/** Adds the information about shares. The later one of two keys is used. */
 function addSharing(
   engine: EngineContext,
   { registry, docKeys, membership, docCols }: NonNullable<SnapshotPayload["sharing"]>,
 ): void {
   const { database } = engine;
   for (const { collectionId, rule, own, role, ck, madeAt } of registry) {
-    if (!collectionRow(engine, collectionId)) setKeyMadeAt(engine, collectionId, madeAt);
+    if (own === 1 && rule !== null) {
+      const record = { collectionId, ckWrap: fromBase64(ck), rule: JSON.parse(rule) as ShareRule };
+      followNewKey(engine, { ...record, madeAt });
+      continue;
+    }
     database.run`INSERT OR IGNORE INTO collections_registry (collection_id, rule, own, role, ck)
       VALUES (${collectionId}, ${rule}, ${own}, ${role}, ${fromBase64(ck)})`;
   }

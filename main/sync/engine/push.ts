@@ -5,6 +5,7 @@ import { nextTurn } from "../../lib/async.ts";
 import { KeyRotatedError, SyncApiError, SyncNetworkError } from "../client/net.ts";
 import { bytesOf, onRecords } from "../records/long-records.ts";
 import type { PartitionAddress } from "../client/partitions.ts";
+import { endedShares } from "./collection-keys.ts";
 import type { EngineContext } from "./context.ts";
 import type { OutboxRow, WaitingRecord } from "./engine-store.ts";
 import { keepPushed } from "./log-reading.ts";
@@ -128,8 +129,7 @@ async function pushShared(
     if (owner) throw new Error("You are no longer a member of this workspace.");
     return pushPrivate(engine, rows);
   }
-  const least = Math.max(leastEpoch?.() ?? 0, engine.database.getCursor("leastEpoch"));
-  if (current.epoch < least) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
+  if (current.epoch < (leastEpoch?.() ?? 0)) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
   const own = personalKeyOf(engine);
   const sealed = await onRecords(bytesOf(rows), "sealForMembers", rows, own, current.key);
   await pushRecords(engine, sealed, { owner, keyEpoch: current.epoch });
@@ -138,11 +138,11 @@ async function pushShared(
 /**
  * All logs of the account are encrypted with the same key. So each record contains the name of its
  * log. Otherwise the server could move a record from a private workspace into a shared one. It also
- * says that earlier keys no longer count, for devices from which the server hides that.
+ * says which sharing is over, or a device from which the server hides that would send it to others.
  */
 async function pushPrivate(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
   const { vaultKey, workspaceId: log, shared } = engine;
-  const place = { log, leastEpoch: shared?.isPrivate ? shared.leastEpoch?.() : undefined };
+  const place = { log, guests: shared?.endNote?.(), ended: endedShares(engine) };
   const named = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, place);
   await pushRecords(engine, named);
 }

@@ -342,6 +342,39 @@ test.each([
   expect([desk, ada].map(({ store }) => store.get("in")?.title)).toEqual(["Beds", "Beds"]);
 });
 
+test("a computer that doesn't hear of the end of a share sends nothing there, and begins it for nobody", async () => {
+  const { ada } = await aSharedFolder("editor");
+  const desk = await join("ada", ada.vaultKey);
+  await sync(desk);
+  await ada.engine.endCollection("c");
+  await sync(ada);
+  ada.store.update("in", { body: "Secret" });
+  await sync(ada);
+
+  desk.engine.stopSharing("c");
+  const { transport } = desk;
+  const { listChanges, pushCollectionChanges } = transport;
+  transport.listChanges = async (...of) => {
+    const page = await listChanges.apply(transport, of);
+    const isKey = (data: Uint8Array) => openRecord(ada.vaultKey, data).kind === "ck";
+    const changes = page.changes.map((change) =>
+      isKey(change.data) ? { ...change, data: new Uint8Array(40) } : change,
+    );
+    return { ...page, changes };
+  };
+  const sent: string[] = [];
+  transport.pushCollectionChanges = (id, records, ...more) => {
+    sent.push(...records.map((data) => decodeRecord(data).kind));
+    return pushCollectionChanges.call(transport, id, records, ...more);
+  };
+  await sync(desk);
+  desk.store.update("in", { title: "Beds and paths" });
+  await sync(desk, ada);
+  expect(sent).not.toContain("change");
+  expect([ada, desk].map(({ engine }) => engine.ruleOf("c")?.kind)).toEqual(["ended", "ended"]);
+  expect(ada.store.get("in")).toMatchObject({ title: "Beds and paths", body: "Secret" });
+});
+
 test("a share that can't be read keeps no other from being private again", async () => {
   const { ada } = await aSharedFolder("editor");
   await ada.engine.ensureOwnedCollection("d", { ...RULE, collectionId: "d" });

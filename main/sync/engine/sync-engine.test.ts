@@ -772,10 +772,17 @@ test("members get what was written and deleted while a workspace was private onl
 
 test("a device that hasn't heard that a workspace is private sends nothing under its old key", async () => {
   const { server, a, b } = pair();
+  let leastEpoch = 1;
   for (const device of [a, b]) {
     device.kill();
     device.start({
-      shared: { keyring, isPrivate: device === a, leastEpoch: () => (device === a ? 2 : 1) },
+      shared: {
+        keyring,
+        isPrivate: device === a,
+        leastEpoch: () => leastEpoch,
+        endNote: () => ({ "private 1": 1 }),
+        hear: () => void (leastEpoch = 2),
+      },
     });
   }
   a.store.create(aNote("Private"));

@@ -104,6 +104,9 @@ export interface SharedPartition {
   isPrivate?: boolean;
   /** The first epoch whose key may be used. People who were removed may know earlier ones. */
   leastEpoch?: () => number | undefined;
+  /** Entries of the guest list for the account's other devices, which say that it is private. */
+  endNote?: () => Record<string, number> | undefined;
+  hear?: (notes: Record<string, number>) => void;
   /** Records under the keys up to this epoch don't count. Former members still have these keys. */
   closedEpoch?: () => number;
 }
@@ -172,6 +175,8 @@ export interface SnapshotPayload {
   accountId: string;
   /** The workspace for which the copy is meant, if it is for another device. */
   workspace?: string;
+  /** With it, the entries of its guest list (guest-list.ts). */
+  guests?: Record<string, number>;
   /** A position that only refers to this partition's own log. */
   upToSeq: number;
   createdAt: string;

@@ -20,7 +20,10 @@ export type ShareRule = { collectionId: string } & (
   | SharedItem
   /** Its last guest has gone, so it contains nothing until somebody is invited again. */
   | { kind: "ended"; before: ShareRule }
-);
+) & {
+    /** When the sharing has ended, as far as the maker of the key knew. */
+    ends?: number[];
+  };
 
 export interface ChangeRecord {
   docId: string;
@@ -75,14 +78,24 @@ export interface LeftRecord {
 
 export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord | PersonalRecord;
 
-export type OpenedRecord = { log: unknown; leastEpoch?: number } & (
-  | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
-  | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
-  | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
-  | { kind: "left"; collectionId: string }
-  /** It belongs to another account. */
-  | { kind: "closed" }
-);
+/** What each record under the account's own key says besides its content. */
+export interface Place {
+  /** The log to which it belongs. */
+  log: unknown;
+  /** Which sharing its writer knew to be over: of the workspace, and of single items. */
+  guests?: Record<string, number>;
+  ended?: Record<string, number[]>;
+}
+
+export type OpenedRecord = Place &
+  (
+    | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
+    | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
+    | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
+    | { kind: "left"; collectionId: string }
+    /** It belongs to another account. */
+    | { kind: "closed" }
+  );
 
 /** Seals a record for the members of a shared workspace, or within it only for this account. */
 export function sealForMembers(
@@ -113,8 +126,8 @@ export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey)
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
   if ("personal" in record) return openPersonal(record, own);
-  const { log, leastEpoch } = record as { log?: unknown; leastEpoch?: unknown };
-  const place = { log, ...(typeof leastEpoch === "number" && { leastEpoch }) };
+  const { log, guests, ended } = record as LogRecord & Place;
+  const place = { log, guests, ended };
   if (isCkRecord(record)) {
     const { collectionId, ckWrap, rule, madeAt } = record;
     if (!Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
