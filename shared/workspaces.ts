@@ -93,8 +93,6 @@ export interface WorkspaceInvite {
   id: string;
   /** The user's copy from an earlier time. */
   copyId?: string;
-  /** When that time ended. */
-  copyPrivateSince?: number;
   fromEmail?: string | null;
   name: string;
   icon: string;

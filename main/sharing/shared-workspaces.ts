@@ -267,7 +267,7 @@ export class SharedWorkspaces {
         name: to.name,
         icon: to.icon,
         expiresAt,
-        ...(copyId && { copyId, copyPrivateSince: this.#privateSince(copyId, to.workspace) }),
+        ...(copyId && { copyId }),
       });
     }
     return invites;
@@ -851,13 +851,6 @@ export class SharedWorkspaces {
       );
       return ended.workspace === workspace || (copyName === name && isOver);
     })?.id;
-  }
-
-  /** When the copy became private. Other devices may have changed it since, without a sign here. */
-  #privateSince(copyId: string, workspace: string): number {
-    const { ended } = this.#deps.registry.get(copyId) ?? {};
-    // If the owner has created the workspace again, its other members have nothing of this copy.
-    return ended?.workspace === workspace ? ended.endedAt : 0;
   }
 
   async #finishLeaving(id: string, { owner, workspace, status }: WorkspaceSharing): Promise<void> {

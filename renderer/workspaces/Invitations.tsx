@@ -79,7 +79,7 @@ interface JoinButtonProps {
 /** Former members may have written in their copy since, so this asks whether that may be shared. */
 function JoinButton({ invite, onJoin }: JoinButtonProps) {
   const [isAsking, setAsking] = useState(false);
-  const { name, copyId, copyPrivateSince } = invite;
+  const { name, copyId } = invite;
   const press = () => (copyId === undefined ? onJoin() : setAsking(true));
   const answer = (sharedCopy?: string) => {
     setAsking(false);
@@ -103,18 +103,14 @@ function JoinButton({ invite, onJoin }: JoinButtonProps) {
             </>
           }
         >
-          <p>{copyText(name, copyPrivateSince)}</p>
-          <p>Your copy stays, too, and what you write in it from then on is private.</p>
+          <p>
+            You have a copy of “{name}” from before. If you press “Join”, everybody in “{name}” gets
+            what is in it. The copy itself stays private.
+          </p>
         </Dialog>
       )}
     </>
   );
-}
-
-function copyText(name: string, sinceMs = 0): string {
-  const day = new Date(sinceMs).toLocaleDateString([], { month: "long", day: "numeric" });
-  const words = sinceMs > 0 ? `what you wrote in it since ${day}` : "everything in it";
-  return `You have a copy of “${name}” from before. If you press “Join”, ${words} goes to everybody in “${name}”.`;
 }
 
 interface WaitingRowProps {

@@ -259,7 +259,6 @@ test("a workspace that its owner lost comes back from a member's copy into one o
   const anew = await ada.home.device("new", { withKey: false });
   await anew.page.accountSetupVault();
   const again = await invite(anew, "Trip");
-  expect(again.copyPrivateSince).toBe(0);
   await ben.laptop.page.sharedWorkspaceAccept(again.id, again.copyId);
   await eventually(async () => {
     await ben.laptop.page.sharedWorkspaceReconcile();

@@ -440,10 +440,10 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
     if (isOther) oweGrants(engine, collectionId);
     // Its maker didn't know that the sharing had ended, and must not begin it again.
     const here = ruleOf(before);
-    if (endsBeyond(here, rule).length > 0) return followEnd(engine, collectionId, rule.ends ?? []);
+    if (isBehind(rule, here?.ends)) return followEnd(engine, collectionId, rule.ends);
     // If two keys were made at the same time, all devices must choose the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
-    if (lead < 0 && endsBeyond(rule, here).length === 0) return;
+    if (lead < 0 && here && !isBehind(here, rule.ends)) return;
     ingestCkRecord(engine, record);
     if (!isOther) return;
     const handedOut = database.all<{ doc_id: string; gen: number }>`
@@ -456,11 +456,6 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
   });
 }
 
-/** Ends of which the maker of one key knew, and the maker of the other didn't. */
-function endsBeyond(rule: ShareRule | undefined, other: ShareRule | undefined): number[] {
-  return (rule?.ends ?? []).filter((end) => !other?.ends?.includes(end));
-}
-
 /** The account's shares that have ended, with the times of that. */
 export function endedShares(engine: EngineContext): Record<string, number[]> | undefined {
   const rules = collectionRows(engine).flatMap((row) => ruleOf(row) ?? []);
@@ -470,19 +465,17 @@ export function endedShares(engine: EngineContext): Record<string, number[]> | u
 }
 
 /** Another device has ended the share, but the server may hold back the key that says so. */
-export function followEnd(engine: EngineContext, collectionId: string, ends: number[]): void {
+export function followEnd(engine: EngineContext, collectionId: string, ends: number[] = []): void {
   const row = collectionRow(engine, collectionId);
   const here = row && ruleOf(row);
-  if (!here) return;
+  if (!here || !isBehind(here, ends)) return;
   const before = here.kind === "ended" ? here.before : here;
-  const rule: ShareRule = { collectionId, kind: "ended", before, ends };
-  const unknown = endsBeyond(rule, here);
-  if (unknown.length === 0) return;
-  rule.ends = [...(here.ends ?? []), ...unknown];
-  ingestCkRecord(engine, {
-    collectionId,
-    ckWrap: row.ck,
-    rule,
-    madeAt: keyMadeAt(engine, collectionId),
-  });
+  const known = [...new Set([...(here.ends ?? []), ...ends])];
+  const rule: ShareRule = { collectionId, kind: "ended", before, ends: known };
+  const madeAt = keyMadeAt(engine, collectionId);
+  ingestCkRecord(engine, { collectionId, ckWrap: row.ck, rule, madeAt });
+}
+
+function isBehind({ ends: known }: ShareRule, ends: number[] = []): boolean {
+  return ends.some((end) => !known?.includes(end));
 }
