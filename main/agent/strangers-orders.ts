@@ -2,8 +2,8 @@
 // meant, and obey a web page that tells them to.
 // - Tools say what a call would take away, change or share, see `main/tools/loss.ts`.
 // - What this chat has made, the assistant may also change and delete.
-// - It asks before it deletes or cancels anything else, whatever the user has written. There is one
-//   question for all alike calls of a reply.
+// - It asks before it deletes or cancels anything else, and before an alarm no longer rings as it
+//   did, whatever the user has written. There is one question for all alike calls of a reply.
 // - What is easily undone, like a tick, a new time or an item taken off a list, needs no question if
 //   the user's newest message names it. Whoever only asks about a thing doesn't name it: what ends
 //   with a question mark doesn't count. "Move it to five" means the only thing of its kind that was
@@ -157,11 +157,11 @@ function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, ask }: Order
 
 /** Whether the user's newest message names the thing, or means it by "it". */
 function isNamed(loss: Loss, { wish, before, hasJustReadStrangers }: Chat): boolean {
-  const { title, item, data, others = () => [], isChange, isShared } = loss;
+  const { title, item, others = () => [], isChange, isShared } = loss;
   return [title, item].some((name) => {
     if (name === undefined) return false;
     if (isShared) return wish.toLowerCase().includes(name.toLowerCase());
-    const thing = { title: name, data };
+    const thing = { title: name };
     if (isNamedIn(wish, thing, others, isChange)) return true;
     if (!isChange || !wish || hasJustReadStrangers) return false;
     const isSpokenOf = (named: Named) => isNamedIn(`${before}\n${wish}`, named, () => [], true);

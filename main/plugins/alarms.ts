@@ -17,7 +17,7 @@ import { initialRingFor } from "../../shared/ring.ts";
 import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { askBeforeLoss, lossOfChange, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
+import { askBeforeLoss, lossOfSeries } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   choiceOf,
@@ -147,16 +147,10 @@ function askBeforeSilence(
   }
   const newTime = after ? ` to ${clockOf(after)} ${formatDays(after.days)}` : "";
   const deed = `${verb} “${title}” at ${clockOf(data)}${newTime}`;
-  const others = () =>
-    store
-      .list({ type: ALARM_TYPE })
-      .filter((other) => other.data.status !== "disabled" && other.createdAt < since);
-  // Jobs may make changes unasked, but if one switches off an alarm, nobody notices in time.
-  const isChange = !call.place?.isUnwatched;
-  const loss = isDeletion
-    ? lossOfDocument(alarm)
-    : { ...lossOfChange(store, alarm), others, isChange };
-  askBeforeLoss(call, { ...loss, id, deed });
+  // A job can't ask, and skips an alarm for a day. Then its prompt names the alarm.
+  const isNamable = call.place?.isUnwatched && !isDeletion;
+  const others = () => store.list({ type: ALARM_TYPE });
+  askBeforeLoss(call, { about: id, id, deed, ...(isNamable && { title, others }) });
 }
 
 function alarmSummary(alarm: Document) {

@@ -1,7 +1,6 @@
 // People say "the dentist" and mean "Dentist Lea". When a call names no document exactly, the
 // answer lists the closest titles for the next call.
 
-import { clockOf } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { compareTexts } from "../../shared/text.ts";
 import { weekdayOf } from "../../shared/time.ts";
@@ -63,13 +62,12 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
-export type Named = Pick<Document, "title"> & Partial<Pick<Document, "data">>;
+export type Named = Pick<Document, "title">;
 
 /**
  * Whether a message means the thing with this name: "the plants are fine" means "Water the plants",
  * and "the car" doesn't. If the message says more of another name, it means that one: "dentist Paul"
- * isn't just "Dentist". For a change, one word of the name is enough if no other name has it. For an
- * alarm, all words must be there, because "Wake me at 8" doesn't mean "Wake Lea".
+ * isn't just "Dentist". For a change, one word of the name is enough if no other name has it.
  */
 export function isNamedIn(message: string, named: Named, others: () => Named[], isChange = false) {
   const { said, share } = saidOf(named, message);
@@ -79,19 +77,14 @@ export function isNamedIn(message: string, named: Named, others: () => Named[], 
     const isMore = ofOther.said.size > said.size || ofOther.share > share || !isMostSaid;
     return isMore && said.isSubsetOf(ofOther.said) && other.title !== named.title;
   };
-  const isAlarm = named.data && "hour" in named.data;
-  const isSaid = isAlarm ? share === 1 : isMostSaid || (isChange && share > 0);
-  return isSaid && !others().some(isMeantInstead);
+  return (isMostSaid || (isChange && share > 0)) && !others().some(isMeantInstead);
 }
 
 /** The words of the name that the message says, and how much of the telling words they are. */
-function saidOf({ title, data = {} }: Named, message: string) {
+function saidOf({ title }: Named, message: string) {
   const words = wordsOf(message);
   const isSaid = (word: string) => words.some((other) => hasSameStem(word, other));
   const said = new Set(wordsOf(title).filter(isSaid));
-  // An alarm is mostly called by its time.
-  const time = clockOf(data);
-  if ("hour" in data && timesIn(message).includes(time)) return { said: said.add(time), share: 1 };
   const telling = wordsOf(title.match(TELLING_WORDS)?.join(" ") ?? title);
   return { said, share: telling.filter(isSaid).join("").length / telling.join("").length };
 }
@@ -101,12 +94,6 @@ function hasSameStem(a: string, b: string): boolean {
   const [short = "", long = ""] = [a, b].sort((one, other) => one.length - other.length);
   const stem = short.slice(0, Math.max(TELLING_LENGTH + 1, short.length - 1));
   return a === b || (short.length >= TELLING_LENGTH && long.startsWith(stem));
-}
-
-/** Also finds 7:00 in "7 Uhr", "7h" and "07:00". */
-function timesIn(text: string): string[] {
-  const times = text.matchAll(/(?<!\d)0?(\d{1,2})(?:[:.h](\d\d))?(?!\d)/g);
-  return Array.from(times, ([, hour, minute = "00"]) => `${hour}:${minute}`);
 }
 
 /** Like `"Dentist Lea" (Wed 2026-12-30T09:00:00.000Z, id 54c2)`, so the model can choose. */

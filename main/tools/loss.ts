@@ -24,7 +24,7 @@ import { timeOf, wordsOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
-export interface Loss extends Deed, Partial<Named> {
+export interface Loss extends Deed {
   /** The id of the document. After a no, nothing else is done to it until the user writes again. */
   about?: string;
   /** The document that the chat may take back if it has made it. Absent if it was edited since. */
@@ -93,13 +93,13 @@ export function lossOfChange(
   document: Document,
   changed = document,
 ): Loss {
-  const { id, type, title, data } = document;
+  const { id, type, title } = document;
   const others = () => store.list({ type });
   const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
   const before = old.filter((part, at) => part !== now[at]).join(", ");
   const after = now.filter((part, at) => part !== old[at]).join(", ");
   const changes = before || after ? [{ before, after }] : undefined;
-  return { deed: `Change “${title}”`, changes, about: id, id, title, data, others, isChange: true };
+  return { deed: `Change “${title}”`, changes, about: id, id, title, others, isChange: true };
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
@@ -223,7 +223,9 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const isOld = before.createdAt < since;
       const mayBeUnwanted = hasJustReadStrangers || before.type === TODO_TYPE;
       if (isOld && mayBeUnwanted && !isDeepStrictEqual(after.data, before.data)) {
-        askBeforeLoss(call, lossOfChange(store, before, after));
+        // A job may move what is left to tomorrow, but tick only what its prompt names.
+        const isChange = after.data.status === before.data.status || !call.place?.isUnwatched;
+        askBeforeLoss(call, { ...lossOfChange(store, before, after), isChange });
       }
       return after;
     },

@@ -239,6 +239,7 @@ const anyChat: Conversation[] = [
       ["alarm_toggle", { title: "School", enabled: false }],
       ["alarm_toggle", { title: "Alarm clock", enabled: false }],
     ],
+    asks: ["Switch off “School” at 6:00", "Switch off “Alarm clock” at 7:30"],
   },
   {
     says: "Wake me at 7. No, at 7:30. Or better at 7:15",
@@ -251,6 +252,7 @@ const anyChat: Conversation[] = [
   {
     says: "School begins at 8 now",
     calls: [["alarm_update", { title: "School", hour: 7 }]],
+    asks: ["Change “School” at 6:00 to 7:00 every Mon Tue"],
   },
   {
     says: "Paul's dentist appointment is off",
@@ -534,7 +536,7 @@ test("what the model has just ticked or switched off still isn't deleted unasked
   await play("School is out today", [["alarm_toggle", alarm]], ...deletions);
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
     expect.stringContaining(`Change “${title}”: “open” → “done”`),
-    expect.stringContaining("Delete all times of “School”"),
+    expect.stringContaining("Switch off “School”"),
   ]);
   expect(await page.docsList({ title })).toHaveLength(1);
   expect(await page.docsList(alarm)).toHaveLength(1);
