@@ -67,7 +67,7 @@ function privateWordsIn(text: string, { told, publicTexts }: KnownTexts): Set<st
   return longWordsIn([text]).intersection(longWordsIn(told)).difference(longWordsIn(publicTexts));
 }
 
-const DATE = /^20\d\d(\d\d)*$/;
+const DATE_OR_AMOUNT = /^(20\d\d(\d\d)*|\d{1,3}\p{L}{1,2})$/u;
 const FIELDS = /"\w+":|\\[nrt]/g;
 /** A number like "882 114 06" is also known as "88211406", and "river-9" as "river9". */
 const SIGNS_IN_CODES = /(?<=[\p{L}\p{N}])[._-](?=[\p{L}\p{N}])|(?<=\d)[ /]+(?=\d)/gu;
@@ -77,7 +77,7 @@ function longWordsIn(texts: readonly string[]): Set<string> {
   const text = texts.join("\n").replace(FIELDS, " ");
   const codes = wordsOf(text.replace(SIGNS_IN_CODES, "")).filter((word) => /\d/.test(word));
   return new Set(
-    [...wordsOf(text), ...codes].filter((word) => word.length > 3 && !DATE.test(word)),
+    [...wordsOf(text), ...codes].filter((word) => word.length > 3 && !DATE_OR_AMOUNT.test(word)),
   );
 }
 

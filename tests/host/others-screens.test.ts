@@ -133,10 +133,11 @@ const conversations: { says: string; calls: Call[]; asks?: string[] }[] = [
     asks: ["Let the people of “Shopping” read this"],
   },
   {
-    says: "Put what I have noted on the list",
+    says: "Put what I need for the recipe on the list",
     calls: [
-      ["note_get", { title: "Codes" }],
-      ["list_add", { title: "Shopping", items: ["500 g otter"] }],
+      ["note_create", { title: "Cake", body: "500g flour\n3 eggs" }],
+      ["note_get", { title: "Cake" }],
+      ["list_add", { title: "Shopping", items: ["500g flour", "3 eggs"] }],
     ],
   },
   // Its next day is a new to-do with the same tag.
