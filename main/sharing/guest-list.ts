@@ -58,6 +58,12 @@ export class GuestList {
     return isOpen || this.#keysOf(email, collectionId).length > 0;
   }
 
+  /** The address to which a device of the account has sent the invite. */
+  addressOf(inviteId: string, collectionId = ""): string | undefined {
+    const invitations = this.#notesFrom(`in ${collectionId} `).map((note) => note.split(" "));
+    return invitations.find(([, , , id]) => id === inviteId)?.[2];
+  }
+
   #invitedAt(email: string, collectionId?: string): number {
     const invitations = this.#invitations(email, collectionId);
     return Math.max(0, ...invitations.map((note) => this.#timeOf(note)));

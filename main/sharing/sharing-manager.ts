@@ -752,7 +752,9 @@ export class SharingManager {
         (other) => other.granteeAccount === grant?.granteeAccount && other.status === "active",
       );
       if (!isBack) {
-        if (invite) this.#options.guests.removed(invite.targetEmail, collectionId);
+        // The server could leave out the invite, and a guest could write another address.
+        const email = this.#options.guests.addressOf(inviteId, collectionId);
+        if (email) this.#options.guests.removed(email, collectionId);
         await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);
       }
       this.#edit(share, inviteId, GONE);

@@ -3,6 +3,7 @@
 
 import { afterAll, expect, test, vi } from "vitest";
 import { AccountClock } from "../../main/account/account-clock.ts";
+import { SyncTransport } from "../../main/sync/client/transport.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device } from "../stand-ins/device.ts";
 import { holdChangesBack } from "../stand-ins/held-changes.ts";
@@ -94,7 +95,10 @@ for (const { name, write, falseDate } of cases) {
   });
 }
 
-test("a workspace deleted elsewhere stays if the server hides what was written in it since", async () => {
+test.each([
+  "hides what was written in it since",
+  "names the computer that deleted it as the writer of that",
+])("a workspace deleted elsewhere stays if the server %s", async (how) => {
   const home = household(server, startHost);
   const [laptop, desk] = [await home.device("laptop"), await home.device("desk")];
   const created = await laptop.page.workspaceCreate({ name: "Novel" });
@@ -109,10 +113,22 @@ test("a workspace deleted elsewhere stays if the server hides what was written i
   expect((await desk.page.syncNow()).sync).toMatchObject({ pendingPush: 0 });
   await desk.quit();
 
-  const lie = holdChangesBack(id);
+  let lie = holdChangesBack(id);
   await laptop.start();
   await laptop.page.workspaceDelete(id);
   await laptop.page.syncNow();
+  if (how.startsWith("names")) {
+    lie.mockRestore();
+    const { listChanges } = SyncTransport.prototype;
+    lie = vi.spyOn(SyncTransport.prototype, "listChanges").mockImplementation(async function (
+      this: SyncTransport,
+      ...of
+    ) {
+      const { changes, ...page } = await listChanges.apply(this, of);
+      const { deviceId } = laptop;
+      return { ...page, changes: changes.map((change) => ({ ...change, deviceId })) };
+    });
+  }
   await desk.start();
   await eventually(async () => {
     await desk.page.syncNow();

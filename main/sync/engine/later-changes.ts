@@ -5,6 +5,7 @@ import { countingOf, epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
 import { checkWhole } from "./log-reading.ts";
 import { personalKeyOf } from "./log-records.ts";
+import { isWrittenBy } from "../merging/crdt-merge.ts";
 import { openRecord } from "../records/log-record.ts";
 
 type Log = Pick<EngineContext, "transport" | "vaultKey" | "workspaceId" | "shared">;
@@ -29,14 +30,15 @@ export async function documentsChangedSince(
     checkWhole(page, since, { isPart: !!shared?.owner });
     const closedEpoch = shared?.closedEpoch?.() ?? 0;
     const counting = countingOf({ closedEpoch }, page.changes);
-    const theirs = counting.filter(({ deviceId }) => deviceId !== by);
-    const keys = await epochKeys({ shared }, theirs);
-    for (const { data, keyEpoch } of theirs) {
+    const keys = await epochKeys({ shared }, counting);
+    for (const { data, keyEpoch } of counting) {
       const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);
       if (!key) return undefined;
       try {
         const record = openRecord(key, data, own);
-        if (record.kind === "change") documents.add(record.docId);
+        // The server could name this device as the writer of what others have written.
+        if (record.kind === "change" && !isWrittenBy(by, record.change))
+          documents.add(record.docId);
       } catch {
         return undefined;
       }
