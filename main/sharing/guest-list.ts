@@ -138,19 +138,15 @@ export class GuestList {
   }
 
   /** Everybody who has the newest key, with the address to which their invite went. */
-  members(): { account: string; email: string | null }[] {
+  members(): { account: string; email: string }[] {
     return this.#members().map((entry) => {
-      const [account = "", , email] = entry.split(" ");
-      return { account, email: email || null };
+      const [account = "", , email = ""] = entry.split(" ");
+      return { account, email };
     });
   }
 
-  isMember(account: string): boolean {
-    return this.members().some((member) => member.account === account);
-  }
-
   emailOf(account: string): string | undefined {
-    return this.members().find((member) => member.account === account)?.email ?? undefined;
+    return this.members().find((member) => member.account === account)?.email || undefined;
   }
 
   /** Call this when a workspace has a new key, with everybody who got it. */

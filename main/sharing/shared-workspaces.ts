@@ -127,7 +127,7 @@ export class SharedWorkspaces {
     const { name, icon } = this.#requireOwned(id);
     const address = normalizeEmail(email);
     const { members } = await this.#roster(id);
-    if (members.some((member) => normalizeEmail(member.email ?? "") === address)) {
+    if (members.some(({ account }) => this.#guests(id).emailOf(account) === address)) {
       throw new Error(`${email} is already in this workspace.`);
     }
     const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
@@ -200,7 +200,7 @@ export class SharedWorkspaces {
   async invitedPeople(id: string): Promise<InvitedPerson[]> {
     this.#requireOwned(id);
     const roster = await this.#roster(id);
-    const inside = roster.members.map(({ email }) => normalizeEmail(email ?? ""));
+    const inside = roster.members.map(({ account }) => this.#guests(id).emailOf(account));
     const people = new Map<string, InvitedPerson>();
     const rank = { gone: 0, invited: 1, joining: 2 };
     for (const invite of await this.#invitesTo(id)) {
@@ -222,9 +222,8 @@ export class SharedWorkspaces {
     this.#requireOwned(id);
     this.#guests(id).removed(email);
     await this.#withdraw(id, email);
-    const { transport, accountId } = this.#deps;
-    const { spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
-    const refused = await this.#refusedAmong(id, await this.#invitesTo(id), spentInvites);
+    const { spentInvites } = await this.#roster(id);
+    const refused = this.#refusedAmong(id, await this.#invitesTo(id), spentInvites);
     const accounts = refused.flatMap(({ acceptor }) => acceptor ?? []);
     if (accounts.length > 0) await this.#rotate(id, accounts);
   }
@@ -426,23 +425,29 @@ export class SharedWorkspaces {
     for (const invite of invites) {
       if (!["pending", "accepted"].includes(invite.status)) guests.isOver(invite);
     }
-    const refused = await this.#refusedAmong(id, invites, spentInvites);
+    // Anybody else in there has no key, and goes when the next one is made.
+    const inside = members.map(accountOf);
+    // If the server was restored from a backup, a member may only be invited there.
+    const waiting = invites
+      .filter((invite) => ["invited", "joining"].includes(stateOf(invite, spentInvites) ?? ""))
+      .map(({ targetEmail }) => normalizeEmail(targetEmail));
+    const left = departed.map(accountOf);
+    const hasLeft = ({ account, email }: { account: string; email: string }) =>
+      !inside.includes(account) && (left.includes(account) || !waiting.includes(email));
+    const goneNow = () => guests.members().filter(hasLeft);
+    const refusedNow = () => this.#refusedAmong(id, invites, spentInvites);
+    // Another device may have removed them, or let them in or invited them again.
+    if (goneNow().length + refusedNow().length > 0) await this.#requireList();
+    const [gone, refused] = [goneNow(), refusedNow()];
     const remove = refused.flatMap(({ acceptor }) => acceptor ?? []);
     // The newest key is replaced if somebody has it who was removed, if the server has lost a later
     // one, or if it comes from an earlier version, as anybody could have made that.
     const wanted = { lastEarlierEpoch: 0, leastEpoch: guests.leastEpoch() };
     const isKeyDue = (await this.#isUnderOtherKey(id, wanted)) && !(await this.#isKeyReplaced());
-    // Anybody else in there has no key, and goes when the next one is made.
-    const inside = members.map(({ account }) => account);
-    const hasLeft = () =>
-      departed.some(({ account }) => guests.isMember(account) && !inside.includes(account));
-    // Another device may have removed them, or let them in again.
-    if (hasLeft()) await this.#requireList();
-    const holdsKey = hasLeft();
     try {
-      if (holdsKey) await this.#tellWhoHasGone(id);
-      const isDue = holdsKey || isKeyDue || remove.length > 0;
-      if (isDue) await this.#rotate(id, remove);
+      const emails = gone.map(({ email }) => email).filter((one) => one && !waiting.includes(one));
+      if (emails.length > 0) this.#tellWhoHasGone(id, emails);
+      if (isKeyDue || gone.length + remove.length > 0) await this.#rotate(id, remove);
       for (const invite of refused) guests.isOver(invite);
     } finally {
       const staying = inside.filter((account) => !remove.includes(account));
@@ -524,22 +529,21 @@ export class SharedWorkspaces {
   /** Removes accounts and gives a new key to everybody who stays, in one step. */
   async #rotate(id: string, remove: string[]): Promise<void> {
     const { transport, accountId, sharingPublicKey } = this.#deps;
+    const guests = this.#guests(id);
     await this.#beginNotes(id);
-    // Another device may have removed somebody.
-    await this.#requireList();
     const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
     const { members } = await this.#roster(id);
-    const strangers = await this.#strangersAmong(id, members);
+    // Another device may have removed somebody, or let somebody in.
+    await this.#requireList();
+    // Whom no device of this account has let in goes, too. Somebody else who can sign in may have
+    // done it, or a server restored from a backup has brought removed people back.
     const isLeaving = (member: RosterMember) =>
-      remove.includes(member.account) || strangers.includes(member);
-    const leaving = members.filter(isLeaving);
-    // The server could leave out somebody who is to be removed, and name them again later. So the
-    // guest list tells the address.
-    const known = remove.map((account) => this.#guests(id).emailOf(account));
-    const emails = new Set([...known, ...leaving.map(({ email }) => email)]);
+      remove.includes(member.account) || (member.account !== accountId && !guests.isIn(member));
+    const accounts = [...new Set([...remove, ...members.filter(isLeaving).map(accountOf)])];
+    const emails = accounts.flatMap((account) => guests.emailOf(account) ?? []);
     // With another open invite, they could join again.
-    for (const email of emails) if (email) await this.#withdraw(id, email);
+    for (const email of emails) await this.#withdraw(id, email);
     const key = generateWorkspaceKey();
     this.#requireOwned(id);
     const epoch = this.#nextEpoch(id, keyEpoch);
@@ -553,44 +557,22 @@ export class SharedWorkspaces {
     const wraps = staying.map(({ account: member, publicKey }) => {
       return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
-    const accounts = new Set([...remove, ...leaving.map(({ account }) => account)]);
-    this.#guests(id).givesKey(epoch, key);
+    guests.givesKey(epoch, key);
     for (const { account } of staying) {
-      if (account !== accountId) this.#guests(id).handsKey(epoch, account);
+      if (account !== accountId) guests.handsKey(epoch, account);
     }
     await this.#requireList();
-    await transport.rotateWorkspaceKey(accountId, id, [...accounts], epoch, wraps);
-    for (const email of emails) if (email) this.#guests(id).removed(email);
-    this.#guests(id).onlyIn(staying);
+    await transport.rotateWorkspaceKey(accountId, id, accounts, epoch, wraps);
+    for (const email of emails) guests.removed(email);
+    guests.onlyIn(staying);
     this.#noteEpoch(id, epoch);
   }
 
-  /**
-   * Members whom no device of this account has let in. Somebody else who can sign in may have done
-   * it, or a server restored from a backup has brought removed people back.
-   */
-  async #strangersAmong(id: string, members: RosterMember[]): Promise<RosterMember[]> {
-    // The server could also name somebody else as a second owner.
-    const isStranger = (member: RosterMember) =>
-      member.account !== this.#deps.accountId && !this.#guests(id).isIn(member);
-    if (!members.some(isStranger)) return [];
-    // Another device may have let them in a moment ago.
-    await this.#requireList();
-    return members.filter(isStranger);
-  }
-
   /** Withdrawn invites that were accepted, so that these people wait to be let in. */
-  async #refusedAmong(
-    id: string,
-    invites: OutgoingInvite[],
-    spent: string[],
-  ): Promise<OutgoingInvite[]> {
-    const isRefused = (invite: OutgoingInvite) =>
-      stateOf(invite, spent) === "joining" && this.#guests(id).has(invite) === false;
-    if (!invites.some(isRefused)) return [];
-    // Another device may have invited them again.
-    await this.#requireList();
-    return invites.filter(isRefused);
+  #refusedAmong(id: string, invites: OutgoingInvite[], spent: string[]): OutgoingInvite[] {
+    return invites.filter(
+      (invite) => stateOf(invite, spent) === "joining" && this.#guests(id).has(invite) === false,
+    );
   }
 
   /** Adds the members and invites of an earlier version, which had no guest list. */
@@ -606,7 +588,7 @@ export class SharedWorkspaces {
       throw error;
     });
     if (registry.get(id)?.shared?.status === "active") {
-      const { members, spentInvites } = await transport.sharedWorkspaceRoster(accountId, id);
+      const { members, spentInvites } = await this.#roster(id);
       for (const member of members) if (member.role === "member") guests.letIn(member);
       for (const invite of await this.#invitesTo(id)) {
         const isOpen = ["invited", "joining"].includes(stateOf(invite, spentInvites) ?? "");
@@ -710,7 +692,7 @@ export class SharedWorkspaces {
 
   async #makePrivate(id: string): Promise<void> {
     const { transport, accountId, storeFor, engineFor } = this.#deps;
-    const { members, departed } = await transport.sharedWorkspaceRoster(accountId, id);
+    const { members, departed } = await this.#roster(id);
     const others = members.filter(({ role }) => role === "member").map(({ account }) => account);
     const isHere = storeFor(id) !== undefined;
     if (others.length + departed.length > 0) {
@@ -913,6 +895,11 @@ export class SharedWorkspaces {
     }
   }
 
+  /** The owner's view. */
+  #roster(id: string): Promise<WorkspaceRoster> {
+    return this.#deps.transport.sharedWorkspaceRoster(this.#deps.accountId, id);
+  }
+
   #guests(id: string): GuestList {
     return new GuestList(this.#deps.registry, id);
   }
@@ -951,17 +938,6 @@ export class SharedWorkspaces {
     return this.#leftOver(key).find((memo) => memo.key === key)?.text;
   }
 
-  /** The owner's view, with the addresses to which the members' invites went. */
-  async #roster(id: string): Promise<WorkspaceRoster> {
-    const { transport, accountId } = this.#deps;
-    const guests = this.#guests(id);
-    const roster = await transport.sharedWorkspaceRoster(accountId, id);
-    const members = roster.members.map((member) => {
-      return { ...member, email: guests.emailOf(member.account) ?? member.email };
-    });
-    return { ...roster, members };
-  }
-
   async #isKeyReplaced(): Promise<boolean> {
     const { transport, sharingPublicKey } = this.#deps;
     const { publicKey } = await transport.getSharingKey();
@@ -990,9 +966,7 @@ export class SharedWorkspaces {
   }
 
   /** Tells the owner who has left, either by choice or because their account got another key. */
-  async #tellWhoHasGone(id: string): Promise<void> {
-    const people = await this.invitedPeople(id);
-    const emails = people.filter(({ status }) => status === "gone").map(({ email }) => email);
+  #tellWhoHasGone(id: string, emails: string[]): void {
     for (const email of emails) this.#guests(id).removed(email);
     const { shared } = this.#requireOwned(id);
     this.#setBinding(id, shared, { role: "owner", emails, endedAt: Date.now(), isNews: true });
@@ -1089,6 +1063,8 @@ function isLive(inviteId: string, rows: SharedWorkspaceRow[]): boolean {
 function hasLeft({ inviteId }: WorkspaceSharing, rows: SharedWorkspaceRow[]): boolean {
   return rows.some((row) => row.inviteId === inviteId && row.memberStatus === "left");
 }
+
+const accountOf = ({ account }: { account: string }): string => account;
 
 function isTo(id: string, { payload }: OutgoingInvite): boolean {
   return workspacePayload(payload)?.workspace === id;

@@ -307,18 +307,20 @@ test("a guest of a folder who has gone, says the server, gets no key when it sho
   const hidden = invites
     .filter(({ targetEmail }) => targetEmail === cleo.email)
     .map(({ id }) => id);
-  vi.spyOn(SyncTransport.prototype, "listGrants").mockImplementationOnce(async function (
-    this: SyncTransport,
-    id,
-  ) {
-    return (await listGrants.call(this, id)).filter(({ inviteId }) => !hidden.includes(inviteId));
-  });
-  vi.spyOn(SyncTransport.prototype, "listOutgoingInvites").mockImplementationOnce(async function (
-    this: SyncTransport,
-  ) {
-    return (await listOutgoingInvites.call(this)).filter(({ id }) => !hidden.includes(id));
-  });
-  await ada.page.sharesReconcile();
+  const lies = [
+    vi.spyOn(SyncTransport.prototype, "listGrants").mockImplementationOnce(async function (
+      this: SyncTransport,
+      id,
+    ) {
+      return (await listGrants.call(this, id)).filter(({ inviteId }) => !hidden.includes(inviteId));
+    }),
+    vi.spyOn(SyncTransport.prototype, "listOutgoingInvites").mockImplementationOnce(async function (
+      this: SyncTransport,
+    ) {
+      return (await listOutgoingInvites.call(this)).filter(({ id }) => !hidden.includes(id));
+    }),
+  ];
+  await ada.page.sharesReconcile().finally(() => lies.forEach((lie) => lie.mockRestore()));
   await write("Later");
   await eventually(async () => {
     await settle(ada, ben, cleo);

@@ -37,11 +37,6 @@ export interface ChangeRecord {
   isPersonal?: boolean;
 }
 
-/** A change in a shared workspace's log that only the account of its writer can open. */
-interface PersonalRecord {
-  personal: string;
-}
-
 /** The account's own key, and the name of the log that its personal records must have. */
 export interface PersonalKey {
   key: Uint8Array;
@@ -76,7 +71,7 @@ export interface LeftRecord {
   leftCollection: string;
 }
 
-export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord | PersonalRecord;
+export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 
 /** What each record under the account's own key says besides its content. */
 export interface Place {
@@ -108,7 +103,7 @@ export function sealForMembers(
   return encryptJson(memberKey, opened.isPersonal ? personal() : opened);
 }
 
-function openPersonal({ personal }: PersonalRecord, own: PersonalKey | undefined): OpenedRecord {
+function openPersonal(personal: string, own: PersonalKey | undefined): OpenedRecord {
   let record: OpenedRecord;
   try {
     record = openRecord(own!.key, fromBase64(personal));
@@ -125,7 +120,7 @@ function openPersonal({ personal }: PersonalRecord, own: PersonalKey | undefined
 export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey): OpenedRecord {
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
-  if ("personal" in record) return openPersonal(record, own);
+  if ("personal" in record) return openPersonal(record.personal as string, own);
   const { log, guests, ended } = record as LogRecord & Place;
   const place = { log, guests, ended };
   if (isCkRecord(record)) {
