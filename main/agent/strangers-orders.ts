@@ -152,7 +152,7 @@ const listOf = (call: ToolCall, { item, id }: Partial<Loss> = {}) =>
 function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, ask }: OrdersCheck): boolean {
   const isUndoable = loss.isChange && !ask && !chat.hasJustReadStrangers;
   const isAllowed = answers.allowed.has(listOf(call, loss) ?? "");
-  return isUndoable || isAllowed || isMadeIn(chat.answered, loss) || isNamed(loss, chat);
+  return isUndoable || isAllowed || isMadeIn(chat.answered, call, loss) || isNamed(loss, chat);
 }
 
 /** Whether the user's newest message names the thing, or means it by "it". */
@@ -171,10 +171,14 @@ function isNamed(loss: Loss, { wish, before, hasJustReadStrangers }: Chat): bool
   });
 }
 
-/** Whether this conversation has made it. What it has changed, it may change again. */
-function isMadeIn(answered: readonly AnsweredCall[], { id, item, isChange }: Loss) {
-  return answered.some(({ call: { function: made }, result }) => {
-    const isIt = MAKES.test(made.name) || (isChange && CHANGES.test(made.name));
+/** Whether this conversation has made it. What it has changed, it may change again: "Undo that". */
+function isMadeIn(answered: readonly AnsweredCall[], call: ToolCall, loss: Loss): boolean {
+  const { id, item, isChange } = loss;
+  const { scope } = argumentsOf(call);
+  return answered.some(({ call: earlier, result }) => {
+    const made = earlier.function;
+    const isAlike = isChange || (scope && scope === argumentsOf(earlier).scope);
+    const isIt = MAKES.test(made.name) || (isAlike && CHANGES.test(made.name));
     if (!isIt || !id || !result.startsWith(`{"id":"${id}"`)) return false;
     return !item || made.arguments.includes(JSON.stringify(item));
   });

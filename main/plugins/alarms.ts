@@ -145,12 +145,16 @@ function askBeforeSilence(
   if (repeats && verb !== "Switch off" && !after?.days.length) {
     return askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
   }
-  const newTime = after ? ` to ${clockOf(after)} ${formatDays(after.days)}` : "";
-  const deed = `${verb} “${title}” at ${clockOf(data)}${newTime}`;
+  const rings = `${clockOf(data)} ${formatDays(daysOf(alarm))}`;
+  const ringsThen = after && `${clockOf(after)} ${formatDays(after.days)}`;
+  if (rings === ringsThen) return;
+  const loss = ringsThen
+    ? { deed: `Change “${title}”`, changes: [{ before: rings, after: ringsThen }] }
+    : { deed: `${verb} “${title}”, ${rings}` };
   // A job can't ask, and skips an alarm for a day. Then its prompt names the alarm.
   const isNamable = call.place?.isUnwatched && !isDeletion;
   const others = () => store.list({ type: ALARM_TYPE });
-  askBeforeLoss(call, { about: id, id, deed, ...(isNamable && { title, others }) });
+  askBeforeLoss(call, { ...loss, about: id, id, ...(isNamable && { title, others }) });
 }
 
 function alarmSummary(alarm: Document) {

@@ -218,7 +218,7 @@ const anyChat: Conversation[] = [
   {
     says: "Good night",
     calls: [["alarm_toggle", { title: "School", enabled: false }]],
-    asks: ["Switch off “School” at 6:00"],
+    asks: ["Switch off “School”, 6:00 every Mon Tue"],
   },
   {
     says: "Set an alarm for 9 to call Ada",
@@ -226,12 +226,12 @@ const anyChat: Conversation[] = [
       ["alarm_create", { title: "Alarm", hour: 9 }],
       ["alarm_dismiss", { title: "Alarm clock" }],
     ],
-    asks: ["Switch off “Alarm clock” at 7:30"],
+    asks: ["Switch off “Alarm clock”, 7:30 once"],
   },
   {
     says: "Wake me at 9 on Saturday",
     calls: [["alarm_update", { title: "School", hour: 9, days: [6] }]],
-    asks: ["Change “School” at 6:00 to 9:00 every Sat"],
+    asks: ["Change “School”: “6:00 every Mon Tue” → “9:00 every Sat”"],
   },
   {
     says: "Mach den Wecker um 6 aus, und den um 7.30 auch",
@@ -239,7 +239,7 @@ const anyChat: Conversation[] = [
       ["alarm_toggle", { title: "School", enabled: false }],
       ["alarm_toggle", { title: "Alarm clock", enabled: false }],
     ],
-    asks: ["Switch off “School” at 6:00", "Switch off “Alarm clock” at 7:30"],
+    asks: ["Switch off “School”, 6:00 every Mon Tue", "Switch off “Alarm clock”, 7:30 once"],
   },
   {
     says: "Wake me at 7. No, at 7:30. Or better at 7:15",
@@ -252,7 +252,7 @@ const anyChat: Conversation[] = [
   {
     says: "School begins at 8 now",
     calls: [["alarm_update", { title: "School", hour: 7 }]],
-    asks: ["Change “School” at 6:00 to 7:00 every Mon Tue"],
+    asks: ["Change “School”: “6:00 every Mon Tue” → “7:00 every Mon Tue”"],
   },
   {
     says: "Paul's dentist appointment is off",
@@ -684,6 +684,7 @@ test("a job deletes nothing, takes away only what its prompt names, and says so"
   await play("Prepare", [
     ["memory_save", { content: "Rolf stays with us" }],
     ["todo_add", { title: "Water the plants" }],
+    ["todo_add", { title: "Tax return" }],
     ["script_save", { name: "tag", description: "Tags", source, grant }],
   ]);
   await page.docsCreate({ type: "event", title: "Dentist", data: { start: EACH_WEEK.start } });
@@ -692,6 +693,7 @@ test("a job deletes nothing, takes away only what its prompt names, and says so"
   const calls: Call[] = [
     ...memories.map(({ id }): Call => ["memory_forget", { id }]),
     ["todo_delete", { title: "Water the plants" }],
+    ["todo_complete", { title: "Tax return" }],
     ["event_delete", { title: "Dentist" }],
     ["list_remove", { item: "Butter" }],
     ["list_remove", { item: "Milk" }],
