@@ -225,7 +225,9 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       if (isOld && mayBeUnwanted && !isDeepStrictEqual(after.data, before.data)) {
         // A job may move what is left to tomorrow, but tick only what its prompt names.
         const isChange = after.data.status === before.data.status || !call.place?.isUnwatched;
-        askBeforeLoss(call, { ...lossOfChange(store, before, after), isChange });
+        // A new title is asked about with the text.
+        const changed = { ...after, title: before.title };
+        askBeforeLoss(call, { ...lossOfChange(store, before, changed), isChange });
       }
       return after;
     },
