@@ -169,7 +169,7 @@ test("a script that sets a note back does so at each of its runs", async () => {
   const source = `await tools.note_update({ title: "Week", body: "${body}" })`;
   await call("script_save", { ...report, source, grant: { tools: ["note_update"] } });
   for (const week of [1, 2]) {
-    backend.documents.update(id, { body: `- [x] Bins\n\nDone in week ${week}` });
+    backend.documents.update(id, { body: `- [x] Bins, done in week ${week}` });
     await call("script__report");
     expect(backend.documents.list({ type: "note" })).toMatchObject([{ body }]);
   }
