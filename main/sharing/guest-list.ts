@@ -58,10 +58,10 @@ export class GuestList {
     return isOpen || this.#keysOf(email, collectionId).length > 0;
   }
 
-  /** The address to which a device of the account has sent the invite. */
-  addressOf(inviteId: string, collectionId = ""): string | undefined {
+  /** The invites to a collection that devices of the account have sent, with their addresses. */
+  addresses(collectionId: string): Map<string, string> {
     const invitations = this.#notesFrom(`in ${collectionId} `).map((note) => note.split(" "));
-    return invitations.find(([, , , id]) => id === inviteId)?.[2];
+    return new Map(invitations.map(([, , email = "", id = ""]) => [id, email]));
   }
 
   #invitedAt(email: string, collectionId?: string): number {

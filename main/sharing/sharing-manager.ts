@@ -643,11 +643,13 @@ export class SharingManager {
   /** Ends a share that nobody has any more or is invited to. After a new invite, it is resumed. */
   async #endOrResume({ docId, collectionId }: ShareView): Promise<void> {
     const { engine, guests } = this.#options;
+    const rule = engine.ruleOf(collectionId);
     const isUsed = () =>
       this.#read(docId)?.people.some(({ inviteId: id, email: targetEmail, status }) => {
-        return status !== "revoked" && guests.has({ id, targetEmail }, collectionId);
+        // If the server holds back the guest list, the key that ended the share still says who had gone.
+        const isOver = rule?.over?.includes(id);
+        return status !== "revoked" && !isOver && guests.has({ id, targetEmail }, collectionId);
       });
-    const rule = engine.ruleOf(collectionId);
     if (rule?.kind === "ended") {
       if (!isUsed()) return;
       await engine.ensureOwnedCollection(collectionId, rule.before);
@@ -655,7 +657,8 @@ export class SharingManager {
     } else if (!isUsed()) {
       // Another device may just have invited somebody.
       await this.#catchUp();
-      if (!isUsed()) await engine.endCollection(collectionId);
+      if (!isUsed())
+        await engine.endCollection(collectionId, [...guests.addresses(collectionId).keys()]);
     }
   }
 
@@ -753,7 +756,7 @@ export class SharingManager {
       );
       if (!isBack) {
         // The server could leave out the invite, and a guest could write another address.
-        const email = this.#options.guests.addressOf(inviteId, collectionId);
+        const email = this.#options.guests.addresses(collectionId).get(inviteId);
         if (email) this.#options.guests.removed(email, collectionId);
         await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);
       }

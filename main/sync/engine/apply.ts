@@ -141,7 +141,7 @@ export async function ingestChanges(
 /** Ends what the writer of a record knew to be over, even if the server holds back that news. */
 function hear(engine: EngineContext, { guests, ended = {} }: Place): void {
   if (guests) engine.shared?.hear?.(guests);
-  for (const [id, ends] of Object.entries(ended)) followEnd(engine, id, ends);
+  for (const [id, over] of Object.entries(ended)) followEnd(engine, id, over);
 }
 
 /**

@@ -444,10 +444,10 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
     if (isOther) oweGrants(engine, collectionId);
     // Its maker didn't know that the sharing had ended, and must not begin it again.
     const here = ruleOf(before);
-    if (isBehind(rule, here?.ends)) return followEnd(engine, collectionId, rule.ends);
+    if (isBehind(rule, here?.over)) return followEnd(engine, collectionId, rule.over);
     // If two keys were made at the same time, all devices must choose the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
-    if (lead < 0 && here && !isBehind(here, rule.ends)) return;
+    if (lead < 0 && here && !isBehind(here, rule.over)) return;
     ingestCkRecord(engine, record);
     if (!isOther) return;
     const handedOut = database.all<{ doc_id: string; gen: number }>`
@@ -460,26 +460,26 @@ export function followNewKey(engine: EngineContext, record: NewKey): void {
   });
 }
 
-/** The account's shares that have ended, with the times of that. */
-export function endedShares(engine: EngineContext): Record<string, number[]> | undefined {
+/** The account's shares that have ended, with the invites that were over then. */
+export function endedShares(engine: EngineContext): Record<string, string[]> | undefined {
   const rules = collectionRows(engine).flatMap((row) => ruleOf(row) ?? []);
-  const ended = rules.filter(({ kind, ends }) => kind === "ended" && ends);
+  const ended = rules.filter(({ kind, over }) => kind === "ended" && over?.length);
   if (ended.length === 0) return undefined;
-  return Object.fromEntries(ended.map(({ collectionId, ends }) => [collectionId, ends!]));
+  return Object.fromEntries(ended.map(({ collectionId, over }) => [collectionId, over!]));
 }
 
 /** Another device has ended the share, but the server may hold back the key that says so. */
-export function followEnd(engine: EngineContext, collectionId: string, ends: number[] = []): void {
+export function followEnd(engine: EngineContext, collectionId: string, over: string[] = []): void {
   const row = collectionRow(engine, collectionId);
   const here = row && ruleOf(row);
-  if (!here || !isBehind(here, ends)) return;
+  if (!here || !isBehind(here, over)) return;
   const before = here.kind === "ended" ? here.before : here;
-  const known = [...new Set([...(here.ends ?? []), ...ends])];
-  const rule: ShareRule = { collectionId, kind: "ended", before, ends: known };
+  const known = [...new Set([...(here.over ?? []), ...over])];
+  const rule: ShareRule = { collectionId, kind: "ended", before, over: known };
   const madeAt = keyMadeAt(engine, collectionId);
   ingestCkRecord(engine, { collectionId, ckWrap: row.ck, rule, madeAt });
 }
 
-function isBehind({ ends: known }: ShareRule, ends: number[] = []): boolean {
-  return ends.some((end) => !known?.includes(end));
+function isBehind({ over: known }: ShareRule, over: string[] = []): boolean {
+  return over.some((invite) => !known?.includes(invite));
 }

@@ -49,14 +49,18 @@ export async function ensureOwnedCollection(
  * Former guests keep keys of the collection, and with the help of the server they could go on
  * writing. So when the last guest has gone, its documents go back to the partition's own log.
  */
-export async function endCollection(engine: EngineContext, collectionId: string): Promise<void> {
+export async function endCollection(
+  engine: EngineContext,
+  collectionId: string,
+  over: string[],
+): Promise<void> {
   const row = ownedRow(engine, collectionId);
   const before = ruleOf(row);
   if (!before || before.kind === "ended") return;
   // What the guests have written until then still counts.
   await readAll(engine, row);
   if (engine.isClosed) return;
-  await ensureOwnedCollection(engine, collectionId, { collectionId, kind: "ended", before });
+  await ensureOwnedCollection(engine, collectionId, { collectionId, kind: "ended", before, over });
 }
 
 async function readAll(engine: EngineContext, row: CollectionRow): Promise<void> {
@@ -70,8 +74,8 @@ function makeKey(engine: EngineContext, collectionId: string, wanted: ShareRule)
   const ckWrap = wrapDocumentKey(generateCollectionKey(), engine.vaultKey);
   const madeAt = Math.max(engine.now(), keyMadeAt(engine, collectionId) + 1);
   const row = collectionRow(engine, collectionId);
-  const { ends = [] } = (row && ruleOf(row)) ?? {};
-  const rule = { ...wanted, ends: wanted.kind === "ended" ? [...ends, madeAt] : ends };
+  const known = row && ruleOf(row)?.over;
+  const rule = { ...wanted, over: [...new Set([...(known ?? []), ...(wanted.over ?? [])])] };
   ingestCkRecord(engine, { collectionId, ckWrap, rule, madeAt });
   emitCkRecord(engine, collectionId, ckWrap, rule, madeAt);
 }

@@ -326,7 +326,7 @@ test.each([
     end: "a note was moved out",
     work: ({ store }: Member) => void store.update("in", { data: {} }),
   },
-  { end: "they have all gone", work: ({ engine }: Member) => engine.endCollection("c") },
+  { end: "they have all gone", work: ({ engine }: Member) => engine.endCollection("c", ["ben"]) },
 ])("an old copy lets no guest of a folder write once $end", async ({ work }) => {
   const { ada, ben } = await aSharedFolder("editor");
   const desk = await join("ada", ada.vaultKey);
@@ -346,7 +346,7 @@ test("a computer that doesn't hear of the end of a share sends nothing there, an
   const { ada } = await aSharedFolder("editor");
   const desk = await join("ada", ada.vaultKey);
   await sync(desk);
-  await ada.engine.endCollection("c");
+  await ada.engine.endCollection("c", ["ben"]);
   await sync(ada);
   ada.store.update("in", { body: "Secret" });
   await sync(ada);
@@ -383,7 +383,7 @@ test("a share that can't be read keeps no other from being private again", async
     id === "d"
       ? Promise.reject(new SyncApiError(500, "out of order"))
       : pullCollectionChanges.call(ada.transport, id, ...of);
-  await ada.engine.endCollection("c");
+  await ada.engine.endCollection("c", ["ben"]);
   expect(ada.engine.ruleOf("c")?.kind).toBe("ended");
 });
 

@@ -356,9 +356,9 @@ export class SyncEngine implements RemoteWrites {
     stopSharing(this.#engine, collectionId);
   }
 
-  /** Call this when the last guest has gone. `ensureOwnedCollection` resumes the sharing. */
-  endCollection(collectionId: string): Promise<void> {
-    return endCollection(this.#engine, collectionId);
+  /** Call this when the last guest has gone, with all invites. `ensureOwnedCollection` resumes it. */
+  endCollection(collectionId: string, invites: string[]): Promise<void> {
+    return endCollection(this.#engine, collectionId, invites);
   }
 
   /** Also removes what could be read before `stopSharing`. */

@@ -21,8 +21,8 @@ export type ShareRule = { collectionId: string } & (
   /** Its last guest has gone, so it contains nothing until somebody is invited again. */
   | { kind: "ended"; before: ShareRule }
 ) & {
-    /** When the sharing has ended, as far as the maker of the key knew. */
-    ends?: number[];
+    /** The invites that were over when the sharing ended, as far as the maker of the key knew. */
+    over?: string[];
   };
 
 export interface ChangeRecord {
@@ -79,7 +79,7 @@ export interface Place {
   log: unknown;
   /** Which sharing its writer knew to be over: of the workspace, and of single items. */
   guests?: Record<string, number>;
-  ended?: Record<string, number[]>;
+  ended?: Record<string, string[]>;
 }
 
 export type OpenedRecord = Place &
