@@ -140,26 +140,14 @@ function requiredItem(value: unknown): string {
   return text;
 }
 
-function askForItem(
-  call: ToolContext,
-  deed: "Tick" | "Remove",
-  list: Document,
-  at: number,
-  { item: title }: ToolArguments,
-): void {
-  const items = itemsOf(list.data);
+function askForItem(call: ToolContext, verb: string, list: Document, at: number, said: unknown) {
+  const { id, title, data } = list;
+  const items = itemsOf(data);
   const { text: item, done } = items[at]!;
   if (done) return;
-  const where = `${deed === "Tick" ? "on" : "from"} “${list.title}”`;
+  const deed = `${verb} “${item}” ${verb === "Tick" ? "on" : "from"} “${title}”`;
   const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
-  askBeforeLoss(call, {
-    deed: `${deed} “${item}” ${where}`,
-    about: `${list.id} ${item}`,
-    id: list.id,
-    item,
-    title: textOf(title),
-    others,
-  });
+  askBeforeLoss(call, { deed, about: `${id} ${item}`, id, item, title: textOf(said), others });
 }
 
 /** The list that a call means. If there is only one, models don't name it. */
@@ -248,7 +236,7 @@ export const listsPlugin = definePlugin(
         const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
-        if (done) askForItem(call, "Tick", list, found, input);
+        if (done) askForItem(call, "Tick", list, found, input.item);
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
       },
@@ -263,7 +251,7 @@ export const listsPlugin = definePlugin(
         const list = listOf(store, input, call);
         const items = itemsOf(list.data);
         const found = findItem(items, requiredItem(input.item), list.title);
-        askForItem(call, "Remove", list, found, input);
+        askForItem(call, "Remove", list, found, input.item);
         const data = { ...list.data, items: items.toSpliced(found, 1) };
         return { removed: items[found]!.text, ...listView(store.update(list.id, { data })) };
       },

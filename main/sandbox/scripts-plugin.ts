@@ -142,15 +142,8 @@ export function scriptsPlugin(options: ScriptsPluginOptions): PluginDefinition {
     if (!SCRIPT_NAME_RE.test(name)) {
       throw new PluginError(`script name must match ${SCRIPT_NAME_RE.source}`);
     }
-    return saves.run(name, () =>
-      saveScript(
-        store,
-        name,
-        input,
-        { ...options, confirmGrant: place?.ask ?? options.confirmGrant },
-        isOthersCode,
-      ),
-    );
+    const asking = { ...options, confirmGrant: place?.ask ?? options.confirmGrant };
+    return saves.run(name, () => saveScript(store, name, input, asking, isOthersCode));
   };
 
   return definePlugin(
