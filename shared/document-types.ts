@@ -91,7 +91,7 @@ const DOCUMENT_TYPES = {
     hasJoinedData: true,
     rings: true,
   },
-  spotlight: BY_ITSELF,
+  spotlight: { ...BY_ITSELF, isPersonal: true },
   bookmark: BY_DEFAULT,
   script: { ...BY_DEFAULT, runs: true },
   plugin: { ...BY_DEFAULT, isKept: false, runs: true },

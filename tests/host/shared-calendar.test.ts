@@ -141,6 +141,8 @@ test("others get neither memories nor descriptions, also not from before the wor
   const before = await add("Before");
   expect(before?.body).toBe("Before: code 4711");
   await ada.page.docsCreate({ type: "memory", title: "The user plans a party for Ben" });
+  const card = { title: "Order the cake for Ben's party", data: { priority: 1 } };
+  await ada.page.docsCreate({ type: "spotlight", ...card });
 
   await ada.page.sharedWorkspaceShare("default");
   await ada.page.sharedWorkspaceInvite("default", email);
