@@ -5,7 +5,7 @@ import type { AccountStatus } from "../../shared/account.ts";
 import { fromHex } from "../crypto/encodings.ts";
 import type { PairingPayload } from "../crypto/pairing.ts";
 import type { SyncedWorkspace } from "../sharing/workspace-partitions.ts";
-import { isOfOtherKey } from "../sync/engine/engine-store.ts";
+import { forgetOfOtherKey } from "../sync/engine/engine-store.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines } from "./engines.ts";
 import type { AccountScope } from "./types.ts";
@@ -81,7 +81,9 @@ export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
 export function setApart(account: AccountContext, scope: AccountScope): void {
   const { session, restoring, onError } = account;
   if (!session?.apart || !session.vaultKeyHex) return;
-  if (isOfOtherKey(scope.registrySyncDb(), fromHex(session.vaultKeyHex))) {
+  const key = fromHex(session.vaultKeyHex);
+  // Otherwise the entries of both lists would be merged, with their guests and passwords.
+  if (forgetOfOtherKey(scope.registrySyncDb(), key, session.apart)) {
     for (const id of session.apart) scope.workspaceRegistry.setApart(id);
   }
   delete session.apart;

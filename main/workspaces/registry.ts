@@ -186,8 +186,8 @@ export class WorkspaceManager {
   }
 
   /** After this, the other devices send the workspace as if it had never been here. */
-  setFilesAside(id: string, move: (folder: string) => void = setAside): void {
-    move(this.dirFor(id));
+  setFilesAside(id: string): void {
+    setAside(this.dirFor(id));
     deleteDatabase(this.#pendingFile(id));
     dropKeptSnapshot(this.#pendingFile(id));
     this.#change(id, (meta) => (meta.pendingSetup = true));
@@ -199,11 +199,11 @@ export class WorkspaceManager {
     const apart = withOwnId(meta, randomUUID());
     // This comes first. After a crash, nobody would find files that aren't in the list.
     this.#append(apart);
-    this.setFilesAside(id, (folder) => {
-      rmdirSync(this.dirFor(apart.id));
-      renameSync(folder, this.dirFor(apart.id));
-    });
+    rmdirSync(this.dirFor(apart.id));
+    renameSync(this.dirFor(id), this.dirFor(apart.id));
     if (this.getActiveId() === id) this.setActive(apart.id);
+    this.letGo(id);
+    this.deleteFiles(id);
     this.tell(
       `“${meta.name}” now comes from your other computer or your backup. What this computer had in it stays private, in a workspace of its own.`,
     );

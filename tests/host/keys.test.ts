@@ -623,7 +623,7 @@ test.each(unsureComputers)(
 test("a workspace that was shared after a fresh start stays shared when the older computer takes the key, without what that one wrote", async () => {
   const { email, device: older } = await beginner(`ada-${++count}@home.example`);
   await older.page.docsCreate({ type: "note", title: "Old" });
-  // If the list contains two values, the one with the longer history counts.
+  // If the two lists were merged, the name with the longer history would count.
   await older.page.workspaceRename("default", "The longest name that a workspace ever had");
   await older.page.sharedWorkspaceShare("default");
   const { device: fresh } = await beginner(email);
@@ -645,9 +645,12 @@ test("a workspace that was shared after a fresh start stays shared when the olde
     for (const one of [fresh, older]) {
       expect((await one.page.syncNow()).sync).toMatchObject({ lastError: null });
       expect(await one.titles()).toEqual(["Fresh", "Later"]);
-      const [shared, apart] = await one.page.workspacesList();
-      expect(shared!.shared).toMatchObject({ status: "active" });
-      expect(apart!.shared).toBeUndefined();
+      const workspaces = await one.page.workspacesList();
+      const shared = workspaces.filter((workspace) => workspace.shared);
+      expect(workspaces).toHaveLength(2);
+      expect(shared).toMatchObject([
+        { id: "default", name: "Family", shared: { status: "active" } },
+      ]);
     }
   });
 });

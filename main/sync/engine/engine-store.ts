@@ -93,13 +93,22 @@ const SEALED = [
   "parked",
 ];
 
-/** Whether a sync database was last used under another key of the account. */
-export function isOfOtherKey(database: string | SqlDriver, vaultKey: Uint8Array): boolean {
+/**
+ * Forgets these documents if the database was last used under another key of the account. Returns
+ * whether it was.
+ */
+export function forgetOfOtherKey(
+  database: string | SqlDriver,
+  vaultKey: Uint8Array,
+  ids: string[],
+): boolean {
   try {
     const store = new EngineStore(database);
     const stamped = store.getMeta("keyStamp");
+    const isOther = stamped !== undefined && stamped !== keyStampOf(vaultKey);
+    if (isOther) store.forgetDocuments(ids);
     store.close();
-    return stamped !== undefined && stamped !== keyStampOf(vaultKey);
+    return isOther;
   } catch {
     // If it is damaged, nobody knows.
     return true;
