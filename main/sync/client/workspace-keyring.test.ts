@@ -43,7 +43,8 @@ test("everybody shares one request, until the keys are asked for anew", async ()
   expect([current, first, second]).toEqual([{ epoch: 1, key: keys[0] }, keys[0], undefined]);
   expect(sharedWorkspaceKeys).toHaveBeenCalledOnce();
 
-  Object.assign(answer, { keyEpoch: 2, keys: wrapped });
+  // The newest key counts, even if the server names an earlier one.
+  Object.assign(answer, { keyEpoch: 1, keys: wrapped });
   await keyring.refresh();
   expect(await keyring.current()).toEqual({ epoch: 2, key: keys[1] });
 });
