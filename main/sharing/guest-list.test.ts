@@ -36,21 +36,24 @@ for (const { name, steps = [], has } of cases) {
   });
 }
 
-test("an address stands for one person until it is invited again, and nobody comes after 14 days", () => {
+test("an address stands for one person until it is invited again, and nobody comes after months", () => {
   const notes: Record<string, number> = {};
   const guests = guestList(notes);
   const first = { id: "first", targetEmail: BEN };
   const madeUp = { id: "made-up", targetEmail: BEN };
   for (const { id } of [first, madeUp]) guests.invited(BEN, id);
-  const makeOlder = () => {
-    for (const note of Object.keys(notes)) notes[note]! -= 15 * 24 * 60 * 60_000;
+  const makeOlder = (days: number) => {
+    for (const note of Object.keys(notes)) notes[note]! -= days * 24 * 60 * 60_000;
   };
-  makeOlder();
+  // The owner was on holiday when it was accepted.
+  makeOlder(30);
+  expect(guests.has(first)).toBe(true);
+  makeOlder(70);
   expect(guests.has(first)).toBe(false);
   guests.invited(BEN, "first");
   guests.tie(first, "aa");
   expect(() => guests.tie(madeUp, "bb")).toThrow("another key for this person");
-  makeOlder();
+  makeOlder(100);
   expect(guests.has(first)).toBe(true);
   guests.removed(BEN);
   guests.invited(BEN, "third");

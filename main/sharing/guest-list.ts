@@ -47,7 +47,7 @@ export class GuestList {
   /**
    * Whether the invite lets somebody in. Undefined if no device of the account has sent it. A
    * person who is invited again may also use an earlier invite, because the server may have been
-   * restored from a backup and know only that one. Nobody comes with an invite that has expired.
+   * restored from a backup and know only that one. Nobody comes with a very old invite.
    */
   has({ id, targetEmail: email }: SentInvite, collectionId?: string): boolean | undefined {
     const note = this.#notes[invitation(email, collectionId) + id];
@@ -398,8 +398,11 @@ function making(epoch: number, key: Uint8Array): string {
 type SentInvite = Pick<OutgoingInvite, "id" | "targetEmail">;
 type Member = Pick<RosterMember, "account" | "publicKey" | "email">;
 
-/** After this time, nobody comes with an invite any more, whatever the server says. */
-const INVITE_LIFE_MS = 14 * 24 * 60 * 60_000;
+/**
+ * After this time, nobody comes with an invite any more, whatever the server says. People have 14 days
+ * to accept, but the owner's computers may be off for weeks after that.
+ */
+const INVITE_LIFE_MS = 90 * 24 * 60 * 60_000;
 const MEMBER = "member ";
 const FORMER = "former ";
 const EMPTIED = "emptied";
