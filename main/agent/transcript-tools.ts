@@ -7,6 +7,7 @@ import { recordOf } from "../../shared/json.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
+import { choiceProp, objectProp } from "../tools/value-schemas.ts";
 
 const HISTORY_TOOL = "chat_history";
 
@@ -15,13 +16,9 @@ export function createExpandResultTool(store: Pick<SqliteTaskStore, "getMessage"
     name: "expand_result",
     description:
       "Retrieve the full text of a tool result that was elided from the conversation to save space. Pass the message_id shown in the '[output elided — … expand_result(message_id=N)]' placeholder.",
-    inputSchema: {
-      type: "object",
-      properties: {
-        message_id: { type: "integer", description: "The elided message's id (seq)." },
-      },
-      required: ["message_id"],
-    },
+    inputSchema: objectProp(["message_id"], {
+      message_id: { type: "integer", description: "The elided message's id (seq)." },
+    }),
     async execute(input, { taskId }) {
       const seq = numberOf(recordOf(input).message_id);
       if (!Number.isInteger(seq)) throw new PermanentError("message_id must be an integer");
@@ -67,27 +64,21 @@ export function createChatHistoryTool(
     name: HISTORY_TOOL,
     description:
       'Read earlier turns of THIS conversation, most recent first. Use it when the user refers back to something you cannot see, or when continuing a conversation whose earlier turns are not in your context. Returns the last `limit` exchanges; to go further back, call again with `before` set to the `oldest_index` you were given. The default `detail` of "messages" returns what was said — usually all you need. Call again over the same range with `detail` set to "tools" only if you need the tool calls and results from it; that returns the tool activity on its own, so the two levels can be read one after the other without repeating anything.',
-    inputSchema: {
-      type: "object",
-      properties: {
-        limit: {
-          type: "integer",
-          description: `How many exchanges (user turns) to return. Default ${limits.defaultLimit}, max ${limits.maxLimit}.`,
-        },
-        before: {
-          type: "integer",
-          description:
-            "Return the window ending just before this index — the `oldest_index` from a previous call. Omit for the most recent turns.",
-        },
-        detail: {
-          type: "string",
-          enum: ["messages", "tools"],
-          description:
-            '"messages" (default) returns user prompts and assistant replies; "tools" returns the tool calls made over that same range and the results they returned, and nothing else.',
-        },
+    inputSchema: objectProp([], {
+      limit: {
+        type: "integer",
+        description: `How many exchanges (user turns) to return. Default ${limits.defaultLimit}, max ${limits.maxLimit}.`,
       },
-      required: [],
-    },
+      before: {
+        type: "integer",
+        description:
+          "Return the window ending just before this index — the `oldest_index` from a previous call. Omit for the most recent turns.",
+      },
+      detail: choiceProp(
+        ["messages", "tools"],
+        '"messages" (default) returns user prompts and assistant replies; "tools" returns the tool calls made over that same range and the results they returned, and nothing else.',
+      ),
+    }),
     async execute(input, { taskId }) {
       const { limit, before, detail } = recordOf(input);
       const exchanges = exchangesOf(limit, limits);

@@ -36,25 +36,28 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import {
+  choiceProp,
+  flagProp,
+  listProp,
+  numberProp,
+  objectProp,
+  textProp,
+} from "../tools/value-schemas.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const STATUSES = ["enabled", "disabled", "ringing"] as const;
 const LISTED = [...STATUSES, "all"] as const;
 
-const alarmDataSchema = {
-  type: "object",
-  properties: {
-    status: choiceProp(STATUSES),
-    hour: numberProp("0–23"),
-    minute: numberProp("0–59"),
-    second: numberProp("0–59"),
-    days: listProp(numberProp(), "Weekdays 0=Sun…6=Sat; empty = once"),
-    nextFireAt: textProp("ISO-8601 next fire instant"),
-    ...ringProps,
-  },
-  required: ["status", "hour", "minute", "second", "days"],
-};
+const alarmDataSchema = objectProp(["status", "hour", "minute", "second", "days"], {
+  status: choiceProp(STATUSES),
+  hour: numberProp("0–23"),
+  minute: numberProp("0–59"),
+  second: numberProp("0–59"),
+  days: listProp(numberProp(), "Weekdays 0=Sun…6=Sat; empty = once"),
+  nextFireAt: textProp("ISO-8601 next fire instant"),
+  ...ringProps,
+});
 
 function clampInt(value: unknown, low: number, high: number, field: string): number {
   if (typeof value !== "number" || !Number.isFinite(value)) {

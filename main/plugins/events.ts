@@ -71,7 +71,14 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import {
+  choiceProp,
+  flagProp,
+  listProp,
+  numberProp,
+  objectProp,
+  textProp,
+} from "../tools/value-schemas.ts";
 import {
   changeFrom,
   changesFrom,
@@ -85,37 +92,29 @@ import {
 
 const entryProps = eachEntry(() => textProp());
 
-const eventDataSchema = {
-  type: "object",
-  properties: {
-    start: textProp("ISO-8601"),
-    end: textProp("ISO-8601"),
-    ...entryProps,
-    recur: choiceProp(EVENT_RECURS, "Repeats from start"),
-    recurInterval: numberProp("Every how many of recur's unit; absent is 1"),
-    recurUntil: textProp("YYYY-MM-DD, the last day an occurrence may start on"),
-    recurSkip: listProp(numberProp(), "Occurrences deleted from the series, by index"),
-    seriesOf: textProp("A one-off edited out of a series: the series' id"),
-  },
-  required: ["start"],
-};
+const eventDataSchema = objectProp(["start"], {
+  start: textProp("ISO-8601"),
+  end: textProp("ISO-8601"),
+  ...entryProps,
+  recur: choiceProp(EVENT_RECURS, "Repeats from start"),
+  recurInterval: numberProp("Every how many of recur's unit; absent is 1"),
+  recurUntil: textProp("YYYY-MM-DD, the last day an occurrence may start on"),
+  recurSkip: listProp(numberProp(), "Occurrences deleted from the series, by index"),
+  seriesOf: textProp("A one-off edited out of a series: the series' id"),
+});
 
-const mirrorEventDataSchema = {
-  type: "object",
-  properties: {
-    uid: textProp("Source event id"),
-    serverId: textProp("MCP connection id it came from"),
-    start: textProp("ISO-8601"),
-    end: textProp("ISO-8601"),
-    ...entryProps,
-    calendarId: textProp("Source calendar id (e.g. Google calendar)"),
-    calendarName: textProp("Source calendar display name"),
-    color: textProp("Source calendar colour (hex)"),
-    iCalUID: textProp("Cross-provider identity for dedupe"),
-    confirmed: flagProp("User acknowledged this synced event (rendered solid)"),
-  },
-  required: ["uid", "serverId", "start"],
-};
+const mirrorEventDataSchema = objectProp(["uid", "serverId", "start"], {
+  uid: textProp("Source event id"),
+  serverId: textProp("MCP connection id it came from"),
+  start: textProp("ISO-8601"),
+  end: textProp("ISO-8601"),
+  ...entryProps,
+  calendarId: textProp("Source calendar id (e.g. Google calendar)"),
+  calendarName: textProp("Source calendar display name"),
+  color: textProp("Source calendar colour (hex)"),
+  iCalUID: textProp("Cross-provider identity for dedupe"),
+  confirmed: flagProp("User acknowledged this synced event (rendered solid)"),
+});
 
 const EVENT_RULE_TOOL_PROPS = {
   recur: choiceProp(

@@ -39,29 +39,32 @@ import {
   summarize,
 } from "../tools/define-plugin.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
-import { choiceProp, flagProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import {
+  choiceProp,
+  flagProp,
+  listProp,
+  numberProp,
+  objectProp,
+  textProp,
+} from "../tools/value-schemas.ts";
 
 const LONGEST_FAILURE = 300;
 
-const jobDataSchema = {
-  type: "object",
-  properties: {
-    prompt: textProp(),
-    script: { type: "object" },
-    hook: { type: "object" },
-    status: choiceProp(["scheduled", "cancelled"]),
-    nextRun: textProp("ISO-8601"),
-    everyMinutes: numberProp(),
-    everySeconds: numberProp(),
-    until: textProp("The last day or time that it comes again"),
-    effects: { type: "array" },
-    missedPolicy: choiceProp(MISSED_POLICIES),
-    lastRun: textProp(),
-    runs: numberProp(),
-    lastError: textProp(),
-  },
-  required: ["status", "nextRun"],
-};
+const jobDataSchema = objectProp(["status", "nextRun"], {
+  prompt: textProp(),
+  script: { type: "object" },
+  hook: { type: "object" },
+  status: choiceProp(["scheduled", "cancelled"]),
+  nextRun: textProp("ISO-8601"),
+  everyMinutes: numberProp(),
+  everySeconds: numberProp(),
+  until: textProp("The last day or time that it comes again"),
+  effects: { type: "array" },
+  missedPolicy: choiceProp(MISSED_POLICIES),
+  lastRun: textProp(),
+  runs: numberProp(),
+  lastError: textProp(),
+});
 
 const scheduledJobs: UiSource = {
   docType: JOB_TYPE,

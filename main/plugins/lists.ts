@@ -25,20 +25,12 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { flagProp, listProp, textProp } from "../tools/value-schemas.ts";
+import { flagProp, listProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
 
-const listDataSchema = {
-  type: "object",
-  properties: {
-    items: listProp({
-      type: "object",
-      properties: { text: textProp(), done: flagProp() },
-      required: ["text", "done"],
-    }),
-  },
-  required: ["items"],
-};
+const listDataSchema = objectProp(["items"], {
+  items: listProp(objectProp(["text", "done"], { text: textProp(), done: flagProp() })),
+});
 
 const listRefProps = {
   ...docRefProps,

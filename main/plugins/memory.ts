@@ -28,25 +28,22 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { choiceProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
 
 const MIGRATION_LIMIT = 10_000;
 
-const memoryDataSchema = {
-  type: "object",
-  properties: {
-    claim: {
-      type: "string",
-      maxLength: MEMORY_CLAIM_CAP,
-      description: `The distilled belief (at most ${MEMORY_CLAIM_CAP} characters)`,
-    },
-    type: choiceProp(MEMORY_TYPES),
-    trueAsOf: textProp("ISO date the claim was last known to hold"),
-    provenance: textProp("Where it came from (session/task ref)"),
-  },
-  required: ["claim", "type", "trueAsOf", "provenance"],
-};
+const claimProp = (description: string) => ({
+  ...textProp(description),
+  maxLength: MEMORY_CLAIM_CAP,
+});
+
+const memoryDataSchema = objectProp(["claim", "type", "trueAsOf", "provenance"], {
+  claim: claimProp(`The distilled belief (at most ${MEMORY_CLAIM_CAP} characters)`),
+  type: choiceProp(MEMORY_TYPES),
+  trueAsOf: textProp("ISO date the claim was last known to hold"),
+  provenance: textProp("Where it came from (session/task ref)"),
+});
 
 const kindProp = choiceProp(MEMORY_TYPES);
 const memoryIdProp = textProp("Memory id");
@@ -190,11 +187,7 @@ export const memoryPlugin = definePlugin(
       description:
         "Remember a lasting fact about the user, like a preference or an allergy, for LATER conversations. The user doesn't see it as a note. Never for what they have to do or be reminded of.",
       properties: {
-        content: {
-          type: "string",
-          maxLength: MEMORY_CLAIM_CAP,
-          description: "One short sentence",
-        },
+        content: claimProp("One short sentence"),
         type: kindProp,
         ...createCommonProps,
       },
@@ -222,11 +215,9 @@ export const memoryPlugin = definePlugin(
         "Rewrite an existing memory in place when the belief changed or was sharpened: pass the NEW full claim (whole-value replacement, not an append) and optionally a corrected type or trueAsOf date. Prefer this over saving a second, near-duplicate memory — nothing merges duplicates for you afterwards.",
       properties: {
         id: memoryIdProp,
-        claim: {
-          type: "string",
-          maxLength: MEMORY_CLAIM_CAP,
-          description: `The new full claim (replaces the old one). Max ${MEMORY_CLAIM_CAP} characters.`,
-        },
+        claim: claimProp(
+          `The new full claim (replaces the old one). Max ${MEMORY_CLAIM_CAP} characters.`,
+        ),
         // memory_save calls it so, and many models write that here too.
         content: textProp("The same as claim"),
         type: kindProp,

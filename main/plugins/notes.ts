@@ -35,7 +35,7 @@ import {
   resolveDoc,
   summarize,
 } from "../tools/define-plugin.ts";
-import { listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { listProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
 import { picturesLeftOut, withNamedPictures, withPictureNames } from "./note-pictures.ts";
 import {
@@ -50,13 +50,10 @@ const DELETED = "Its text stands in this chat only: here you can create the note
 const PICTURES_STAY =
   "Those you left out stay, at the end of the note. Only the user can remove one, in the note itself.";
 
-const nestDataSchema = {
-  type: "object",
-  properties: {
-    parentId: textProp("Parent folder id; omit for root"),
-    sortKey: textProp("Fractional index within the parent"),
-  },
-};
+const nestDataSchema = objectProp([], {
+  parentId: textProp("Parent folder id; omit for root"),
+  sortKey: textProp("Fractional index within the parent"),
+});
 
 const folderProp = {
   folder: textProp('Title, id or path ("House/Garden") of one that exists'),

@@ -16,24 +16,20 @@ import {
   type ToolArguments,
 } from "../tools/arguments.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
-import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { choiceProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 
 const SPOTLIGHT_TYPE = "spotlight";
 
 const ACCENTS: readonly UiThemeToken[] = UI_THEME_TOKENS;
 
-const spotlightDataSchema = {
-  type: "object",
-  properties: {
-    priority: numberProp(),
-    accent: choiceProp(ACCENTS),
-    subjectId: textProp(),
-    actionLabel: textProp(),
-    action: { type: "object" },
-    expiresAt: textProp(),
-  },
-  required: ["priority"],
-};
+const spotlightDataSchema = objectProp(["priority"], {
+  priority: numberProp(),
+  accent: choiceProp(ACCENTS),
+  subjectId: textProp(),
+  actionLabel: textProp(),
+  action: { type: "object" },
+  expiresAt: textProp(),
+});
 
 function spotlightSummary(card: Document) {
   const { priority, key, subjectId, action, expiresAt } = card.data as SpotlightData;

@@ -23,7 +23,7 @@ import {
 } from "../tools/arguments.ts";
 import { namedAll } from "../tools/closest-titles.ts";
 import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
-import { choiceProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { choiceProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
 const TIMER_TYPE = "timer";
@@ -31,19 +31,15 @@ const TIMER_TYPE = "timer";
 const STATUSES = ["running", "paused", "ringing", "done"] as const;
 const LISTED = [...STATUSES, "active", "all"] as const;
 
-const timerDataSchema = {
-  type: "object",
-  properties: {
-    status: choiceProp(STATUSES),
-    durationMs: numberProp(),
-    startedAt: textProp("ISO-8601"),
-    endsAt: textProp("ISO-8601; present while running"),
-    remainingMs: numberProp("present while paused"),
-    completedAt: textProp(),
-    ...ringProps,
-  },
-  required: ["status", "durationMs", "startedAt"],
-};
+const timerDataSchema = objectProp(["status", "durationMs", "startedAt"], {
+  status: choiceProp(STATUSES),
+  durationMs: numberProp(),
+  startedAt: textProp("ISO-8601"),
+  endsAt: textProp("ISO-8601; present while running"),
+  remainingMs: numberProp("present while paused"),
+  completedAt: textProp(),
+  ...ringProps,
+});
 
 const activeTimers: UiSource = {
   docType: TIMER_TYPE,

@@ -53,7 +53,7 @@ import {
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import { askBeforeLoss, lossOfDocument, lossOfSeries } from "../tools/loss.ts";
-import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { choiceProp, listProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import {
   deleteInstance,
   deleteSeries,
@@ -66,65 +66,47 @@ import {
 const STATUSES = ["open", "done"] as const;
 const LISTED = [...STATUSES, "all"] as const;
 
-const todoDataSchema = {
-  type: "object",
-  properties: {
-    status: choiceProp(STATUSES),
-    due: textProp(),
-    priority: choiceProp(PRIORITIES),
-    order: numberProp(),
-    completedAt: textProp(),
-    recur: {
-      type: "object",
-      properties: {
-        freq: choiceProp(FREQS),
-        interval: numberProp(),
-        weekdays: listProp(numberProp()),
-        monthDay: numberProp(),
-        until: textProp(),
-        count: numberProp(),
-        anchor: textProp(),
-      },
-      required: ["freq"],
-    },
-    seriesId: textProp(),
-    seriesIndex: numberProp(),
-  },
-  required: ["status"],
-};
-
-const tagShareDataSchema = {
-  type: "object",
-  properties: {
-    tag: textProp(),
-    collectionId: textProp(),
-    people: listProp({
-      type: "object",
-      properties: {
-        email: textProp(),
-        role: choiceProp(["viewer", "editor"]),
-        inviteId: textProp(),
-        status: choiceProp(["pending", "accepted", "revoked"]),
-        granteeAccount: textProp(),
-      },
-      required: ["email", "role", "inviteId", "status"],
-    }),
-  },
-  required: ["tag", "collectionId", "people"],
-};
-
-const repeatProp = {
-  type: "object",
-  properties: {
-    freq: choiceProp(RECUR_FREQ_IDS),
+const todoDataSchema = objectProp(["status"], {
+  status: choiceProp(STATUSES),
+  due: textProp(),
+  priority: choiceProp(PRIORITIES),
+  order: numberProp(),
+  completedAt: textProp(),
+  recur: objectProp(["freq"], {
+    freq: choiceProp(FREQS),
     interval: numberProp(),
-    weekdays: listProp(choiceProp(RECUR_WEEKDAY_IDS)),
+    weekdays: listProp(numberProp()),
     monthDay: numberProp(),
     until: textProp(),
     count: numberProp(),
-  },
-  required: ["freq"],
-};
+    anchor: textProp(),
+  }),
+  seriesId: textProp(),
+  seriesIndex: numberProp(),
+});
+
+const tagShareDataSchema = objectProp(["tag", "collectionId", "people"], {
+  tag: textProp(),
+  collectionId: textProp(),
+  people: listProp(
+    objectProp(["email", "role", "inviteId", "status"], {
+      email: textProp(),
+      role: choiceProp(["viewer", "editor"]),
+      inviteId: textProp(),
+      status: choiceProp(["pending", "accepted", "revoked"]),
+      granteeAccount: textProp(),
+    }),
+  ),
+});
+
+const repeatProp = objectProp(["freq"], {
+  freq: choiceProp(RECUR_FREQ_IDS),
+  interval: numberProp(),
+  weekdays: listProp(choiceProp(RECUR_WEEKDAY_IDS)),
+  monthDay: numberProp(),
+  until: textProp(),
+  count: numberProp(),
+});
 
 const priorityProp = choiceProp(PRIORITIES);
 

@@ -8,7 +8,7 @@ import type { ToolDefinition } from "./tool-registry.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { validateManifest } from "./manifest.ts";
-import { listProp, numberProp, textProp } from "./value-schemas.ts";
+import { listProp, numberProp, objectProp, textProp } from "./value-schemas.ts";
 
 export interface PluginContext {
   store: DocumentStore;
@@ -140,25 +140,17 @@ function searchTool(store: DocumentStore): ToolDefinition {
     name: "search",
     description:
       "Keyword search across ALL plugin data (notes, todos, lists, events, memories, jobs). Returns matching documents with type, title, and a highlighted snippet.",
-    inputSchema: {
-      type: "object",
-      properties: {
-        query: textProp("Keywords to search for"),
-        types: listProp(textProp(), 'Optional document types to restrict to, e.g. ["note","todo"]'),
-        space: textProp("Optional space to restrict to"),
-        limit: numberProp("Max results (default 20)"),
-      },
-      required: ["query"],
-    },
-    outputSchema: {
-      type: "object",
-      properties: {
-        results: listProp({
-          type: "object",
-          properties: { id: text, space: text, type: text, title: text, snippet: text },
-        }),
-      },
-    },
+    inputSchema: objectProp(["query"], {
+      query: textProp("Keywords to search for"),
+      types: listProp(textProp(), 'Optional document types to restrict to, e.g. ["note","todo"]'),
+      space: textProp("Optional space to restrict to"),
+      limit: numberProp("Max results (default 20)"),
+    }),
+    outputSchema: objectProp([], {
+      results: listProp(
+        objectProp([], { id: text, space: text, type: text, title: text, snippet: text }),
+      ),
+    }),
     execute: async (input) => {
       const { query, types, space, limit } = (input ?? {}) as Record<string, unknown>;
       if (typeof query !== "string") throw new PluginError("search needs a query");

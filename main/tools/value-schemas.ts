@@ -22,6 +22,15 @@ export function listProp(items: JsonSchema, description?: string): JsonSchema {
   return described({ type: "array", items }, description);
 }
 
+export function objectProp(
+  required: readonly string[],
+  properties: Record<string, unknown>,
+  description?: string,
+): JsonSchema {
+  const schema = { type: "object", properties, ...(required.length && { required }) };
+  return described(schema, description);
+}
+
 function described(schema: JsonSchema, description: string | undefined): JsonSchema {
   return description === undefined ? schema : { ...schema, description };
 }

@@ -2,18 +2,8 @@
 
 import type { JsonSchema } from "../../../shared/agent.ts";
 import type { McpToolInfo } from "../../connections/types.ts";
-import { choiceProp, flagProp, listProp, textProp } from "../../tools/value-schemas.ts";
+import { choiceProp, flagProp, listProp, objectProp, textProp } from "../../tools/value-schemas.ts";
 
-const object = (
-  properties: Record<string, JsonSchema>,
-  required: string[] = [],
-  description?: string,
-): JsonSchema => ({
-  type: "object",
-  properties,
-  ...(required.length && { required }),
-  ...(description && { description }),
-});
 const anyObject = (description?: string): JsonSchema => ({
   type: "object",
   additionalProperties: true,
@@ -42,7 +32,7 @@ const calendarsToCheck = listProp(
   "Calendars to check for overlaps; defaults to the target.",
 );
 const originalStartTime = textProp("The occurrence's original start, for thisEventOnly.");
-const responses = ["needsAction", "declined", "tentative", "accepted"];
+const responses = ["accepted", "declined", "tentative", "needsAction"];
 
 const eventFields: Record<string, JsonSchema> = {
   summary: textProp("Title."),
@@ -50,28 +40,25 @@ const eventFields: Record<string, JsonSchema> = {
   location: textProp(),
   timeZone,
   attendees: listProp(
-    object(
-      {
-        email: textProp(),
-        displayName: textProp(),
-        optional: flagProp(),
-        responseStatus: choiceProp(responses),
-        comment: textProp(),
-        additionalGuests: { type: "integer" },
-      },
-      ["email"],
-    ),
+    objectProp(["email"], {
+      email: textProp(),
+      displayName: textProp(),
+      optional: flagProp(),
+      responseStatus: choiceProp(responses),
+      comment: textProp(),
+      additionalGuests: { type: "integer" },
+    }),
     "Guests.",
   ),
   colorId: textProp("Event colour id; see list-colors."),
-  reminders: object(
+  reminders: objectProp(
+    [],
     {
       useDefault: flagProp(),
       overrides: listProp(
-        object({ method: choiceProp(["email", "popup"]), minutes: { type: "integer" } }),
+        objectProp([], { method: choiceProp(["email", "popup"]), minutes: { type: "integer" } }),
       ),
     },
-    [],
     "Reminders: { useDefault: false, overrides: [{ method: 'popup' | 'email', minutes: 10 }] }.",
   ),
   recurrence: listProp(textProp(), "RFC 5545 rules, e.g. ['RRULE:FREQ=WEEKLY;COUNT=5']."),
@@ -88,7 +75,9 @@ const eventFields: Record<string, JsonSchema> = {
     "Add a Google Meet link with { createRequest: { requestId: '<unique>', conferenceSolutionKey: { type: 'hangoutsMeet' } } }.",
   ),
   extendedProperties: anyObject("{ private: {k: v}, shared: {k: v} }."),
-  attachments: listProp(object({ fileUrl: textProp(), title: textProp(), mimeType: textProp() })),
+  attachments: listProp(
+    objectProp([], { fileUrl: textProp(), title: textProp(), mimeType: textProp() }),
+  ),
   sendUpdates,
 };
 
@@ -96,10 +85,10 @@ function tool(
   name: string,
   description: string,
   properties: Record<string, JsonSchema>,
-  required?: string[],
+  required: string[] = [],
 ): McpToolInfo {
   const onlyReads = /^(get|list|search)-/.test(name);
-  return { name, description, inputSchema: object(properties, required), onlyReads };
+  return { name, description, inputSchema: objectProp(required, properties), onlyReads };
 }
 
 const filters = listProp(textProp(), "key=value filters.");
@@ -166,10 +155,12 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
       timeZone,
       sendUpdates,
       events: listProp(
-        object({ calendarId, start: time("Start"), end: time("End"), ...eventFields }, [
-          "summary",
-          "start",
-        ]),
+        objectProp(["summary", "start"], {
+          calendarId,
+          start: time("Start"),
+          end: time("End"),
+          ...eventFields,
+        }),
       ),
     },
     ["events"],
@@ -208,7 +199,7 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
     "get-freebusy",
     "Busy intervals for calendars over a window of at most three months.",
     {
-      calendars: listProp(object({ id: textProp() }, ["id"])),
+      calendars: listProp(objectProp(["id"], { id: textProp() })),
       timeMin,
       timeMax,
       timeZone,
@@ -228,7 +219,7 @@ export const GOOGLE_CALENDAR_TOOLS: readonly McpToolInfo[] = [
     {
       calendarId,
       eventId,
-      response: choiceProp(["accepted", "declined", "tentative", "needsAction"]),
+      response: choiceProp(responses),
       comment: textProp(),
       modificationScope: choiceProp(["thisEventOnly", "all"]),
       originalStartTime,
