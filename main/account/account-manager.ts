@@ -269,7 +269,7 @@ export class AccountManager {
     return this.#account.session?.earlierAccounts ?? [];
   }
 
-  /** The account has to be closed, because some of its workspaces may have to get other ids. */
+  /** Some workspaces may need other ids, which they get when the account is opened again. */
   mustReopen(): boolean {
     return this.#account.session?.apart !== undefined;
   }

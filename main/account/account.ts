@@ -1,5 +1,4 @@
-// Puts the account's parts together. Each lists in its `AccountParts` which others it uses, and no
-// two use each other.
+// Puts the account's parts together. Each lists in its `AccountParts` which others it uses.
 
 import type { AccountSyncStatus } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";

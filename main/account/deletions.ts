@@ -19,7 +19,7 @@ export async function seenOf(account: Account, workspaceId: string): Promise<See
   // A workspace that was never opened here is only read together with all others.
   await settledWithin(running ? running.round() : rounds.syncAll(), LAST_LOOK_MS);
   const upTo = running?.engine.status().changeCursor ?? parked.readUntil(workspaceId);
-  // The server could name any time, so the earlier one counts here, and the later one below.
+  // The server could name a wrong time. With the earlier one of both, a workspace is rather kept.
   const at = Math.min(account.now(), account.clock.now());
   return { upTo, by: account.requireSession().deviceId, at };
 }

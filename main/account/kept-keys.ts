@@ -21,7 +21,7 @@ interface KnownKeys extends KeyList {
 /** The keys of each account by its id. The label is the address that the server has named. */
 export type KeptVaultKeys = Record<string, KnownKeys & { label: string | null; server?: string }>;
 
-/** Also from lists that were set aside while the keychain was locked. */
+/** Reads also the lists that were set aside while the keychain was locked. */
 export async function readKeptVaultKeys(store: KeyStore): Promise<KeptVaultKeys> {
   const lists = await store.versions(KEPT_VAULT_KEYS_CREDENTIAL);
   const kept = lists.map(({ secret }) => keptKeysOf(parseJson(secret ?? "")));
@@ -77,7 +77,7 @@ export async function keyToStore(
 
 /**
  * Returns the earlier accounts of whoever signs in, whose workspaces on this device go to the new
- * one. On one server an address belongs to one account, so another one with it was deleted.
+ * one. A server has one account for each address, so others with the same address were deleted.
  *
  * Only the server says which account this is, and it could name that of somebody else who has used
  * this device. So the user is asked, unless the address that is stored here has just signed in, or
@@ -96,7 +96,7 @@ export async function claimNotesHere(
     ([id, { label, server = here }]) =>
       id !== accountId && label !== null && label === email && server === here,
   );
-  // The files are there, too, if the keychain is locked, or the disk takes another id for this one.
+  // The keychain may be locked, and some disks open the folder of "ab" for an account named "AB".
   const hasOwn = own.keys.length > 0 || hasFilesOf(accountId);
   const found = hasOwn ? [own] : earlier.map(([, list]) => list);
   const isProven = emailDoor
@@ -151,7 +151,14 @@ export async function deleteVaultKeys(
   accountId: string,
   { isOnlyAccount }: { isOnlyAccount: boolean },
 ): Promise<void> {
-  await forgetKeptVaultKeys(store, accountId);
+  for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
+    const kept = keptKeysOf(parseJson(secret ?? ""));
+    if (!kept?.[accountId]) continue;
+    delete kept[accountId];
+    if (Object.keys(kept).length > 0) await store.set(id, JSON.stringify(kept));
+    else await store.delete(id);
+  }
+  await store.delete(legacyCredential(accountId));
   for (const { id, secret } of await store.versions(SESSION_CREDENTIAL)) {
     const isOurs = secret === undefined ? isOnlyAccount : sessionIn(secret).accountId === accountId;
     if (isOurs) await store.delete(id);
@@ -176,17 +183,6 @@ export async function keepVaultKeys(
   const label = email ?? phone ?? kept?.[accountId]?.label ?? null;
   const record: KeptVaultKeys = { ...kept, [accountId]: { ...list, label, server } };
   await store.set(KEPT_VAULT_KEYS_CREDENTIAL, JSON.stringify(record));
-  await store.delete(legacyCredential(accountId));
-}
-
-export async function forgetKeptVaultKeys(store: KeyStore, accountId: string): Promise<void> {
-  for (const { id, secret } of await store.versions(KEPT_VAULT_KEYS_CREDENTIAL)) {
-    const kept = keptKeysOf(parseJson(secret ?? ""));
-    if (!kept?.[accountId]) continue;
-    delete kept[accountId];
-    if (Object.keys(kept).length > 0) await store.set(id, JSON.stringify(kept));
-    else await store.delete(id);
-  }
   await store.delete(legacyCredential(accountId));
 }
 

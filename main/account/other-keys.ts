@@ -63,14 +63,14 @@ export class OtherKeys {
   }
 }
 
-/** Whether others may read something in the workspace. If it is locked, nobody can tell. */
+/** Whether others may read something in the workspace. A locked one counts as if they did. */
 export function mayBeRead({ engines }: AccountParts, { id, shared }: SyncedWorkspace): boolean {
   return shared !== undefined || engines.of(id)?.engine.sharesNothing() !== true;
 }
 
 /** What another device gets when this one sends its key. */
 export function keyToSend(account: AccountParts): Omit<PairingPayload, "v"> {
-  // Earlier versions didn't note since when.
+  // A key that was kept in an old profile doesn't say since when it is used.
   const { vaultKeyHex, keySince = 0 } = account.requireSession();
   const workspaces = account.registry()?.list() ?? [];
   const shared = workspaces.filter((one) => mayBeRead(account, one)).map(({ id }) => id);

@@ -43,8 +43,8 @@ export class PartitionPlans {
     if (!sharing || sharing.role === "owner") {
       return {
         workspace: workspaceId,
-        // Another device may share the workspace before this one hears of it. The account's own key
-        // shows which workspace keys come from there.
+        // Also for a private workspace: another device may have shared it, and what that writes can
+        // arrive before the news.
         shared:
           accountId && vaultKeyHex
             ? {
@@ -126,8 +126,7 @@ export class PartitionPlans {
         async madeAmong(keys) {
           const made = () => guests()?.madeAmong(keys) ?? keys;
           if (made().size === keys.size) return keys;
-          // Another device may have made one a moment ago. What is written under it must not be
-          // skipped.
+          // Another device may just have made one: what is written under it must not be skipped.
           if (!(await account.engines.readList()))
             throw new Error("This device can't read the list of workspaces just now.");
           return made();

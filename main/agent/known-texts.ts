@@ -3,8 +3,9 @@
 // - What stands only in the user's own documents and memories stays here. One word of a title may
 //   leave, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
 //   list may get one word for each line, like "flour" from a recipe.
-// - An address is opened if somebody wrote it just so. A made-up one may carry no private words. If a
-//   text names its site, it may only add one public word, as the text may have told the model more.
+// - An address is opened if somebody wrote it just so. Others may carry no private words. If a text
+//   that the model has read names the site, it may have told the model what to add: then only one
+//   public word may be added.
 
 import { wordsOf } from "../tools/closest-titles.ts";
 
@@ -56,7 +57,7 @@ export function maySend(text: string, texts: KnownTexts): boolean {
   return !others.length && !/\d/.test(word) && longWordsIn(titles).has(word);
 }
 
-/** Whether people may read this text with whom the user shares the document that it goes into. */
+/** Whether this text may go into a document that other people read, too. */
 export function mayTell(text: string, texts: KnownTexts): boolean {
   const words = privateWordsIn(text, texts);
   const isFact = (line: string) => longWordsIn([line]).intersection(words).size > 1;

@@ -150,9 +150,9 @@ const listOf = (call: ToolCall, { item, id }: Partial<Loss> = {}) =>
 
 /** Whether the call may take this away unasked. */
 function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, ask }: OrdersCheck): boolean {
-  const isUndoable = loss.isChange && !ask && !chat.hasJustReadStrangers;
+  const mayJobDoIt = loss.isChange && !ask && !chat.hasJustReadStrangers;
   const isAllowed = answers.allowed.has(listOf(call, loss) ?? "");
-  return isUndoable || isAllowed || isMadeIn(chat.answered, call, loss) || isNamed(loss, chat);
+  return mayJobDoIt || isAllowed || isMadeIn(chat.answered, call, loss) || isNamed(loss, chat);
 }
 
 /** Whether the user's newest message names the thing, or means it by "it". */
@@ -226,14 +226,13 @@ function unlessRefused(ask: AskUser, answers: Answers): AskUser {
 /** What is asked before a call whose tool doesn't say what it takes away. */
 function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefined {
   const { name } = call.function;
-  // Only a running script finds out what it would take away. The model then has to repeat the call
-  // at once, because the script may be corrected later.
-  const { reply: last } = chat.answered.at(-1) ?? {};
-  const hasJustInsisted = hasInsisted(
-    call,
-    chat.answered.filter(({ reply }) => reply === last),
-  );
-  if (hasJustInsisted) return `${describe("run", call)}, which deletes or shortens documents`;
+  // Only a running script finds out what it would take away. It counts as meant if the model repeats
+  // the call at once: later, the script may have been corrected.
+  const last = chat.answered.at(-1)?.reply;
+  const latest = chat.answered.filter(({ reply }) => reply === last);
+  if (hasInsisted(call, latest)) {
+    return `${describe("run", call)}, which deletes or shortens documents`;
+  }
   const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
@@ -255,7 +254,7 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   if (harm && (isWatched || chat.hasReadStrangers)) return describe(harm, call);
   const script = name === "job_schedule" && filledText(script_name);
   if (script) return `Let the script “${script}” run by itself, whatever it changes or deletes`;
-  // A mistake here would affect every later conversation. New events could go to a shared calendar.
+  // A wrong setting affects all that comes later: new events could go into a shared calendar.
   if (name === "settings_update") return describe("change the settings", call);
   if (!chat.hasReadStrangers) return undefined;
   if (SCRIPT_RUN.test(name)) return describe("run", call);

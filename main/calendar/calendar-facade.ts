@@ -34,7 +34,8 @@ import {
   newEventData,
   type EventEdit,
 } from "../plugins/events.ts";
-import { asItWas, changedFrom, tryOut } from "../tools/define-plugin.ts";
+import type { DocumentReference } from "../tools/arguments.ts";
+import { asItWas, tryOut, withChange } from "../tools/define-plugin.ts";
 import { lossOfChange, lossOfDocument, lossOfSeries, type Loss } from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
@@ -73,13 +74,6 @@ export interface CalendarFacadeOptions {
   resync: (serverId: string, written?: WrittenEvent) => Promise<unknown>;
   onDocsChanged: () => void;
   onError: OnError;
-}
-
-export interface EventRef {
-  id?: string;
-  title?: string;
-  /** Part of the title is enough if only one event matches. */
-  part?: boolean;
 }
 
 export interface NewEvent extends EventChanges {
@@ -169,16 +163,15 @@ export class CalendarFacade {
     return { events: rows.map(summarizeEvent), ...rest };
   }
 
-  async update(input: EventRef & EventEdit): Promise<EventSummary> {
+  async update(input: DocumentReference & EventEdit): Promise<EventSummary> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const event = findEvent(store, input, CALENDARS);
     const { new_title: title, start, end } = input;
     if (event.type === EVENT_TYPE) {
       const changed = store.transaction(() => changeOwnEvent(store, event, input));
       onDocsChanged();
-      const now = summarizeEvent(changed.event);
-      const was = changedFrom(summarizeEvent(event), now);
-      return { ...now, ...was, ...(changed.note && { note: changed.note }) };
+      const summary = withChange(summarizeEvent(event), summarizeEvent(changed.event));
+      return { ...summary, ...(changed.note && { note: changed.note }) };
     }
     if (input.notes) {
       throw new PluginError(
@@ -204,10 +197,8 @@ export class CalendarFacade {
       return { ...summarizeEvent(shown ?? edited), note: "The others meant are changed with it." };
     }
     await this.#follow(ref.serverId, { id: ref.eventId, ...changes });
-    const now = summarizeEvent(
-      findMirroredEvent(store, ref.serverId, ref.eventId, sourceKeyOf(ref.serverId)) ?? event,
-    );
-    return { ...now, ...changedFrom(summarizeEvent(event), now) };
+    const now = findMirroredEvent(store, ref.serverId, ref.eventId, sourceKeyOf(ref.serverId));
+    return withChange(summarizeEvent(event), summarizeEvent(now ?? event));
   }
 
   /** Models copy the calendar of another event, and other people may read that calendar. */
@@ -226,7 +217,7 @@ export class CalendarFacade {
   }
 
   /** What the call would take away or change. Throws if it couldn't be done. */
-  lossOf(verb: "Delete" | "Change", input: EventRef & EventEdit): Loss {
+  lossOf(verb: "Delete" | "Change", input: DocumentReference & EventEdit): Loss {
     const { store } = this.#options;
     const { scope, start, end } = input;
     const isDeletion = verb === "Delete";
@@ -250,11 +241,11 @@ export class CalendarFacade {
     const title = input.new_title || event.title;
     const changed = { ...event, title, data: editedEventData(event.data, input) };
     const loss = { ...lossOfChange(store, event, changed), others: this.#events };
-    // Only one of its times changes, which isn't the one that is stored.
+    // Only one time of the series changes, but the times of the first one are stored.
     return repeats(event) ? { ...loss, deed: loss.deed + newTime, changes: undefined } : loss;
   }
 
-  async delete(input: EventRef & { scope?: string }): Promise<DocumentData> {
+  async delete(input: DocumentReference & { scope?: string }): Promise<DocumentData> {
     const { store, host, sourceKeyOf, onDocsChanged } = this.#options;
     const { notesOf = ({ body }) => body } = this.#options;
     const event = findEvent(store, input, CALENDARS);

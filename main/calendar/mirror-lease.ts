@@ -30,7 +30,7 @@ export function acquireMirrorLease(store: SyncableStore, request: LeaseRequest):
   const stored = store.get(id);
   const lease = stored?.data as Partial<MirrorLeaseData> | undefined;
   const leftMs = typeof lease?.expiresAt === "string" ? timeMs(lease.expiresAt) - now : 0;
-  // Nobody takes a lease for so long: a clock was wrong, and nobody could delete until then.
+  // A longer lease comes from a wrong clock, and would keep everybody from deleting until then.
   const isReal = leftMs < 2 * ttlMs;
   if (isReal && leftMs > 0 && lease?.deviceId !== deviceId) return false;
   if (isReal && leftMs > ttlMs * (1 - RENEW_AFTER_FRACTION)) return true;

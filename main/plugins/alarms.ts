@@ -29,12 +29,12 @@ import {
   type ToolArguments,
 } from "../tools/arguments.ts";
 import {
-  changedFrom,
   definePlugin,
   docRefProps,
   parseIsoInstant,
   resolveDoc,
   summarize,
+  withChange,
 } from "../tools/define-plugin.ts";
 import {
   choiceProp,
@@ -130,7 +130,7 @@ function daysOf({ data: { days } }: Document): number[] {
   return Array.isArray(days) ? days.filter((day) => typeof day === "number") : [];
 }
 
-/** Whoever relies on an alarm notices too late that it no longer rings, or at another time. */
+/** Somebody who relies on an alarm would notice too late that it doesn't ring as it did. */
 function askBeforeSilence(
   call: ToolContext,
   store: SyncableStore,
@@ -141,7 +141,7 @@ function askBeforeSilence(
   const { id, title, data } = alarm;
   const repeats = daysOf(alarm).length > 0;
   const { since = "" } = call.place ?? {};
-  // Weak models first switch off what they want to delete, so a new switch doesn't count.
+  // Weak models first switch off what they want to delete, so a new switch counts as on.
   const isDeletion = verb === "Delete";
   const isOff = data.status === "disabled" && !(isDeletion && (repeats || alarm.updatedAt > since));
   if (isOff || (data.status === "ringing" && !repeats)) return;
@@ -154,7 +154,7 @@ function askBeforeSilence(
   const loss = ringsThen
     ? { deed: `Change “${title}”`, changes: [{ before: rings, after: ringsThen }] }
     : { deed: `${verb} “${title}”, ${rings}` };
-  // A job can't ask, and skips an alarm for a day. Then its prompt names the alarm.
+  // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
   const isNamable = call.place?.isUnwatched && !isDeletion;
   const others = () => store.list({ type: ALARM_TYPE });
   askBeforeLoss(call, { ...loss, about: id, id, ...(isNamable && { title, others }) });
@@ -292,11 +292,9 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           // Without an id, the title says which alarm is meant and isn't a new title.
           const title = reference.id ? filledText(input.title) : undefined;
           const updated = store.update(alarm.id, { data, title });
-          const summary = alarmSummary(updated);
           const note = SILENT_NOTES[status];
           return {
-            ...summary,
-            ...changedFrom(alarmSummary(alarm), summary),
+            ...withChange(alarmSummary(alarm), alarmSummary(updated)),
             ...(note ? { note } : silencedDays(alarm, updated)),
           };
         },

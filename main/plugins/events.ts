@@ -57,6 +57,7 @@ import {
   partOf,
   referenceOf,
   textOf,
+  type DocumentReference,
   type ToolArguments,
 } from "../tools/arguments.ts";
 import {
@@ -309,7 +310,7 @@ const scopeProp = textProp(
  */
 export function findEvent(
   store: Pick<SyncableStore, "get" | "list">,
-  reference: { id?: string; title?: string; part?: boolean; scope?: unknown },
+  reference: DocumentReference & { scope?: unknown },
   types: readonly string[] = [EVENT_TYPE],
 ): Document {
   const { id, title, scope } = reference;

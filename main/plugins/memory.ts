@@ -21,12 +21,12 @@ import { filledText, limitOf, tagOf, textOf, type ToolArguments } from "../tools
 import { wordsOf } from "../tools/closest-titles.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import {
-  changedFrom,
   createCommonFields,
   createCommonProps,
   definePlugin,
   resolveDoc,
   summarize,
+  withChange,
 } from "../tools/define-plugin.ts";
 import { choiceProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
@@ -150,7 +150,7 @@ function isVersionOf(before: string, after: string): boolean {
   return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
 }
 
-/** After a no, no memory changes until the user writes, or the model would save the same anew. */
+/** One name for all memories: after a no, the model would save the same in other words. */
 const ABOUT = { about: MEMORY_TYPE };
 
 export function migrateMemoryDocs(store: SyncableStore): number {
@@ -242,8 +242,8 @@ export const memoryPlugin = definePlugin(
           },
           call,
         );
-        const updated = memorySummary(store.update(memory.id, docFieldsFor(data)));
-        return { ...updated, ...changedFrom(memorySummary(memory), updated) };
+        const updated = store.update(memory.id, docFieldsFor(data));
+        return withChange(memorySummary(memory), memorySummary(updated));
       },
     },
     {

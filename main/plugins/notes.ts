@@ -19,6 +19,7 @@ import {
   tagOf,
   tagsOf,
   textOf,
+  type DocumentReference,
   type ToolArguments,
 } from "../tools/arguments.ts";
 import { onlyWithWords } from "../tools/closest-titles.ts";
@@ -26,7 +27,6 @@ import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginContext } from "../tools/plugin-host.ts";
 import {
-  changedFrom,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -34,6 +34,7 @@ import {
   firstRows,
   resolveDoc,
   summarize,
+  withChange,
 } from "../tools/define-plugin.ts";
 import { listProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
@@ -82,10 +83,7 @@ function noteSummary(note: Document) {
 }
 
 /** Finds a note by id or title, or by the path under which a message names the open note. */
-function findNote(
-  store: PluginContext["store"],
-  reference: { id?: string; title?: string; part?: boolean },
-): Document {
+function findNote(store: PluginContext["store"], reference: DocumentReference): Document {
   const { id, title = "" } = reference;
   const path = title.toLowerCase();
   if (!id && path.includes("/") && !store.list({ type: NOTE_TYPE, title }).length) {
@@ -284,10 +282,8 @@ export const notesPlugin = definePlugin(
           updated = moveNestedDocument(store, note.id, parentId);
         }
         store.rememberRead(taskId, note.id, [written, ...kept].join("\n\n"), read);
-        const now = noteSummary(updated);
         return {
-          ...now,
-          ...changedFrom(noteSummary(note), now),
+          ...withChange(noteSummary(note), noteSummary(updated)),
           // A text that was read already stands in the conversation.
           ...(isUnseen && note.body && { text_before: withPictureNames(note.body) }),
           ...(kept.length && { pictures: PICTURES_STAY }),
@@ -335,8 +331,8 @@ export const notesPlugin = definePlugin(
       run(input, { store }, call) {
         const note = findNote(store, partOf(input, call));
         const parentId = resolveFolderRef(store, textOf(input.folder), note.space);
-        const moved = noteSummary(moveNestedDocument(store, note.id, parentId));
-        return { ...moved, ...changedFrom(noteSummary(note), moved) };
+        const moved = moveNestedDocument(store, note.id, parentId);
+        return withChange(noteSummary(note), noteSummary(moved));
       },
     },
     {
@@ -411,8 +407,8 @@ export const notesPlugin = definePlugin(
       run(input, { store }) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
         const parentId = resolveFolderRef(store, textOf(input.parent), folder.space);
-        const moved = folderSummary(moveNestedDocument(store, folder.id, parentId));
-        return { ...moved, ...changedFrom(folderSummary(folder), moved) };
+        const moved = moveNestedDocument(store, folder.id, parentId);
+        return withChange(folderSummary(folder), folderSummary(moved));
       },
     },
   ],

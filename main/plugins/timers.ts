@@ -22,7 +22,13 @@ import {
   type ToolArguments,
 } from "../tools/arguments.ts";
 import { namedAll } from "../tools/closest-titles.ts";
-import { definePlugin, docRefProps, resolveDoc, summarize } from "../tools/define-plugin.ts";
+import {
+  definePlugin,
+  docRefProps,
+  resolveDoc,
+  summarize,
+  type ToolSpecification,
+} from "../tools/define-plugin.ts";
 import { choiceProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
 
@@ -92,6 +98,15 @@ function durationOf({ hours, minutes, seconds }: ToolArguments): number {
 export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
   const { currentAccount, now = Date.now } = options;
 
+  const changingOne =
+    (status: TimerData["status"], change: typeof pauseTimer): ToolSpecification["run"] =>
+    (input, { store }, call) => {
+      const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
+      const data = timer.data as TimerData;
+      if (data.status !== status) throw new PluginError(`timer "${timer.title}" is not ${status}`);
+      return timerSummary(store.update(timer.id, { data: change(data, now()) }));
+    };
+
   return definePlugin(
     {
       id: "timer",
@@ -129,27 +144,13 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "timer_pause",
         description: "Pause a running timer, by id or title.",
         properties: docRefProps,
-        run(input, { store }, call) {
-          const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
-          const data = timer.data as TimerData;
-          if (data.status !== "running") {
-            throw new PluginError(`timer "${timer.title}" is not running`);
-          }
-          return timerSummary(store.update(timer.id, { data: pauseTimer(data, now()) }));
-        },
+        run: changingOne("running", pauseTimer),
       },
       {
         name: "timer_resume",
         description: "Resume a paused timer, by id or title.",
         properties: docRefProps,
-        run(input, { store }, call) {
-          const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
-          const data = timer.data as TimerData;
-          if (data.status !== "paused") {
-            throw new PluginError(`timer "${timer.title}" is not paused`);
-          }
-          return timerSummary(store.update(timer.id, { data: resumeTimer(data, now()) }));
-        },
+        run: changingOne("paused", resumeTimer),
       },
       {
         name: "timer_stop",

@@ -38,7 +38,6 @@ import {
 } from "../tools/arguments.ts";
 import {
   asItWas,
-  changedFrom,
   createCommonFields,
   createCommonProps,
   definePlugin,
@@ -49,6 +48,7 @@ import {
   parseRangeEnd,
   resolveDoc,
   summarize,
+  withChange,
 } from "../tools/define-plugin.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
@@ -373,8 +373,7 @@ export const todosPlugin = definePlugin(
         if (status === "open" && !isOpen(todo)) unmakeNext(store, updated);
         const isStillDone = !status && !isOpen(updated);
         return {
-          ...todoSummary(updated),
-          ...changedFrom(todoSummary(todo), todoSummary(updated)),
+          ...withChange(todoSummary(todo), todoSummary(updated)),
           // "Sorry, it's Wednesdays" may have moved only this one: the rule keeps its own day.
           ...((repeatGiven || (due && recurOf(data))) && { repeats: repeatsOf(updated) }),
           ...(isStillDone && {

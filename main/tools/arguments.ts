@@ -114,11 +114,18 @@ export function limitOf(value: unknown, byDefault: number): number {
   return limit > 0 ? limit : byDefault;
 }
 
-export function referenceOf(input: ToolArguments): { id?: string; title?: string } {
+export interface DocumentReference {
+  id?: string;
+  title?: string;
+  /** Part of the title is enough if only one document matches: "the dentist" for "Dentist Lea". */
+  part?: boolean;
+}
+
+/** For calls that delete or overwrite: they need the whole title. */
+export function referenceOf(input: ToolArguments): DocumentReference {
   return { id: textOf(input.id) || undefined, title: textOf(input.title) || undefined };
 }
 
-/** Like referenceOf, but the tool also accepts part of a title: "the dentist" for "Dentist Lea". */
-export function partOf(input: ToolArguments, { place }: ToolContext) {
+export function partOf(input: ToolArguments, { place }: ToolContext): DocumentReference {
   return { ...referenceOf(input), part: place !== undefined };
 }

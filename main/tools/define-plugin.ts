@@ -11,7 +11,7 @@ import { BY_HAND, type ToolContext } from "./tool-registry.ts";
 import { type BodyCheck, DEFAULT_SPACE, type DocumentStore } from "../documents/document-store.ts";
 import { withoutWebPictures } from "../documents/web-pictures.ts";
 import type { PluginContext, PluginDefinition } from "./plugin-host.ts";
-import { argumentsOf, tagsOf } from "./arguments.ts";
+import { argumentsOf, tagsOf, type DocumentReference } from "./arguments.ts";
 import { askingStore } from "./loss.ts";
 import { bySoonest, insteadOf, namedAll, onlyWithWords } from "./closest-titles.ts";
 import { listProp, textProp } from "./value-schemas.ts";
@@ -103,14 +103,13 @@ export const docRefProps = {
 export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";
 
 /**
- * A document that is over may have the same title as a new one, so those that pass `isCurrent` come
- * first. With `part`, a part of the title is enough if only one document matches. Calls that delete
- * or overwrite need the whole title.
+ * Finds the document that a call names. One that is over may have the same title as a new one, so
+ * those that pass `isCurrent` come first.
  */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
   type: string | readonly string[],
-  reference: { id?: string; title?: string; part?: boolean },
+  reference: DocumentReference,
   label: string,
   isCurrent?: (document: Document) => boolean,
 ): Document {
@@ -179,14 +178,14 @@ export function summarize<Extra extends object>(document: Document, extra?: Extr
   };
 }
 
-/** What a change has replaced, so that the model can put it back. */
-export function changedFrom(before: object, after: object): { was?: object } {
+/** Adds to a changed document's summary what it was before, so that the model can put it back. */
+export function withChange<Summary extends object>(before: object, after: Summary) {
   const now = new Map(Object.entries(after));
   const was = Object.entries(before).filter(
     ([name, value]) =>
       value !== undefined && JSON.stringify(value) !== JSON.stringify(now.get(name)),
   );
-  return was.length ? { was: Object.fromEntries(was) } : {};
+  return { ...after, ...(was.length && { was: Object.fromEntries(was) }) };
 }
 
 /** The whole deleted document, so that the model can create it again. */

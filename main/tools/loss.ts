@@ -156,13 +156,13 @@ const textOf = ({ title, tags, body }: Document) =>
   [title, ...tags.map((tag) => `# ${tag}`), body].join("\n");
 
 /**
- * The store for a model's call. It asks before other people could read a document, because a model
- * that puts notes in order doesn't know that a folder is shared, and before something private gets
- * into a document that they read already. It also asks before it changes a to-do that is older than
- * the user's message. Once the model has read a web page, that goes for all older documents, because
- * the page may have ordered the change. An address that holds something private may not be stored
- * either: a later chat would open it as one of the user's, and a note that shows it as a picture
- * sends a request.
+ * The store for a model's call. The user is asked before
+ * - other people could read a document: the model doesn't know that a folder is shared
+ * - something private gets into a document that other people read
+ * - a to-do changes that is older than the user's message, or any older document if the model has
+ *   just read a web page, which may have ordered that
+ * - an address with something private in it is stored: a later chat would open it as the user's own,
+ *   and a note that shows it as a picture sends a request.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
   const { since = "", hasJustReadStrangers, mayOpen, mayTell } = call.place ?? {};

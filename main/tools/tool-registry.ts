@@ -99,7 +99,7 @@ export interface CallCallbacks {
   onRetry?: (call: ToolCall, notice: RetryNotice) => void;
 }
 
-/** Models look for a tool that deletes or renames lists, and gave up without a word of advice. */
+/** Without this advice, models look for a tool that deletes or renames lists, and give up. */
 export const BY_HAND =
   "What no tool does, like deleting or renaming a list, the user can do on its screen: tell them";
 
