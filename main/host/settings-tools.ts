@@ -11,7 +11,7 @@ import {
 import { listLocalModels, resolveLocalSpec } from "../agent/local/catalogue.ts";
 import { PermanentError } from "../lib/errors.ts";
 import type { ToolDefinition } from "../tools/tool-registry.ts";
-import { choiceProp, flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { choiceProp, flagProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { ACCOUNT_SERVER_URL } from "./environment.ts";
 import type { SettingsStore } from "../workspaces/settings-store.ts";
 
@@ -38,7 +38,7 @@ export function settingsTools(
       name: "settings_get",
       description:
         "Read the assistant's user settings (model, context mode, default calendar home, etc.). Also lists connected calendars you can pass to settings_update as defaultCalendarHome.",
-      inputSchema: { type: "object", properties: {} },
+      inputSchema: objectProp([], {}),
       execute: async () => ({
         settings: publicSettings(settings.get()),
         calendars: [
@@ -73,43 +73,35 @@ export function settingsTools(
   ];
 }
 
-const UPDATE_SCHEMA = {
-  type: "object",
-  properties: {
-    defaultCalendarHome: {
-      description:
-        'Default create home: "local", { "kind": "local" }, or { "kind": "mcp", "serverId", "calendarId" } (from settings_get.calendars).',
-      oneOf: [
-        choiceProp(["local"]),
-        {
-          type: "object",
-          properties: {
-            kind: choiceProp(["local", "mcp"]),
-            serverId: textProp(),
-            calendarId: textProp(),
-          },
-        },
-      ],
-    },
-    modelProvider: choiceProp([...MODEL_PROVIDERS].reverse()),
-    localModel: textProp("Local model catalog id"),
-    localThinking: flagProp(),
-    activeModel: {
-      type: "object",
-      description:
-        "Active chat server + model. serverId must be one of the configured servers (see settings_get); modelId '' selects the server's auto route.",
-      properties: { serverId: textProp(), modelId: textProp() },
-    },
-    maxSteps: numberProp("Max agent steps per chat turn"),
-    contextMode: choiceProp(CONTEXT_MODES),
-    webSearch: {
-      type: "object",
-      description:
-        "Provider behind the `websearch` and `webfetch` tools. 'server' proxies through the model server; 'duckduckgo' is keyless and needs no server (good for on-device use).",
-      properties: { provider: choiceProp(["server", "duckduckgo"]) },
-    },
+const UPDATE_SCHEMA = objectProp([], {
+  defaultCalendarHome: {
+    description:
+      'Default create home: "local", { "kind": "local" }, or { "kind": "mcp", "serverId", "calendarId" } (from settings_get.calendars).',
+    oneOf: [
+      choiceProp(["local"]),
+      objectProp([], {
+        kind: choiceProp(["local", "mcp"]),
+        serverId: textProp(),
+        calendarId: textProp(),
+      }),
+    ],
   },
-};
+  modelProvider: choiceProp([...MODEL_PROVIDERS].reverse()),
+  localModel: textProp("Local model catalog id"),
+  localThinking: flagProp(),
+  activeModel: objectProp(
+    [],
+    { serverId: textProp(), modelId: textProp() },
+    "Active chat server + model. serverId must be one of the configured servers (see settings_get); modelId '' selects the server's auto route.",
+  ),
+  maxSteps: numberProp("Max agent steps per chat turn"),
+  contextMode: choiceProp(CONTEXT_MODES),
+  webSearch: objectProp(
+    [],
+    { provider: choiceProp(["server", "duckduckgo"]) },
+    "Provider behind the `websearch` and `webfetch` tools. 'server' proxies through the model server; 'duckduckgo' is keyless and needs no server (good for on-device use).",
+  ),
+});
 
 function homesOf({ serverId, calendars }: CalendarTarget) {
   return calendars.map(({ id, name, primary }) => ({

@@ -9,7 +9,7 @@ import { filledText, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { definePlugin } from "../tools/define-plugin.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
-import { flagProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { flagProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { type ConfirmGrant, grantInputOf, PLUGIN_TYPE, toGrant } from "./grants.ts";
 import { restartTimerJobs } from "./hook-jobs.ts";
 import {
@@ -58,9 +58,9 @@ const idInput = (more: object = {}, ...required: string[]) => ({
   required: ["id", ...required],
 });
 
-const pluginDataSchema = {
-  type: "object",
-  properties: {
+const pluginDataSchema = objectProp(
+  ["manifest", "impls", "grant", "approvedGrant", "enabled", "version"],
+  {
     manifest: { type: "object" },
     impls: { type: "object" },
     grant: { type: "object" },
@@ -70,8 +70,7 @@ const pluginDataSchema = {
     version: numberProp(),
     versions: { type: "array" },
   },
-  required: ["manifest", "impls", "grant", "approvedGrant", "enabled", "version"],
-};
+);
 
 const installInput = {
   properties: {

@@ -12,7 +12,7 @@ import { definePlugin } from "../tools/define-plugin.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
-import { choiceProp, listProp, numberProp, textProp } from "../tools/value-schemas.ts";
+import { choiceProp, listProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { newestWidget } from "../tools/newest-widget.ts";
 import {
   assertGrantAllowed,
@@ -65,9 +65,9 @@ const nameInput = (more: JsonSchema = {}, ...required: string[]) => ({
   required: ["name", ...required],
 });
 
-const scriptDataSchema = {
-  type: "object",
-  properties: {
+const scriptDataSchema = objectProp(
+  ["description", "paramsSchema", "source", "grant", "approvedGrant", "version"],
+  {
     description: textProp(),
     paramsSchema: { type: "object" },
     source: textProp(),
@@ -80,18 +80,15 @@ const scriptDataSchema = {
     lastRunAt: textProp(),
     runs: numberProp(),
   },
-  required: ["description", "paramsSchema", "source", "grant", "approvedGrant", "version"],
-};
+);
 
 const PRIORITY = PRIORITIES.map((priority) => `"${priority}"`).join("|");
 const ENTRIES = EVENT_ENTRIES.map(({ field }) => `${field}?`).join(", ");
 const DATA_OF_TYPES = `Their data: todo {status: "open"|"done", due?: "2026-12-31T10:00", priority?: ${PRIORITY}}; event {start, end?, ${ENTRIES}}; list {items: [{text, done}]}; note {parentId?: its folder}. store_update replaces all of data: pass {...doc.data, status: "done"}. Alarms and timers only by their tools.`;
 
-export const grantSchema = {
-  type: "object",
-  description:
-    "Capabilities the script needs. Omitted fields mean none. The user confirms any expansion.",
-  properties: {
+export const grantSchema = objectProp(
+  [],
+  {
     tools: listProp(textProp(), "Tool wire names it may call"),
     doc_types: listProp(
       textProp(),
@@ -104,7 +101,8 @@ export const grantSchema = {
     ),
     effects: listProp(choiceProp(EFFECT_KINDS), "Terminal effects its schedules may declare"),
   },
-};
+  "Capabilities the script needs. Omitted fields mean none. The user confirms any expansion.",
+);
 
 const scriptsView: UiView = {
   id: "scripts",
@@ -289,11 +287,10 @@ async function saveScript(
   const grant = toGrant(input.grant);
   assertGrantAllowed(grant);
   const before = findScript(store, name);
-  const paramsSchema = schemaOf(input.params_schema) ??
-    (before && isTrusted(before) ? before.data.paramsSchema : undefined) ?? {
-      type: "object",
-      properties: {},
-    };
+  const paramsSchema =
+    schemaOf(input.params_schema) ??
+    (before && isTrusted(before) ? before.data.paramsSchema : undefined) ??
+    objectProp([], {});
 
   const checked = await validate({ name, description, paramsSchema, source, grant });
   const warnings = checked.warnings.length ? { warnings: checked.warnings } : {};

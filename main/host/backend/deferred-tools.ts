@@ -11,6 +11,7 @@ import {
   type ChatTool,
   type ToolDefinition,
 } from "../../tools/tool-registry.ts";
+import { listProp, objectProp, textProp } from "../../tools/value-schemas.ts";
 
 export const LOAD_TOOLS_NAME = "load_tools";
 
@@ -84,11 +85,7 @@ class DisclosureRegistry extends ToolRegistry {
     this.register({
       name: LOAD_TOOLS_NAME,
       description: "",
-      inputSchema: {
-        type: "object",
-        properties: { names: { type: "array", items: { type: "string" } } },
-        required: ["names"],
-      },
+      inputSchema: objectProp(["names"], { names: listProp(textProp()) }),
       execute: async (input) => this.#load(input),
     });
   }
