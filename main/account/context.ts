@@ -155,7 +155,7 @@ export abstract class AccountContext {
     const session: AccountSession = {
       accountId,
       deviceId,
-      phone: identity.phone,
+      phone: null,
       email: identity.email,
       emailDoor: identity.emailDoor,
       server: this.serverUrl(),

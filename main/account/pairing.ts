@@ -275,7 +275,7 @@ export class DevicePairing {
     const { email = null } = await new SyncTransport({ baseUrl: serverUrl, tokens: result })
       .me()
       .catch(() => ({ email: null }));
-    const identity = { phone: null, email, devicePrivateKeyPem: privateKeyPem };
+    const identity = { email, devicePrivateKeyPem: privateKeyPem };
     const key = await keyToStore(account.options.credentials, result.accountId, received);
     if (key.vaultKeyHex !== received.vaultKeyHex) throw new Error(NO_NEWER_KEY);
     await account.adoptSession(result, { ...identity, key });

@@ -48,7 +48,6 @@ async function signIn(
   // The server could name the address of somebody else who has used this device.
   const email = unverifiedIdTokenEmail(token);
   await account.adoptSession(result, {
-    phone: null,
     ...(email ? { email, emailDoor } : { email: null }),
     devicePrivateKeyPem: privateKeyPem,
   });

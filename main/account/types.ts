@@ -107,7 +107,6 @@ export interface AccountSession {
 export type SessionKey = Pick<AccountSession, "vaultKeyHex" | "keySince" | "apart">;
 
 export interface SessionIdentity {
-  phone: string | null;
   email: string | null;
   emailDoor?: "google" | "apple";
   devicePrivateKeyPem: string;

@@ -17,13 +17,6 @@ import { insteadOf } from "../tools/closest-titles.ts";
 /** Null or undefined means the top level of the notebook. */
 type ParentId = string | null | undefined;
 
-export interface FolderReference {
-  id?: string;
-  folder?: string;
-  title?: string;
-  space?: string;
-}
-
 /** Returns a function that gives the folder of a note or folder; undefined at the top level. */
 export function parentsIn(store: SyncableStore): (document: Document) => string | undefined {
   const folders = new Map(store.list({ type: FOLDER_TYPE }).map((folder) => [folder.id, folder]));
@@ -45,32 +38,38 @@ function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string)
   return keyAfter(last && sortKeyOf(last));
 }
 
-/** Finds a folder by id, path ("House/Garden") or exact title. An empty reference finds none. */
-function resolveFolder(store: SyncableStore, reference: FolderReference): Document | undefined {
-  const { space } = reference;
-  const wanted = (reference.id ?? reference.folder ?? reference.title ?? "").trim();
-  if (wanted === "") return undefined;
-
+/**
+ * The folder that an argument names by its id, path ("House/Garden") or exact title. Empty, "/" and
+ * "root" mean the top level.
+ */
+export function resolveFolderRef(
+  store: SyncableStore,
+  folder: string | undefined,
+  space?: string,
+): string | null {
+  const wanted = (folder ?? "").trim();
+  if (["", "/", "root"].includes(wanted.toLowerCase())) return null;
   const byId = store.get(wanted);
-  if (byId?.type === FOLDER_TYPE && (!space || byId.space === space)) return byId;
-  if (wanted.includes("/")) return folderAtPath(store, wanted, space);
+  if (byId?.type === FOLDER_TYPE && (!space || byId.space === space)) return byId.id;
+  if (wanted.includes("/")) return folderAtPath(store, wanted, space).id;
 
-  const titled = store.list({ type: FOLDER_TYPE, title: wanted, space });
-  if (titled.length > 1) {
-    throw new PluginError(`multiple folders titled "${wanted}" — use id or path: ${idsOf(titled)}`);
-  }
-  if (!titled[0]) {
+  const [titled, ...others] = store.list({ type: FOLDER_TYPE, title: wanted, space });
+  if (!titled) {
     throw new PluginError(`no folder titled "${wanted}". ${foldersThere(store, wanted, space)}`);
   }
-  return titled[0];
+  if (others.length) {
+    const ids = idsOf([titled, ...others]);
+    throw new PluginError(`multiple folders titled "${wanted}" — use id or path: ${ids}`);
+  }
+  return titled.id;
 }
 
-function folderAtPath(store: SyncableStore, path: string, space?: string): Document | undefined {
+function folderAtPath(store: SyncableStore, path: string, space?: string): Document {
   const segments = path
     .split("/")
     .map((segment) => segment.trim())
     .filter(Boolean);
-  const folders = segments.length ? store.list({ type: FOLDER_TYPE, space }) : [];
+  const folders = store.list({ type: FOLDER_TYPE, space });
   const parentOf = parentsIn(store);
 
   let level: Document | undefined;
@@ -90,6 +89,7 @@ function folderAtPath(store: SyncableStore, path: string, space?: string): Docum
     }
     level = found[0];
   }
+  if (!level) throw new PluginError(`no folder "${path}"`);
   return level;
 }
 
@@ -102,19 +102,6 @@ function idsOf(documents: Document[]): string {
   return documents.map(({ id }) => id).join(", ");
 }
 
-/** The folder that an argument names. Empty, "/" and "root" mean the top level. */
-export function resolveFolderRef(
-  store: SyncableStore,
-  folder: string | null | undefined,
-  space?: string,
-): string | null {
-  const wanted = (folder ?? "").trim();
-  if (["", "/", "root"].includes(wanted.toLowerCase())) return null;
-  const found = resolveFolder(store, { folder: wanted, space: space || undefined });
-  if (!found) throw new PluginError(`no folder "${wanted}"`);
-  return found.id;
-}
-
 function isInside(store: SyncableStore, folderId: string, ancestorId: string): boolean {
   const parentOf = parentsIn(store);
   let current: string | undefined = folderId;
@@ -125,12 +112,8 @@ function isInside(store: SyncableStore, folderId: string, ancestorId: string): b
   return current !== undefined;
 }
 
-function validateParentFolder(
-  store: SyncableStore,
-  parentId: ParentId,
-  space: string,
-): Document | undefined {
-  if (!parentId) return undefined;
+function validateParentFolder(store: SyncableStore, parentId: ParentId, space: string): void {
+  if (!parentId) return;
   const parent = store.get(parentId);
   if (parent?.type !== FOLDER_TYPE) {
     throw new PluginError("destination folder no longer exists");
@@ -138,7 +121,6 @@ function validateParentFolder(
   if (parent.space !== space) {
     throw new PluginError("cannot move notes or folders between spaces");
   }
-  return parent;
 }
 
 /** Creates a note or folder as the last one in its folder, in that folder's space. */
