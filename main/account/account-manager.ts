@@ -191,10 +191,7 @@ export class AccountManager {
     return hasVaultElsewhere(this.#account);
   }
 
-  /**
-   * With `opensWorkspace`, a workspace opens before the key is made. Under a new key none of them
-   * can have a password yet.
-   */
+  /** With `opensWorkspace`, one opens first: under a new key, none can have a password yet. */
   async setupNewVault({ opensWorkspace = false } = {}): Promise<void> {
     await askBeforeFreshStart(this.#account);
     if (opensWorkspace) await this.#account.boundWorkspace(FIRST_WORKSPACE_LIMIT_MS);

@@ -29,10 +29,7 @@ export interface AccountSnapshotPayload {
   registry: SyncedWorkspace[];
   /** The vault key as hex; only in a file behind a passphrase. */
   vaultKey?: string;
-  /**
-   * The open workspace is last, because a new computer opens that one first. Each position refers
-   * to the log of its own partition.
-   */
+  /** The one that is open here comes last, and a new computer opens it first. */
   workspaces: PartitionBody[];
 }
 
@@ -90,10 +87,7 @@ function isDocument(state: string): boolean {
   }
 }
 
-/**
- * Leaves out keys of shared items that were sealed under an earlier key of the account. They can't
- * be opened any more, and new keys could not take their place.
- */
+/** Leaves out keys that only an earlier key of the account opens: they would keep new ones out. */
 export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array): SnapshotPayload {
   const { sharing, ...rest } = body;
   if (!sharing) return body;
@@ -112,8 +106,7 @@ export function withoutForeignKeys(body: SnapshotPayload, vaultKey: Uint8Array):
     sharing: {
       registry,
       docKeys: sharing.docKeys.filter(({ dk }) => opens(dk)),
-      // Without this, a device would take these documents for its own, and refuse them when others
-      // share them again.
+      // Otherwise a device would take these documents for its own, and refuse those of others.
       membership: sharing.membership,
       docCols: sharing.docCols.filter(isKnown),
     },

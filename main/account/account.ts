@@ -18,10 +18,7 @@ import { TimerRelay } from "./timer-relay.ts";
 import type { AccountSession, WorkspaceBinding } from "./types.ts";
 import { isKeyNew } from "./vault.ts";
 
-/**
- * How long a new device waits for the list of workspaces before it asks for a copy. The device that
- * has sent the key waits a little longer for that request.
- */
+/** A new device waits so long for the list before it asks for a copy. The sender waits longer. */
 const LIST_BEFORE_COPY_MS = 20_000;
 
 export class Account extends AccountContext {
@@ -52,18 +49,12 @@ export class Account extends AccountContext {
     return this.binding;
   }
 
-  /**
-   * Whether the first workspace of the account may open on this device. Without the account's key
-   * it isn't known which have a password, so it waits, unless a new key is about to be made.
-   */
+  /** Without the account's key, it isn't known which workspaces have a password, so none opens. */
   get mayOpenFirst(): boolean {
     return this.session?.vaultKeyHex !== undefined || this.#opensWithoutKey;
   }
 
-  /**
-   * Whether the list of workspaces has been read, which says which of them have a password. With a
-   * new key there is nothing to read, because the server has no list under that key.
-   */
+  /** Whether the list of workspaces has been read. The server has none under a new key. */
   get knowsList(): boolean {
     if (this.session?.vaultKeyHex === undefined) return this.#opensWithoutKey;
     return isKeyNew(this) || this.engines.registry?.engine.hasReadToEnd() === true;
@@ -118,8 +109,7 @@ export class Account extends AccountContext {
     return new SyncTransport({
       baseUrl: this.serverUrl(),
       tokens: session.tokens,
-      // If saving the tokens has failed, they are saved before the next renewal, because the server
-      // only accepts the last two pairs.
+      // The server only accepts the last two pairs, so tokens that weren't saved are saved first.
       beforeRefresh: () => this.persistSession(),
       onAnswer: (date, sentMs) => this.clock.compare(date, sentMs),
       now: this.now,

@@ -34,10 +34,7 @@ export async function gapsIn(
   return gaps;
 }
 
-/**
- * Deleted documents come back as private ones. Their folder or tag may have been shared since, with
- * people who have never seen them.
- */
+/** Deleted documents come back as private: their folder or tag may have other readers by now. */
 export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): void {
   store.transaction(() => {
     for (const { id, backup } of gaps) {

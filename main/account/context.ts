@@ -36,10 +36,7 @@ export abstract class AccountContext {
 
   pairing: PairingProgress | undefined;
   keyRequestId: string | undefined;
-  /**
-   * Devices that have asked for the key and didn't get it from this one. If another device has sent
-   * it, that device has the key too.
-   */
+  /** Devices that have asked for the key and didn't get it from this one. */
   readonly devicesWithoutKey = new Set<string>();
   cloudBackup: PlatformCopies | undefined;
   readonly sharingQueue = new SerialQueue();

@@ -114,10 +114,7 @@ export async function claimNotesHere(
   return earlier.map(([id]) => id);
 }
 
-/**
- * This device's ids in the account. Signing in while the keychain is locked adds a second one, and
- * the earlier session tells the first.
- */
+/** This device has several ids if somebody signed in again while the keychain was locked. */
 export async function ownDeviceIds(store: KeyStore): Promise<string[]> {
   const sessions = await store.versions(SESSION_CREDENTIAL);
   return sessions.flatMap(({ secret }) => sessionIn(secret).deviceId ?? []);
@@ -142,10 +139,7 @@ export async function isKeyClosed(
   );
 }
 
-/**
- * Deletes every key of the account on this device. An entry that can't be read is only deleted if
- * there is no other account to which it may belong.
- */
+/** An entry that can't be read is only deleted if it can't belong to another account. */
 export async function deleteVaultKeys(
   store: KeyStore,
   accountId: string,
@@ -165,10 +159,7 @@ export async function deleteVaultKeys(
   }
 }
 
-/**
- * Keeps the key of the session, and those restored from the platform's key store. The older ones
- * still open what they have encrypted.
- */
+/** Keeps all keys of the account, as the older ones still open what they have encrypted. */
 export async function keepVaultKeys(
   store: KeyStore,
   { accountId, email, phone, server }: AccountSession,

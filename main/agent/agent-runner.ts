@@ -125,10 +125,7 @@ export class AgentRunner {
     return this.run(task, config, false);
   }
 
-  /**
-   * A completed conversation is left alone. An answer that the user stopped, or that was cut off,
-   * continues only if the user asks for it.
-   */
+  /** An answer that the user stopped, or that was cut off, continues only if they ask for it. */
   async resumeTask(id: string, isAsked = false): Promise<TaskRecord> {
     const task = this.#existing(id);
     const isWhole = () => !this.#deps.store.getMessages(id).at(-1)?.ending;

@@ -13,10 +13,7 @@ export interface KnownTexts {
   hasReadStrangers: boolean;
   /** What the model was told by its tools, by memories and by the user's notes. */
   told: string[];
-  /**
-   * What others may know: the words of the user and of strangers. What the model wrote isn't among
-   * them, as it may have put a note into an address.
-   */
+  /** The words of the user and of strangers, but not the model's: it may have repeated a note. */
   publicTexts: string[];
 }
 

@@ -134,10 +134,7 @@ export class CalendarMirror {
   readonly notesOf = ({ body, data }: Document): string =>
     body || (this.#notes.get(`${String(data.sourceKey)} ${String(data.uid)}`) ?? "");
 
-  /**
-   * Call this after a change on the server. The written event is visible at once, and stays even if
-   * the calendar can't be read now or the event is too far in the future to be listed.
-   */
+  /** Shows an event that was just written to the server, even if no listing has it yet. */
   async follow(serverId: string, event?: WrittenEvent): Promise<boolean> {
     if (event) await this.#show(serverId, event);
     return this.syncCalendar(serverId);

@@ -153,10 +153,7 @@ export function leaveWithDevices(store: SyncableStore, gone: ReadonlySet<string>
   removeConnections(store, ({ deviceId }) => gone.has(deviceId));
 }
 
-/**
- * Removes connections that were lost without being ended, for example with the files of their
- * workspace. Their events would never change again but look up to date.
- */
+/** Removes connections that were lost without being ended. Their events only look up to date. */
 export function leaveLostConnections(
   store: SyncableStore,
   { installId, accountId }: ConnectedHere,

@@ -83,10 +83,7 @@ function mirroredId(
   return stableDocId(`${CALENDAR_TYPE}:${sourceKey}${isShared ? ":shared" : ""}`, id);
 }
 
-/**
- * Each document is replaced by a new one, because people who join the workspace would also get the
- * history of the old one, with its description.
- */
+/** Makes new documents, as people who join a workspace also get the history of its documents. */
 export function removeDescriptions(store: SyncableStore): void {
   store.transaction(() => {
     for (const copy of store.list({ type: CALENDAR_TYPE })) {

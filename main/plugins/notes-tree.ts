@@ -38,10 +38,7 @@ function appendSortKey(store: SyncableStore, parentId: ParentId, space?: string)
   return keyAfter(last && sortKeyOf(last));
 }
 
-/**
- * The folder that an argument names by its id, path ("House/Garden") or exact title. Empty, "/" and
- * "root" mean the top level.
- */
+/** Takes an id, a path ("House/Garden") or a title. Empty, "/" and "root" mean the top level. */
 export function resolveFolderRef(
   store: SyncableStore,
   folder: string | undefined,

@@ -102,10 +102,7 @@ export const docRefProps = {
 
 export const isoDateTimeDesc = "Date or time, like 2026-12-31T10:00";
 
-/**
- * Finds the document that a call names. One that is over may have the same title as a new one, so
- * those that pass `isCurrent` come first.
- */
+/** One that is over may have the same title as a new one, so those that are current come first. */
 export function resolveDoc(
   store: Pick<DocumentStore, "get" | "list">,
   type: string | readonly string[],

@@ -66,10 +66,7 @@ export class GoogleApi {
     this.#fetch = send;
   }
 
-  /**
-   * Repeats the request if that does no harm: always when Google was busy, otherwise unless it
-   * creates an event, which could then exist twice.
-   */
+  /** Repeats a failed request, unless it may have created an event, which would exist twice. */
   async request<Answer = unknown>(
     method: string,
     path: string,
