@@ -23,9 +23,8 @@ import {
 import { sealBox, sharedSecret, unwrapKey } from "../../crypto/sealed-box.ts";
 import type { SharedWithMe } from "../client/sharing-calls.ts";
 import type { EngineContext } from "./context.ts";
-import { changesOf } from "../merging/crdt-document.ts";
 import { emitCkRecord, emitDkRecord } from "./log-records.ts";
-import { LISTED_COLLECTION, type ShareRule } from "../records/log-record.ts";
+import { LISTED_COLLECTION, type CollectionKey, type ShareRule } from "../records/log-record.ts";
 
 export interface CollectionRow {
   collection_id: string;
@@ -287,7 +286,7 @@ export function decodeRecord(data: Uint8Array): CollectionRecord {
 }
 
 /** Its IV proves to the account's other devices that one of them has written the change. */
-export function changeEnvelope(
+function changeEnvelope(
   { vaultKey }: EngineContext,
   docId: string,
   gen: number,
@@ -351,9 +350,10 @@ export function emitAllDkwraps(
 /** Sends the keys to the account's other devices. */
 export function emitKeys(engine: EngineContext): void {
   for (const row of collectionRows(engine)) {
-    const { collection_id: id, ck } = row;
+    const { collection_id: collectionId, ck: ckWrap } = row;
     const rule = ruleOf(row);
-    if (row.own === 1 && rule) emitCkRecord(engine, id, ck, rule, keyMadeAt(engine, id));
+    const madeAt = keyMadeAt(engine, collectionId);
+    if (row.own === 1 && rule) emitCkRecord(engine, { collectionId, ckWrap, rule, madeAt });
   }
   // Replaced keys are sent first, because the last one that arrives is used. The keys of
   // documents that are in no collection now are sent too, because they may come back into one.
@@ -364,20 +364,21 @@ export function emitKeys(engine: EngineContext): void {
   for (const { doc_id: docId, gen, dk } of keys) emitDkRecord(engine, docId, gen, dk);
 }
 
-export function backfill(
+/** Queues changes under the document's newest key. Returns false if there is no key or no place. */
+export function queueChanges(
   engine: EngineContext,
-  collectionId: string,
   docId: string,
-  gen: number,
-  dk: Uint8Array,
-  saved: Uint8Array,
-): void {
-  for (const change of changesOf(saved)) {
-    engine.database.queueForCollection(
-      collectionId,
-      changeEnvelope(engine, docId, gen, dk, change),
-    );
+  changes: Uint8Array[],
+  collectionIds: string[],
+): boolean {
+  const gen = maxGen(engine, docId);
+  const dk = collectionIds.length > 0 ? loadDocKey(engine, docId, gen) : undefined;
+  if (!dk) return false;
+  for (const change of changes) {
+    const record = changeEnvelope(engine, docId, gen, dk, change);
+    for (const id of collectionIds) engine.database.queueForCollection(id, record);
   }
+  return true;
 }
 
 /** Notes that people in the collection may have a replaced key and have to get the valid one. */
@@ -389,24 +390,9 @@ export function keyMadeAt({ database }: EngineContext, collectionId: string): nu
   return database.getCursor(`ckmade:${collectionId}`);
 }
 
-export function setKeyMadeAt(
-  { database }: EngineContext,
-  collectionId: string,
-  madeAt: number,
-): void {
-  database.setCursor(`ckmade:${collectionId}`, madeAt);
-}
-
-interface NewKey {
-  collectionId: string;
-  ckWrap: Uint8Array;
-  rule: ShareRule;
-  madeAt: number;
-}
-
 export function ingestCkRecord(
   engine: EngineContext,
-  { collectionId, ckWrap, rule, madeAt }: NewKey,
+  { collectionId, ckWrap, rule, madeAt }: CollectionKey,
 ): void {
   const before = collectionRow(engine, collectionId);
   if (before && ruleOf(before)?.kind === "ended") {
@@ -422,7 +408,7 @@ export function ingestCkRecord(
     VALUES (${collectionId}, ${JSON.stringify(rule)}, 1, 'owner', ${ckWrap})
     ON CONFLICT (collection_id) DO UPDATE
     SET rule = excluded.rule, ck = excluded.ck, own = excluded.own, role = excluded.role`;
-  setKeyMadeAt(engine, collectionId, madeAt);
+  engine.database.setCursor(`ckmade:${collectionId}`, madeAt);
   if (rule.kind === "ended") engine.database.setMeta("membershipDue", "1");
 }
 
@@ -431,7 +417,7 @@ export function ingestCkRecord(
  * document keys that it knew with the new key. This device may have made others, and does the same
  * with them.
  */
-export function followNewKey(engine: EngineContext, record: NewKey): void {
+export function followNewKey(engine: EngineContext, record: CollectionKey): void {
   const { database } = engine;
   const { collectionId, ckWrap, rule, madeAt } = record;
   database.transaction(() => {

@@ -4,20 +4,19 @@
 import { generateCollectionKey } from "../../crypto/keys.ts";
 import { wrapDocumentKey } from "../../crypto/envelope.ts";
 import {
-  backfill,
   emitAllDkwraps,
   ingestCkRecord,
   keyMadeAt,
   KEYS_MISSING,
-  loadDocKey,
-  maxGen,
   oweGrants,
+  queueChanges,
   collectionRow,
   ruleOf,
   type CollectionRow,
 } from "./collection-keys.ts";
 import { pullCollections, pushCollection, emitAllTakenOut } from "./collection-log.ts";
 import type { EngineContext } from "./context.ts";
+import { changesOf } from "../merging/crdt-document.ts";
 import { emitCkRecord } from "./log-records.ts";
 import { followFolders, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
@@ -76,8 +75,9 @@ function makeKey(engine: EngineContext, collectionId: string, wanted: ShareRule)
   const row = collectionRow(engine, collectionId);
   const known = row && ruleOf(row)?.over;
   const rule = { ...wanted, over: [...new Set([...(known ?? []), ...(wanted.over ?? [])])] };
-  ingestCkRecord(engine, { collectionId, ckWrap, rule, madeAt });
-  emitCkRecord(engine, collectionId, ckWrap, rule, madeAt);
+  const key = { collectionId, ckWrap, rule, madeAt };
+  ingestCkRecord(engine, key);
+  emitCkRecord(engine, key);
 }
 
 function ownedRow(engine: EngineContext, collectionId: string): CollectionRow {
@@ -127,13 +127,10 @@ export async function reEncryptCollection(
     database.run`DELETE FROM dkwrap_emitted WHERE collection_id = ${collectionId}`;
     emitAllTakenOut(engine, collectionId);
     for (const docId of documentsSentTo(engine, collectionId)) {
-      const gen = maxGen(engine, docId);
-      const dk = loadDocKey(engine, docId, gen);
-      if (!dk) continue;
       // Edits that are waiting to be sent may be encrypted with an earlier key.
       emitAllDkwraps(engine, collectionId, docId);
       const saved = database.readState(docId);
-      if (saved) backfill(engine, collectionId, docId, gen, dk, saved.state);
+      if (saved) queueChanges(engine, docId, changesOf(saved.state), [collectionId]);
     }
   });
   await pushCollection(engine, collectionId);

@@ -7,11 +7,11 @@ import type { EngineContext } from "./context.ts";
 import { readSaved } from "../merging/crdt-reading.ts";
 import type {
   ChangeRecord,
+  CollectionKey,
   LogRecord,
   Move,
   OpenedRecord,
   PersonalKey,
-  ShareRule,
 } from "../records/log-record.ts";
 import { partitionStamp } from "./engine-store.ts";
 
@@ -49,14 +49,8 @@ export function sealChanges(
   );
 }
 
-export function emitCkRecord(
-  engine: EngineContext,
-  collectionId: string,
-  wrappedCk: Uint8Array,
-  rule: ShareRule,
-  madeAt: number,
-): void {
-  queue(engine, collectionId, { collectionId, ckWrap: toBase64(wrappedCk), rule, madeAt });
+export function emitCkRecord(engine: EngineContext, key: CollectionKey): void {
+  queue(engine, key.collectionId, { ...key, ckWrap: toBase64(key.ckWrap) });
 }
 
 export function emitDkRecord(

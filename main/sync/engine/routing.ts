@@ -5,9 +5,7 @@
 import type { Document } from "../../../shared/documents.ts";
 import { TODO_TYPE } from "../../../shared/todos.ts";
 import {
-  backfill,
   canPush,
-  changeEnvelope,
   emitAllDkwraps,
   emitDkwrap,
   emitTakenOut,
@@ -17,6 +15,7 @@ import {
   maxGen,
   collectionRows,
   collectionRow,
+  queueChanges,
   rotateDocKey,
   ruleOf,
   type CollectionRow,
@@ -267,31 +266,20 @@ function routeOwned(
     const isEmitted = database.get`SELECT 1 FROM dkwrap_emitted
       WHERE doc_id = ${docId} AND gen = ${gen} AND collection_id = ${id}`;
     if (!isEmitted) emitDkwrap(engine, id, docId, gen, dk);
-    if (!before.includes(id)) backfill(engine, id, docId, gen, dk, saved);
+    queueChanges(engine, docId, before.includes(id) ? changes : changesOf(saved), [id]);
   }
   setRouted(engine, docId, ids);
-  for (const change of changes) {
-    const record = changeEnvelope(engine, docId, gen, dk, change);
-    for (const id of ids) if (before.includes(id)) database.queueForCollection(id, record);
-  }
 }
 
 /** Queues changes for the shares of others. Returns whether this account can write there. */
-export function routeGrantee(
+function routeGrantee(
   engine: EngineContext,
   docId: string,
   changes: Uint8Array[],
   received: CollectionRow[],
 ): boolean {
-  const writable = received.filter(canPush);
-  const gen = maxGen(engine, docId);
-  const dk = writable.length > 0 ? loadDocKey(engine, docId, gen) : undefined;
-  if (!dk) return false;
-  for (const change of changes) {
-    const record = changeEnvelope(engine, docId, gen, dk, change);
-    for (const row of writable) engine.database.queueForCollection(row.collection_id, record);
-  }
-  return true;
+  const writable = received.filter(canPush).map((row) => row.collection_id);
+  return queueChanges(engine, docId, changes, writable);
 }
 
 export function sendAgain(

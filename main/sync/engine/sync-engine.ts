@@ -26,7 +26,7 @@ import {
   stopSharing,
 } from "./collections.ts";
 import { EngineContext, failureText } from "./context.ts";
-import { readSaved, readVersions } from "../merging/crdt-reading.ts";
+import { readSaved } from "../merging/crdt-reading.ts";
 import type { Memo } from "./marks.ts";
 import { devicesWithOtherKey } from "./other-keys.ts";
 import { applySnapshotPayload, snapshotPayload } from "./partition-snapshot.ts";
@@ -160,12 +160,6 @@ export class SyncEngine implements RemoteWrites {
 
   isDeleted(docId: string): boolean {
     return this.#engine.database.isDeleted(docId);
-  }
-
-  /** The `data` of all versions. Only use this for documents with a short history. */
-  dataHistory(docId: string): DocumentData[] {
-    const saved = this.#engine.database.readState(docId);
-    return saved ? readVersions(saved.state).map(({ data }) => data) : [];
   }
 
   /** Until this is true, the device may look up to date without being so. */

@@ -44,16 +44,18 @@ export interface PersonalKey {
 }
 
 /** Gives a collection's key to the owner's other devices. */
-export interface CkRecord {
+export interface CollectionKey {
   collectionId: string;
-  ckWrap: string;
+  ckWrap: Uint8Array;
   rule: ShareRule;
   /** If there are two keys, the later one is used, in whatever order they arrive. */
   madeAt: number;
 }
 
+type CkRecord = Omit<CollectionKey, "ckWrap"> & { ckWrap: string };
+
 /** Gives a document's key to the owner's other devices. */
-export interface DkRecord {
+interface DkRecord {
   docId: string;
   gen: number;
   dkWrap: string;
@@ -67,7 +69,7 @@ export interface DkRecord {
 export type Move = [collectionId: string, since: number];
 
 /** Tells the account's other devices that it has left somebody else's share. */
-export interface LeftRecord {
+interface LeftRecord {
   leftCollection: string;
 }
 
@@ -85,7 +87,7 @@ export interface Place {
 export type OpenedRecord = Place &
   (
     | (Omit<ChangeRecord, "change"> & { kind: "change"; change: Uint8Array })
-    | { kind: "ck"; collectionId: string; ckWrap: Uint8Array; rule: ShareRule; madeAt: number }
+    | (CollectionKey & { kind: "ck" })
     | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
     | { kind: "left"; collectionId: string }
     /** It belongs to another account. */
@@ -123,25 +125,19 @@ export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey)
   if ("personal" in record) return openPersonal(record.personal as string, own);
   const { log, guests, ended } = record as LogRecord & Place;
   const place = { log, guests, ended };
-  if (isCkRecord(record)) {
+  if ("ckWrap" in record) {
     const { collectionId, ckWrap, rule, madeAt } = record;
     if (!Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
-    return {
-      ...place,
-      kind: "ck",
-      collectionId: text(collectionId),
-      ckWrap: fromBase64(text(ckWrap)),
-      rule,
-      madeAt,
-    };
+    const key = { collectionId: text(collectionId), ckWrap: fromBase64(text(ckWrap)) };
+    return { ...place, kind: "ck", ...key, rule, madeAt };
   }
-  if (isDkRecord(record)) {
+  if ("dkWrap" in record) {
     const { docId, gen, dkWrap, moves } = record;
     if (!Number.isInteger(gen) || gen < 1) throw new Error("not a sync record");
     const key = { docId: text(docId), gen, dkWrap: fromBase64(text(dkWrap)) };
     return { ...place, kind: "dk", ...key, ...(moves && { moves }) };
   }
-  if (isLeftRecord(record))
+  if ("leftCollection" in record)
     return { ...place, kind: "left", collectionId: text(record.leftCollection) };
   return {
     ...place,
@@ -158,18 +154,6 @@ export function checkKey(vaultKey: Uint8Array, record: OpenedRecord): void {
   if (record.kind !== "ck") return;
   unwrapDocumentKey(record.ckWrap, vaultKey);
   if (typeof record.rule !== "object") throw new Error("not a sync record");
-}
-
-function isCkRecord(record: LogRecord): record is CkRecord {
-  return "ckWrap" in record;
-}
-
-function isDkRecord(record: LogRecord): record is DkRecord {
-  return "dkWrap" in record;
-}
-
-function isLeftRecord(record: LogRecord): record is LeftRecord {
-  return "leftCollection" in record;
 }
 
 function text(value: ChangeRecord["docId"]): string {
