@@ -43,10 +43,7 @@ export function countingOf(
   return changes.filter(({ keyEpoch }) => keyEpoch === undefined || keyEpoch > closedEpoch);
 }
 
-/**
- * Returns the keys for these changes. Throws if one is missing, because the changes can't be merged
- * without each other.
- */
+/** Throws if a key is missing, because the changes can't be merged without each other. */
 export async function epochKeys(
   { shared }: Pick<EngineContext, "shared">,
   changes: RemoteChange[],
@@ -110,7 +107,7 @@ export async function ingestChanges(
       engine.report(`decrypt change seq ${seq}`, error);
     }
     if (record?.kind === "change") {
-      // This was private. Meanwhile, the owner has put the document back, and the others would get it.
+      // It was written while the document was out of its share, and the others would get it now.
       if (record.outSince && record.outSince <= maxGen(engine, record.docId)) continue;
       engine.reading.held?.add(hashOf(record.change));
       const known = documents.get(record.docId);
@@ -285,7 +282,9 @@ function mergeRemote(
   if (isFromOthers && !isReceived(engine, docId)) return [];
   const document = store.get(docId);
   const isKnown = database.storedState(docId) !== undefined;
-  const deleted = database.isDeleted(docId) ? database.readState(docId) : undefined;
+  const deleted = database.isDeleted(docId)
+    ? readSaved(database.readState(docId)!.state)
+    : undefined;
   const isCaptured = !document || !isKnown || captureFirst(engine, document);
 
   const onRefused = (error: unknown) => engine.report(`apply remote ${docId}`, error);
@@ -298,16 +297,16 @@ function mergeRemote(
         onRefused,
       );
   if (!merged) return [];
-  const isNew = deleted && !merged.shape.deleted && database.wasNeverShared(docId);
-  database.saveState(docId, merged.saved, merged.shape.deleted);
-  if (isNew) emitPersonal(engine, docId, changesOf(merged.saved));
   const isRevived = deleted !== undefined && !merged.shape.deleted;
+  const isNewToMembers = isRevived && database.wasNeverShared(docId);
+  database.saveState(docId, merged.saved, merged.shape.deleted);
+  if (isNewToMembers) emitPersonal(engine, docId, changesOf(merged.saved));
   if (isRevived && isFromGuest && holdsPrivate(engine, docId)) {
     // The folder would show them to the guest, so it stays deleted.
     captureDeletion(engine, docId);
     return [];
   }
-  const before = deleted ? readSaved(deleted.state) : document;
+  const before = deleted ?? document;
   const { isChanged } = merged;
   const movedBack =
     (isChanged ? openCircle(engine, docId, merged.shape) : undefined) ??
@@ -334,8 +333,7 @@ function mergeRemote(
   const writes = others.map((write) => ({ ...write, isBack: false, isNews: true }));
   if (!behind || !isCaptured) return writes;
   // The user is told about new text, but not if somebody has just undone the deletion.
-  const isBack =
-    deleted !== undefined && !shape.deleted && hasNewWords(readSaved(deleted.state), shape);
+  const isBack = isRevived && hasNewWords(deleted, shape);
   const isNews = settle(engine, docId, settled) || isMovedBack;
   return [...writes, { docId, shape, isBack, isNews }];
 }

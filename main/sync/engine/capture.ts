@@ -109,10 +109,11 @@ function take(
   const { docId, digest, older } = edit;
   const { saved, changes, sealed, heads, isDeleted } = edited;
   if (changes.length > 0) {
-    const isNew = database.wasNeverShared(docId);
+    const isNewToMembers = database.wasNeverShared(docId);
     database.saveState(docId, saved, isDeleted);
     if (!edit.saved) followSeries(engine, docId);
-    route(engine, docId, isNew ? { saved, changes: changesOf(saved) } : { saved, changes, sealed });
+    const sent = isNewToMembers ? { changes: changesOf(saved) } : { changes, sealed };
+    route(engine, docId, { saved, ...sent });
   }
   if (older) {
     if (changes.length > 0) database.setBehind(docId, heads);

@@ -235,19 +235,12 @@ export function openChange(
   }
 }
 
-function createDocKey(engine: EngineContext, docId: string, gen: number): number {
+/** Makes the document's next key, of a later generation than `after`. */
+export function rotateDocKey(engine: EngineContext, docId: string, after = 0): void {
+  const gen = Math.max(after, maxGen(engine, docId)) + 1;
   const wrapped = wrapDocumentKey(generateDocumentKey(), engine.vaultKey);
   storeVaultWrappedDk(engine, docId, gen, wrapped);
   emitDkRecord(engine, docId, gen, wrapped);
-  return gen;
-}
-
-export function ensureDocKey(engine: EngineContext, docId: string): number {
-  return maxGen(engine, docId) || createDocKey(engine, docId, 1);
-}
-
-export function rotateDocKey(engine: EngineContext, docId: string, after = 0): number {
-  return createDocKey(engine, docId, Math.max(after, maxGen(engine, docId)) + 1);
 }
 
 /** The condition for waiting records that contain a document's key. */

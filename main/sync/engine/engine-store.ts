@@ -136,11 +136,6 @@ export interface OutboxRow {
   data: Uint8Array;
 }
 
-export interface PartitionIdentity {
-  workspaceId: string;
-  owner?: string;
-}
-
 export class EngineStore {
   readonly #database: SqlDriver;
   readonly #long: LongValues;
@@ -217,7 +212,7 @@ export class EngineStore {
     });
   }
 
-  enforcePartitionStamp({ workspaceId, owner }: PartitionIdentity): void {
+  enforcePartitionStamp(workspaceId: string, owner?: string): void {
     const stamp = partitionStamp(workspaceId, owner);
     const stamped = this.getMeta("partition");
     if (stamped === stamp) return;

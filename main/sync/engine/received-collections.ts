@@ -240,10 +240,11 @@ async function giveBack({ transport }: EngineContext, id: string): Promise<void>
 }
 
 function forgetGivenBack(engine: EngineContext, id: string): void {
-  // The account's other devices remove their documents when they get this record.
+  keepUnsent(engine, id);
   keepUnseen(engine, id);
+  // The account's other devices remove their documents when they get this record.
   emitLeftRecord(engine, id);
-  forgetLeft(engine, id);
+  forgetSharedCollection(engine, id);
   engine.database.deleteMeta(`leaving:${id}`);
 }
 
@@ -269,12 +270,8 @@ function keepUnsent(engine: EngineContext, collectionId: string): void {
 function keepUnseen(engine: EngineContext, collectionId: string): void {
   const takenOut = new Set(documentsTakenOut(engine));
   for (const docId of documentsReceivedFrom(engine, collectionId)) {
-    const isUnsent = engine.database.get`SELECT 1 FROM collection_outbox
-      WHERE collection_id = ${collectionId}
-      AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
     const isAhead = sharesSentTo(engine, docId).length === 0;
-    if (!(takenOut.has(docId) || isAhead) || isUnsent) continue;
-    keepOwnDocument(engine, collectionId, docId);
+    if (takenOut.has(docId) || isAhead) keepOwnDocument(engine, collectionId, docId);
   }
 }
 

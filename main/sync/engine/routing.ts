@@ -9,8 +9,6 @@ import {
   emitAllDkwraps,
   emitDkwrap,
   emitTakenOut,
-  ensureDocKey,
-  KEYS_MISSING,
   loadDocKey,
   maxGen,
   collectionRows,
@@ -188,7 +186,7 @@ function leaveShares(engine: EngineContext, docId: string): boolean {
 }
 
 /** Gives the document a new key, so that people in these shares can't read later changes. */
-function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
+function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   const gen = maxGen(engine, docId) + 1;
   for (const id of ids) {
     noteMove(engine, docId, [id, gen]);
@@ -197,7 +195,7 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): number {
       AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
     emitTakenOut(engine, id, docId, gen);
   }
-  return rotateDocKey(engine, docId);
+  rotateDocKey(engine, docId);
 }
 
 /** What has left a share because that has ended comes back with it, so that isn't noted. */
@@ -257,10 +255,10 @@ function routeOwned(
     (id) => ids.includes(id) && !before.includes(id),
   );
   for (const id of back) noteMove(engine, docId, [id, -1 - maxGen(engine, docId)]);
-  let gen = back.length > 0 ? rotateDocKey(engine, docId) : ensureDocKey(engine, docId);
-  if (left.length > 0) gen = takeOut(engine, docId, left);
-  const dk = loadDocKey(engine, docId, gen);
-  if (!dk) throw new Error(KEYS_MISSING);
+  if (back.length > 0 || maxGen(engine, docId) === 0) rotateDocKey(engine, docId);
+  if (left.length > 0) takeOut(engine, docId, left);
+  const gen = maxGen(engine, docId);
+  const dk = loadDocKey(engine, docId, gen)!;
 
   for (const id of ids) {
     const isEmitted = database.get`SELECT 1 FROM dkwrap_emitted

@@ -82,7 +82,7 @@ export class SyncEngine implements RemoteWrites {
     const { database, workspaceId, shared, vaultKey } = this.#engine;
     const { accountId, earlierAccounts, isKeyNew } = options;
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
-    database.enforcePartitionStamp({ workspaceId, ...shared });
+    database.enforcePartitionStamp(workspaceId, shared?.owner);
     database.enforceKeyStamp(vaultKey, isKeyNew);
     database.noteSharing(isShared(this.#engine));
     this.#announced = this.#shownStatus();
