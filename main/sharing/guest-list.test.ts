@@ -93,7 +93,7 @@ test("a key is used no more once somebody who got it was removed, maybe on anoth
   const ben = { account: "b", publicKey: new Uint8Array([2]), email: BEN };
   guests.invited(BEN, "first");
   guests.letIn(ben);
-  guests.handsKey(3, "b");
+  guests.noteHolder(3, "b");
   expect(guests.leastEpoch()).toBe(1);
   guests.removed(BEN);
   expect(guests.leastEpoch()).toBe(4);
@@ -108,17 +108,17 @@ test("what one device has made private stays so, whatever another one notes that
   const owned = { ...place, role: "owner", epoch: 9 } as const;
   const joined = { ...place, role: "member", inviteId: "first" } as const;
   const guests = guestList(notes);
-  guests.isShared(true, 1);
+  guests.noteSharing(true, 1);
   expect([owned, joined].map((one) => mergedSharing(one, notes))).toEqual([owned, joined]);
-  guests.isShared(false, 2);
-  guests.hasLeft("first");
+  guests.noteSharing(false, 2);
+  guests.noteLeft("first");
   const after = [{ ...owned, status: "unshared" }, undefined];
   expect([owned, joined].map((one) => mergedSharing(one, notes))).toEqual(after);
   // A private record tells this to a device from which the server holds back the list.
   const behind = { "shared 1": 1, "made 9 key": 2 };
   guestList(behind).hear(guests.endNote()!);
   expect(mergedSharing(owned, behind)).toEqual(after[0]);
-  guests.isShared(true, 3);
+  guests.noteSharing(true, 3);
   expect(mergedSharing(owned, notes)).toEqual(owned);
 });
 
@@ -133,7 +133,7 @@ test("no key counts but those that were noted, and what earlier versions made be
     ...guests.madeAmong(new Map(keys)).keys(),
   ];
   expect(madeAmong([1, first], [2, other])).toEqual([1, 2]);
-  guests.givesKey(2, second);
+  guests.noteKey(2, second);
   expect(guests.lastEpoch()).toBe(2);
   expect(madeAmong([1, first], [2, second], [3, other])).toEqual([1, 2]);
   expect(madeAmong([1, first], [2, other])).toEqual([1]);

@@ -77,9 +77,8 @@ export class GuestList {
   }
 
   /** This invite was declined or refused. The server could say later that it was accepted. */
-  isOver({ id, targetEmail: email }: SentInvite, collectionId?: string): void {
-    const note = invitation(email, collectionId) + id;
-    if (this.#notes[note] !== OVER) this.#registry.noteGuest(this.#workspaceId, note, OVER);
+  noteOver({ id, targetEmail: email }: SentInvite, collectionId?: string): void {
+    this.#end([invitation(email, collectionId) + id]);
   }
 
   /**
@@ -102,13 +101,12 @@ export class GuestList {
   }
 
   /**
-   * The public key of the owner of a workspace that this account has joined. `answer` is what the
-   * server says now. It could name another key later, so its first answer counts until the next
-   * invite.
+   * The public key of the owner whose workspace this account has joined. The server could name
+   * another one later, so its first answer counts until the next invite.
    */
   firstOwnerKey(answer: Uint8Array): Uint8Array {
-    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
-    return shared ? fromHex(this.#firstKey(`owner ${shared.inviteId} `, toHex(answer))) : answer;
+    if (!this.#shared) return answer;
+    return fromHex(this.#firstKey(`owner ${this.#shared.inviteId} `, toHex(answer)));
   }
 
   /** The same for a received folder, list or tag, from the time when it was accepted. */
@@ -159,8 +157,8 @@ export class GuestList {
   }
 
   /**
-   * From now on, only people in this list are members. `lastEarlierEpoch` is the number of the last
-   * workspace key that an earlier version has made.
+   * From now on, only people in this list are members. Workspace keys up to `lastEarlierEpoch` may be
+   * those of an earlier version.
    */
   begin(collectionId = "", lastEarlierEpoch = 0): void {
     if (this.hasBegun(collectionId)) return;
@@ -174,29 +172,25 @@ export class GuestList {
 
   /** Later keys count only with a proof that the owner has made them. */
   lastEarlierEpoch(): number {
-    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
-    return this.#notes["begun "] ?? (shared ? Infinity : 0);
+    return this.#notes["begun "] ?? (this.#shared ? Infinity : 0);
   }
 
   /**
    * Call this before the server hears that the workspace gets shared, with the epoch of its first
    * key. Whatever happens then, each of the account's devices knows that the user wanted it.
    */
-  wantsSharing(firstEpoch: number): void {
+  noteWanted(firstEpoch: number): void {
     this.#note(WANTED + firstEpoch);
   }
 
   /** Whether the user has wanted to share the workspace since it was private. */
   isToBeShared(): boolean {
-    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
-    return this.#wanted().some((epoch) => epoch > (shared?.epoch ?? 0));
+    return this.#wanted().some((epoch) => epoch > (this.#shared?.epoch ?? 0));
   }
 
   /** The server hasn't shared the workspace, and must not do so later. */
   sharingFailed(): void {
-    for (const epoch of this.#wanted()) {
-      this.#registry.noteGuest(this.#workspaceId, WANTED + epoch, OVER);
-    }
+    this.#end(this.#wanted().map((epoch) => WANTED + epoch));
   }
 
   #wanted(): number[] {
@@ -209,12 +203,12 @@ export class GuestList {
    * Call this before anybody gets the key of this epoch, and send the list first. No other key may
    * have its number, and the account's devices use no key that isn't noted.
    */
-  givesKey(epoch: number, key: Uint8Array): void {
+  noteKey(epoch: number, key: Uint8Array): void {
     this.#note(making(epoch, key));
   }
 
   /** Call this before a member gets the key of this epoch. */
-  handsKey(epoch: number, account: string): void {
+  noteHolder(epoch: number, account: string): void {
     this.#note(`${HANDED}${epoch} ${account}`);
   }
 
@@ -223,13 +217,12 @@ export class GuestList {
    * have given them a later one.
    */
   leastEpoch(): number {
-    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
-    if (!shared) return 0;
+    if (!this.#shared) return 0;
     const staying = this.#staying().map((entry) => entry.split(" ")[0]);
     const handed = this.#notesFrom(HANDED);
     const known = handed.filter((note) => !staying.includes(note.split(" ")[2]));
     const over = epochsIn(known, HANDED).map((epoch) => epoch + 1);
-    const { status, epoch = 0 } = shared;
+    const { status, epoch = 0 } = this.#shared;
     return Math.max(status === "unshared" ? epoch + 1 : epoch, ...over);
   }
 
@@ -247,22 +240,18 @@ export class GuestList {
 
   /** The last epoch for which a device of the account has made a key, even if that has failed. */
   lastEpoch(): number {
-    const { shared } = this.#registry.get(this.#workspaceId) ?? {};
     const notes = Object.keys(this.#notes);
     const kinds = [WANTED, MADE, CLOSED, PRIVATE].flatMap((kind) => epochsIn(notes, kind));
-    return Math.max(shared?.epoch ?? 0, this.#timeOf("begun "), ...kinds);
+    return Math.max(this.#shared?.epoch ?? 0, this.#timeOf("begun "), ...kinds);
   }
 
-  /**
-   * Call this when everything that was written up to this epoch has been sent again under the
-   * account's own key.
-   */
+  /** Call this when everything up to this epoch was sent again under the account's own key. */
   closeEpochs(lastEpoch: number): void {
     this.#note(CLOSED + lastEpoch);
   }
 
   /** Call this when the workspace has become shared or private, with its last epoch. */
-  isShared(isShared: boolean, lastEpoch: number): void {
+  noteSharing(isShared: boolean, lastEpoch: number): void {
     this.#note((isShared ? SHARED : PRIVATE) + lastEpoch);
   }
 
@@ -282,7 +271,7 @@ export class GuestList {
   }
 
   /** This account is no longer in somebody else's workspace. */
-  hasLeft(inviteId: string): void {
+  noteLeft(inviteId: string): void {
     this.#note(LEFT + inviteId);
   }
 
@@ -304,9 +293,7 @@ export class GuestList {
 
   /** Call this when the owner has ended the share. An invite that was accepted since stays valid. */
   noteEnd(collectionId: string): void {
-    for (const note of this.#ownerKeys(collectionId)) {
-      this.#registry.noteGuest(this.#workspaceId, note, OVER);
-    }
+    this.#end(this.#ownerKeys(collectionId));
   }
 
   /** Whether the share has ended, and was not accepted again. */
@@ -328,6 +315,10 @@ export class GuestList {
 
   get #notes(): Record<string, number> {
     return this.#registry.get(this.#workspaceId)?.guests ?? {};
+  }
+
+  get #shared(): WorkspaceSharing | undefined {
+    return this.#registry.get(this.#workspaceId)?.shared;
   }
 
   #invitations(email: string, collectionId?: string): string[] {
@@ -355,6 +346,12 @@ export class GuestList {
 
   #timeOf(note: string): number {
     return this.#notes[note] ?? 0;
+  }
+
+  #end(notes: string[]): void {
+    for (const note of notes) {
+      if (this.#notes[note] !== OVER) this.#registry.noteGuest(this.#workspaceId, note, OVER);
+    }
   }
 
   /** The entry gets a later time than those it replaces, even if another clock is ahead. */

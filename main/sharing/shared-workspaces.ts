@@ -48,10 +48,7 @@ export interface SharedWorkspacesDeps {
   sharingPrivateKey: Uint8Array;
   sharingPublicKey: Uint8Array;
   registry: WorkspaceRegistryBacking;
-  /**
-   * The engine of the account's list. It notes on this device which changes have begun, so that they
-   * can be completed after a crash.
-   */
+  /** The engine of the account's list. It notes what has begun, for the next start after a crash. */
   memos: Pick<SyncEngine, "keepMemo" | "memos" | "isDeleted">;
   /** The memos of changes that are running at the moment. */
   underWay: Set<string>;
@@ -115,8 +112,7 @@ export class SharedWorkspaces {
     this.#guests(id).nobodyIsIn();
     this.#deps.memos.keepMemo(`unshare:${id}`);
     this.#clearCalendars(id, removeDescriptions);
-    // Earlier changes are sent first, encrypted with the account's own key. Otherwise members would
-    // get what was deleted before them.
+    // Earlier changes go out under the account's own key, or members would get what was deleted.
     await engine.syncNow().catch(() => {});
     if (engine.unsentDocuments().some((doc) => engine.isDeleted(doc))) throw new Error(NOT_SYNCING);
     await this.#shareOnServer(id);
@@ -423,9 +419,9 @@ export class SharedWorkspaces {
     const { members, departed, spentInvites } = await this.#roster(id);
     const invites = outgoing.filter((invite) => isTo(id, invite));
     for (const invite of invites) {
-      if (!["pending", "accepted"].includes(invite.status)) guests.isOver(invite);
+      if (!["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
     }
-    // Anybody else in there has no key, and goes when the next one is made.
+    // Some may have been let in by nobody. They have no key, and go when the next one is made.
     const inside = members.map(accountOf);
     // If the server was restored from a backup, a member may only be invited there.
     const waiting = invites
@@ -448,7 +444,7 @@ export class SharedWorkspaces {
       const emails = gone.map(({ email }) => email).filter((one) => one && !waiting.includes(one));
       if (emails.length > 0) this.#tellWhoHasGone(id, emails);
       if (isKeyDue || gone.length + remove.length > 0) await this.#rotate(id, remove);
-      for (const invite of refused) guests.isOver(invite);
+      for (const invite of refused) guests.noteOver(invite);
     } finally {
       const staying = inside.filter((account) => !remove.includes(account));
       this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId, ...staying]));
@@ -503,8 +499,8 @@ export class SharedWorkspaces {
     const before = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
     const epoch = this.#nextEpoch(id, before?.keyEpoch ?? 0);
     const key = generateWorkspaceKey();
-    guests.wantsSharing(epoch);
-    guests.givesKey(epoch, key);
+    guests.noteWanted(epoch);
+    guests.noteKey(epoch, key);
     try {
       await this.#requireList();
       const wrapped = this.#wrap(key, sharingPublicKey, { workspace: id, epoch });
@@ -536,8 +532,8 @@ export class SharedWorkspaces {
     const { members } = await this.#roster(id);
     // Another device may have removed somebody, or let somebody in.
     await this.#requireList();
-    // Whom no device of this account has let in goes, too. Somebody else who can sign in may have
-    // done it, or a server restored from a backup has brought removed people back.
+    // Members whom no device of this account has let in go too. Somebody else who can sign in may
+    // have done it, or the server was restored from a backup in which they are still members.
     const isLeaving = (member: RosterMember) =>
       remove.includes(member.account) || (member.account !== accountId && !guests.isIn(member));
     const accounts = [...new Set([...remove, ...members.filter(isLeaving).map(accountOf)])];
@@ -557,9 +553,9 @@ export class SharedWorkspaces {
     const wraps = staying.map(({ account: member, publicKey }) => {
       return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
-    guests.givesKey(epoch, key);
+    guests.noteKey(epoch, key);
     for (const { account } of staying) {
-      if (account !== accountId) guests.handsKey(epoch, account);
+      if (account !== accountId) guests.noteHolder(epoch, account);
     }
     await this.#requireList();
     await transport.rotateWorkspaceKey(accountId, id, accounts, epoch, wraps);
@@ -608,20 +604,20 @@ export class SharedWorkspaces {
   async #admit(id: string, invite: OutgoingInvite): Promise<void> {
     const { transport, accountId } = this.#deps;
     const { id: inviteId, acceptor: account, acceptorPublicKey: publicKeyHex } = invite;
-    // With a space in it, one entry of the guest list could stand for two people.
+    // With a space in an account's id, its entry in the guest list could stand for two people.
     if (!isSafeId(account) || !publicKeyHex) return;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
     const publicKey = fromHex(publicKeyHex);
     const opened = this.#open(id, keys);
     const closed = closedEpochOf(this.#deps.registry.get(id));
     const wraps = Array.from(opened, ([epoch, key]) => {
-      // Members skip what a key that opens nothing was for. It was sent again.
+      // For closed epochs they get keys that open nothing. What was written then was sent again.
       const own = epoch > closed ? key : generateWorkspaceKey();
       return { epoch, wrappedKey: this.#wrap(own, publicKey, { workspace: id, epoch }) };
     });
     this.#guests(id).tie(invite, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
-    this.#guests(id).handsKey(Math.max(...opened.keys()), account);
+    this.#guests(id).noteHolder(Math.max(...opened.keys()), account);
     // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
@@ -658,9 +654,9 @@ export class SharedWorkspaces {
     // If the server was restored from a backup, it may begin with an epoch whose key earlier
     // members still have. The next `reconcile` then makes a later one.
     const epoch = this.#guests(id).lastEpoch();
-    // An older computer that gets this key may have a newer entry, in which the sharing has ended.
-    this.#guests(id).wantsSharing(epoch);
-    this.#guests(id).isShared(true, epoch);
+    // A computer that gets the account's present key later may have noted that this has ended.
+    this.#guests(id).noteWanted(epoch);
+    this.#guests(id).noteSharing(true, epoch);
     this.#setBinding(id, { ...sharing, epoch });
   }
 
@@ -725,9 +721,10 @@ export class SharedWorkspaces {
 
   #endWith(id: string, ended?: EndedSharing): void {
     const { shared } = this.#deps.registry.get(id) ?? {};
-    const epoch = this.#isUnderEarlierKey(id) ? shared?.epoch : this.#guests(id).lastEpoch();
     if (!shared) return;
-    this.#guests(id).isShared(false, epoch ?? 0);
+    // If another device has shared it anew under the account's present key, that goes on.
+    const epoch = this.#isUnderEarlierKey(id) ? shared.epoch : this.#guests(id).lastEpoch();
+    this.#guests(id).noteSharing(false, epoch ?? 0);
     this.#setBinding(id, { ...shared, status: "unshared", epoch }, ended);
   }
 
@@ -741,9 +738,8 @@ export class SharedWorkspaces {
   }
 
   /**
-   * Former members keep the keys of the time when the workspace was shared, and with the help of
-   * the server they could go on writing. So these keys no longer count once everything has been
-   * sent again under the account's own key. Before that, other devices may still need them.
+   * Former members keep the keys, and with the help of the server they could go on writing. So the
+   * keys no longer count once everything has been sent again under the account's own.
    */
   #closeEpochs(id: string): void {
     const engine = this.#deps.engineFor(id);
@@ -857,7 +853,7 @@ export class SharedWorkspaces {
     const { registry, engineFor } = this.#deps;
     const shared = registry.get(id)?.shared;
     if (!shared) return;
-    if (shared.inviteId) this.#guests(id).hasLeft(shared.inviteId);
+    if (shared.inviteId) this.#guests(id).noteLeft(shared.inviteId);
     this.#setBinding(id, undefined, {
       role: "member",
       emails: shared.ownerEmail ? [shared.ownerEmail] : [],
@@ -904,10 +900,7 @@ export class SharedWorkspaces {
     return new GuestList(this.#deps.registry, id);
   }
 
-  /**
-   * For a member: notes a later epoch if its key opens. With a made-up epoch, this device could send
-   * nothing. The owner's devices note each epoch that they begin.
-   */
+  /** Notes a member's new epoch if its key opens. With a made-up one, nothing could be sent. */
   async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
     const { registry, transport, sharingPrivateKey } = this.#deps;
     const { shared } = registry.get(id) ?? {};

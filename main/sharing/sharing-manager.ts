@@ -259,7 +259,7 @@ export class SharingManager {
         });
         // The server could say later that they were accepted.
         const over = own.filter((invite) => isOver(invite) && this.#isGuest(invite));
-        for (const invite of over) this.#options.guests.isOver(invite, collectionId);
+        for (const invite of over) this.#options.guests.noteOver(invite, collectionId);
         this.#takeUpLost(docId, own);
         for (const person of this.#read(docId)?.people ?? []) {
           const invite = own.find(({ id }) => id === person.inviteId);

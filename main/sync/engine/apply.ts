@@ -66,10 +66,7 @@ export async function epochKeys(
   return keys;
 }
 
-/**
- * Merges a page of the log. The caller then stores the new position. `takeOut` removes documents
- * that are merged separately.
- */
+/** Merges a page of the log. `takeOut` removes the documents that are merged separately. */
 export async function ingestChanges(
   engine: EngineContext,
   changes: RemoteChange[],
@@ -119,8 +116,7 @@ export async function ingestChanges(
       if (keyEpoch === undefined) privately.add(record.docId);
       else privately.delete(record.docId);
     } else if (record && keyEpoch === undefined) {
-      // In a shared workspace, any member can write records. So keys are only accepted if they are
-      // encrypted with the account's own key.
+      // Members write records too. So keys only count if they are under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
       else if (record.kind === "dk") {
         storeVaultWrappedDk(engine, record.docId, record.gen, record.dkWrap);
@@ -327,8 +323,7 @@ function mergeRemote(
     else behind = document ? merged.before : [];
     database.setBehind(docId, behind);
   }
-  // If the store's copy of a document has never been compared with its state, it isn't written
-  // before the whole history has arrived.
+  // A copy that was never compared with its state isn't written before the whole history is here.
   const others = movedBack && !isMovedBack && database.behind(movedBack.docId) ? [movedBack] : [];
   const writes = others.map((write) => ({ ...write, isBack: false, isNews: true }));
   if (!behind || !isCaptured) return writes;
@@ -383,8 +378,7 @@ export async function absorbParked(
   const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
   await ingestChanges(engine, changes, keys);
 
-  // These changes may begin after this database's position. Then the position must not move, or the
-  // records in between would be skipped.
+  // If these changes begin after this database's position, moving it would skip what lies between.
   const own = database.getCursor("changeCursor");
   if (cursor > own && pending.heldAfter() <= own) database.setCursor("changeCursor", cursor);
   // The server has lost these, so they have to be sent again.

@@ -94,8 +94,7 @@ function editOf(
   if (!behind && database.readDigest(docId) === digest) return undefined;
   const edit = { docId, saved, snapshot, actor, digest, behind };
   if (!saved || !behind || isNewest(engine, docId, behind, digest)) return edit;
-  // The user has edited an older version. The edit is based on that one, so it doesn't undo what
-  // others have written since.
+  // The edit is based on the older version, so it doesn't undo what others have written since.
   return { ...edit, older: { heads: behind, actor: engine.freshActor() } };
 }
 

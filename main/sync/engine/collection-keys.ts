@@ -406,9 +406,8 @@ export function ingestCkRecord(
 }
 
 /**
- * Uses a collection key that another device of the owner has made. That device has encrypted the
- * document keys that it knew with the new key. This device may have made others, and does the same
- * with them.
+ * Uses a collection key that another device of the owner has made. Document keys that only this
+ * device knew are sent again under it.
  */
 export function followNewKey(engine: EngineContext, record: CollectionKey): void {
   const { database } = engine;

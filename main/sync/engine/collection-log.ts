@@ -349,8 +349,7 @@ function faultOf(
   // If somebody else could provide a key, people could write changes that the owner can't read.
   if (kind !== "change" && owner && owner !== authorAccount) return `${kind} from somebody else`;
   if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
-  // Somebody who once had a repeating to-do can calculate the ids of all later ones.
-  // Many know the ids that this account's calendar will use.
+  // Others can calculate the ids of a series' later to-dos, and those of this account's calendar.
   const isOwn = [docId, seriesIdIn(docId)].some((id) => isHeldAsOwn(engine, id));
   if (isOwn || isStableDocId(docId)) {
     return "names a document that it did not bring";
@@ -411,8 +410,7 @@ async function applyParked(engine: EngineContext, ready: ReadyRow[]): Promise<vo
     try {
       const isOwned = collectionRow(engine, collectionId)?.own === 1;
       const isForeign = isOwned && row.is_own === 0;
-      // Other people can't change a document that has left the collection. Their changes wait in
-      // case it comes back.
+      // If the document has left the collection, changes of others wait in case it comes back.
       const isClosed = isOwned && !isOpenToOthers(docId, collectionId);
       if (isForeign && isClosed) continue;
       const change = openWhenPossible(engine, row);
@@ -480,10 +478,7 @@ async function applyTogether(
   });
 }
 
-/**
- * Two devices of the owner may have made a key of the same generation. If the one here doesn't fit,
- * the other may still arrive.
- */
+/** If two devices have made a key of the same generation, the one that fits may still arrive. */
 function openWhenPossible(
   engine: EngineContext,
   { id, data, dk }: ReadyRow,
@@ -509,11 +504,7 @@ function mayOthersWrite(engine: EngineContext, docId: string, collectionId: stri
   );
 }
 
-/**
- * Stores the document keys that have arrived. They are encrypted with the collection's key, which
- * changes when somebody is removed. If one can't be decrypted, the new collection key may still be
- * on the way.
- */
+/** Stores the document keys that have arrived. The collection key that opens them may come later. */
 async function takeKeys(engine: EngineContext): Promise<void> {
   const { database, vaultKey } = engine;
   const wraps = database.all<ParkedRow>(

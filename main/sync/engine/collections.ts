@@ -21,10 +21,7 @@ import { emitCkRecord } from "./log-records.ts";
 import { followFolders, renewDocKey } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 
-/**
- * Creates the collection, or gives it a new key if it ends or is resumed. If the server could not
- * create it, the next call tries again.
- */
+/** Creates the collection, or gives it a new key if it ends or is resumed. Can be repeated. */
 export async function ensureOwnedCollection(
   engine: EngineContext,
   collectionId: string,

@@ -60,10 +60,7 @@ export class EngineContext {
   isLogRead = false;
   /** Whether everything from the log has been written into the store. */
   isLogInStore = false;
-  /**
-   * Documents without a history here. The log may have one, so they are captured after it was read:
-   * otherwise each would get a second one.
-   */
+  /** These have no history here. The log may have one, so they are captured after it was read. */
   readonly unknown = new Set<string>();
   /** Waiting changes that could not be decrypted, each with the document key that was tried. */
   readonly unopenedChanges = new Map<number, Uint8Array>();

@@ -93,10 +93,7 @@ const SEALED = [
   "parked",
 ];
 
-/**
- * Forgets these documents if the database was last used under another key of the account. Returns
- * whether it was.
- */
+/** Forgets these documents if the database was last used under another key. Returns if it was. */
 export function forgetOfOtherKey(
   database: string | SqlDriver,
   vaultKey: Uint8Array,
@@ -204,8 +201,7 @@ export class EngineStore {
     const stamped = this.getMeta("accountId");
     if (stamped === accountId) return;
     this.transaction(() => {
-      // These histories belong to the user's deleted account. They are kept, because edits of two
-      // devices could not be merged without them.
+      // Without the histories of the user's deleted account, two devices' edits couldn't be merged.
       if (stamped !== undefined && earlierAccounts.includes(stamped)) this.#beginNewLog();
       else if (stamped !== undefined) this.clearLocalState();
       this.setMeta("accountId", accountId);

@@ -29,10 +29,7 @@ export function emitPersonal(
   for (const record of records) database.queue(docId, record);
 }
 
-/**
- * Says of the account's own copy of a document where that came from. Devices that don't know this
- * would refuse the document if it is shared again.
- */
+/** The share from which a document came. A device that didn't know would refuse it there later. */
 function originOf({ database }: EngineContext, docId: string): Partial<ChangeRecord> | undefined {
   return database.get`SELECT collection_id AS broughtBy, out_since AS outSince
     FROM doc_membership WHERE doc_id = ${docId} ORDER BY out_since DESC`;

@@ -78,8 +78,7 @@ export async function applySnapshotPayload(
 
   const { database } = engine;
   const { sharing } = payload;
-  // Documents can be edited as soon as they are stored. Without this information, a shared one
-  // would count as private.
+  // This comes before the documents, or an edit of a shared one would count as private.
   if (sharing) {
     // Somebody could have shared the account's own documents before the copy came.
     const received = new Set(sharing.membership.map(({ docId }) => docId));

@@ -66,8 +66,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     const keys = await epochKeys(engine, changes);
     await ingestChanges(engine, changes, keys, (documents) => takeOutLate(engine, documents));
     if (engine.isClosed) return;
-    // Meanwhile, the changes that were kept while the workspace was closed may have been merged and
-    // have moved the position.
+    // Meanwhile, changes that were kept for a closed workspace may have moved the position.
     const reached = Math.max(last.seq, database.getCursor("changeCursor"));
     reading.moveTo(reached);
     if (reached >= page.latest) return;

@@ -73,8 +73,7 @@ export async function pushOutbox(
     after = batch.at(-1)!.id;
     const rows = await outbox.read(batch[0]!.id, after);
     if (rows.length === 0 || engine.isClosed) continue;
-    // If a power cut removed the note that an edit was sent, the edit would be captured again and
-    // appear twice.
+    // After a power cut, an edit whose note is lost would be captured again and appear twice.
     engine.database.flush();
     await nextTurn();
     try {
@@ -100,8 +99,7 @@ const KEYS_BEHIND =
   "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
 
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  // A workspace that is private again is encrypted for this account only. If the server now offers
-  // a key for it, the server may know that key.
+  // If the server still offers a key for a workspace that is private again, it may know that key.
   if (!engine.shared || engine.shared.isPrivate) {
     return pushPrivate(engine, rows);
   }

@@ -125,9 +125,8 @@ function isReplaced(engine: EngineContext, id: string, entries: SharedWithMe[]):
 }
 
 /**
- * If an owner shares a document again from the beginning, its keys are numbered from 1 again. An
- * old key with a higher number has to be deleted here. Otherwise it would be used for new changes,
- * and nobody could decrypt them.
+ * If an owner shares a document again from the beginning, its keys are numbered from 1 again. With
+ * an old key of a higher number, this device would write changes that nobody could decrypt.
  */
 export function beginKeysAnew(
   { database }: EngineContext,
@@ -333,8 +332,7 @@ function takeGrant(
       ON CONFLICT (collection_id) DO UPDATE SET role = excluded.role, ck = excluded.ck`;
     if (owner) keepOwner(engine, collectionId, owner);
     database.deleteMeta(`memo:ended:${collectionId}`);
-    // Edits from the time when this account could only read are sent first, because later ones
-    // depend on them.
+    // Later edits depend on those from the time when this account could only read.
     if (before?.role === "viewer" && role === "editor") sendHistories(engine, collectionId);
   });
   if (role === "viewer") keepUnsent(engine, collectionId);
@@ -416,8 +414,7 @@ function forgetSharedCollection(engine: EngineContext, collectionId: string): vo
 export function forgetDocuments(engine: EngineContext, ids: string[]): void {
   const { database, store, echoes } = engine;
   if (ids.length === 0) return;
-  // If the documents come back in an earlier state, new changes would get numbers that were already
-  // used. So this device needs a new writer's name.
+  // If the documents come back in an earlier state, this writer's next numbers were already used.
   engine.actor = engine.freshActor();
   database.forgetDocuments(ids);
   const failures: unknown[] = [];

@@ -91,9 +91,8 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   const ids = collections.map((row) => row.collection_id);
   const known = sharesSentTo(engine, docId);
   if (ids.length > 0 && known.length === 0 && sources.every((id) => id === PERSONAL)) {
-    // The document may have been removed from some of these shares, and the people there must not
-    // get its newest key. That can be seen in the logs of the shares, which are read before
-    // `followFolders` checks again.
+    // The owner may have taken it out of some of these shares. The rest of the log says so, and
+    // `followFolders` checks again when that has been read.
     engine.database.setMeta("membershipDue", "1");
     return;
   }
@@ -198,7 +197,7 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   rotateDocKey(engine, docId);
 }
 
-/** What has left a share because that has ended comes back with it, so that isn't noted. */
+/** Notes the latest move, but none while the share has ended: its documents come back with it. */
 export function noteMove(engine: EngineContext, docId: string, [id, since]: Move): void {
   const mark: Mark = `out:${id} ${docId}`;
   const isLater = Math.abs(since) > Math.abs(engine.database.getCursor(mark));
@@ -300,8 +299,8 @@ export function sharesSentTo({ database }: EngineContext, docId: string): string
 }
 
 /**
- * Stores to which shares the document is sent. `PERSONAL` stands for changes that are private, as its
- * owner had taken it out. Returns whether it was in a share before.
+ * Stores to which shares the document is sent, and returns whether it was in one before. `PERSONAL`
+ * says that there are private changes, written after its owner had taken it out.
  */
 export function setRouted(engine: EngineContext, docId: string, ids: string[]): boolean {
   const { database } = engine;
@@ -370,10 +369,7 @@ export function followSeries(engine: EngineContext, docId: string): void {
   }
 }
 
-/**
- * A document that is made here belongs to no share of others yet. Somebody who could calculate its
- * id may have named it before.
- */
+/** A document made here belongs to no share of others, even if somebody has named its id before. */
 export function beginAsOwn({ database }: EngineContext, docId: string): void {
   const isNamed = database.get`SELECT 1 FROM doc_membership WHERE doc_id = ${docId}`;
   if (isNamed && !database.storedState(docId)) database.forgetDocuments([docId]);
