@@ -332,8 +332,6 @@ export class SharedWorkspaces {
 
     const rows = await transport.listSharedWorkspaces();
     const before = this.#bindingsOf(watched);
-    let invites: Promise<OutgoingInvite[]> | undefined;
-    const outgoing = () => (invites ??= transport.listOutgoingInvites());
 
     for (const { key, text } of joins) {
       await this.#finishJoin(key, JSON.parse(text) as Join, rows).catch((error: unknown) =>
@@ -346,7 +344,7 @@ export class SharedWorkspaces {
         if (isOwn && registry.get(id)?.shared) await this.#beginNotes(id);
         const { shared: known } = registry.get(id) ?? {};
         if (known?.role === "member") await this.#reconcileJoined(id, rows);
-        else await this.#reconcileOwned(id, rows, outgoing);
+        else await this.#reconcileOwned(id, rows);
         const { shared } = registry.get(id) ?? {};
         const row = rows.find((one) => shared && isOf(one, shared.owner, shared.workspace));
         if (row) await this.#followEpoch(id, row);
@@ -359,11 +357,7 @@ export class SharedWorkspaces {
   }
 
   /** The account's list says whether a workspace is shared. The server can only end that. */
-  async #reconcileOwned(
-    id: string,
-    rows: SharedWorkspaceRow[],
-    outgoing: () => Promise<OutgoingInvite[]>,
-  ): Promise<void> {
+  async #reconcileOwned(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
     const { memos, accountId, transport } = this.#deps;
     const row = ownShareIn(rows, id);
     if (!row) {
@@ -395,7 +389,7 @@ export class SharedWorkspaces {
       memos.keepMemo(`unshare:${id}`);
       if (isMeant) return;
     }
-    await this.#reconcileMembers(id, await outgoing());
+    await this.#reconcileMembers(id);
   }
 
   /** Only the server says that the sharing has ended. */
@@ -413,11 +407,11 @@ export class SharedWorkspaces {
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
-  async #reconcileMembers(id: string, outgoing: OutgoingInvite[]): Promise<void> {
+  async #reconcileMembers(id: string): Promise<void> {
     const { accountId, onError } = this.#deps;
     const guests = this.#guests(id);
     const { members, departed, spentInvites } = await this.#roster(id);
-    const invites = outgoing.filter((invite) => isTo(id, invite));
+    const invites = await this.#invitesTo(id);
     for (const invite of invites) {
       if (!["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
     }
@@ -993,7 +987,7 @@ export class SharedWorkspaces {
 
   async #invitesTo(id: string): Promise<OutgoingInvite[]> {
     const invites = await this.#deps.transport.listOutgoingInvites();
-    return invites.filter((invite) => isTo(id, invite));
+    return invites.filter(({ payload }) => workspacePayload(payload)?.workspace === id);
   }
 
   /** If this fails, the next `reconcile` does it again. */
@@ -1058,10 +1052,6 @@ function hasLeft({ inviteId }: WorkspaceSharing, rows: SharedWorkspaceRow[]): bo
 }
 
 const accountOf = ({ account }: { account: string }): string => account;
-
-function isTo(id: string, { payload }: OutgoingInvite): boolean {
-  return workspacePayload(payload)?.workspace === id;
-}
 
 function stateOf(
   { id, status, expiresAt }: OutgoingInvite,

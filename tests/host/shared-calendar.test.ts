@@ -3,9 +3,10 @@
 
 import { readdirSync } from "node:fs";
 import { join, sep } from "node:path";
+import * as Automerge from "@automerge/automerge";
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { EngineStore } from "../../main/sync/engine/engine-store.ts";
-import { readVersions } from "../../main/sync/merging/crdt-reading.ts";
+import { readerOf } from "../../main/sync/merging/crdt-reading.ts";
 import { startTestServer } from "../stand-ins/account-server.ts";
 import { eventually, household, type Device, type Household } from "../stand-ins/device.ts";
 import { startGoogleCalendar } from "../stand-ins/google-calendar.ts";
@@ -186,7 +187,11 @@ test("others get neither memories nor descriptions, also not from before the wor
     const histories = new EngineStore(join(ben.profile, file));
     const states = histories.stateIds().map((one) => histories.readState(one)!.state);
     histories.close();
-    return states.flatMap(readVersions);
+    return states.flatMap((state) => {
+      const document = Automerge.getBackend(Automerge.load(state));
+      const { readPlainly } = readerOf(document);
+      return document.getChangesMeta([]).map(({ hash }) => readPlainly([hash]));
+    });
   });
   expect(versions.map(({ title }) => title)).toContain("Before");
   expect(JSON.stringify(versions)).not.toMatch(/4711|party/);

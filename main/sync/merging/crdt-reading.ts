@@ -30,16 +30,6 @@ export function readSaved(saved: Uint8Array): CrdtDocShape {
   return shape;
 }
 
-/** Also includes values that were replaced by others in the merge. */
-export function readVersions(saved: Uint8Array): CrdtDocShape[] {
-  const state = Automerge.load<CrdtFields>(saved);
-  const document = Automerge.getBackend(state);
-  const { readPlainly } = readerOf(document);
-  const versions = document.getChangesMeta([]).map(({ hash }) => readPlainly([hash]));
-  Automerge.free(state);
-  return versions;
-}
-
 /** The library's document without its live object. */
 export type Backend = ReturnType<typeof Automerge.getBackend>;
 
