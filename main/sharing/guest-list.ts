@@ -219,11 +219,10 @@ export class GuestList {
   leastEpoch(): number {
     if (!this.#shared) return 0;
     const staying = this.#staying().map((entry) => entry.split(" ")[0]);
-    const handed = this.#notesFrom(HANDED);
-    const known = handed.filter((note) => !staying.includes(note.split(" ")[2]));
-    const over = epochsIn(known, HANDED).map((epoch) => epoch + 1);
+    const isGone = (note: string) => !staying.includes(note.split(" ")[2]);
+    const keysOfGone = epochsIn(this.#notesFrom(HANDED).filter(isGone), HANDED);
     const { status, epoch = 0 } = this.#shared;
-    return Math.max(status === "unshared" ? epoch + 1 : epoch, ...over);
+    return Math.max(status === "unshared" ? epoch + 1 : epoch, ...keysOfGone.map((one) => one + 1));
   }
 
   /**

@@ -931,7 +931,7 @@ export class SharedWorkspaces {
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
-  /** Whether the newest workspace key was encrypted with a key other than this account's. */
+  /** Whether the newest workspace key is under another key than this account's, or too old. */
   async #isUnderOtherKey(
     id: string,
     { lastEarlierEpoch, leastEpoch = 0 }: { lastEarlierEpoch?: number; leastEpoch?: number } = {},

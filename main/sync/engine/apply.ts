@@ -75,7 +75,7 @@ export async function ingestChanges(
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
   const opened = new Set<RemoteChange>();
-  const privately = new Set<string>();
+  const underOwnKey = new Set<string>();
   const own = personalKeyOf(engine);
   const heard = new Set<string>();
   const giveTurn = turnsEvery(SLICE_MS);
@@ -113,8 +113,8 @@ export async function ingestChanges(
       // In a shared workspace, any member could claim to know where the document comes from.
       if (keyEpoch === undefined) followOrigin(engine, record);
       if (record.isPersonal) engine.ownDocuments.add(record.docId);
-      if (keyEpoch === undefined) privately.add(record.docId);
-      else privately.delete(record.docId);
+      if (keyEpoch === undefined) underOwnKey.add(record.docId);
+      else underOwnKey.delete(record.docId);
     } else if (record && keyEpoch === undefined) {
       // Members write records too. So keys only count if they are under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
@@ -127,7 +127,7 @@ export async function ingestChanges(
   }
   takeOut?.(documents);
   await applyRemote(engine, documents, [PERSONAL]);
-  if (isShared(engine)) engine.database.notePrivate(privately);
+  if (isShared(engine)) engine.database.notePrivate(underOwnKey);
   noteUnopened(engine, changes, opened);
 }
 
@@ -298,7 +298,7 @@ function mergeRemote(
   database.saveState(docId, merged.saved, merged.shape.deleted);
   if (isNewToMembers) emitPersonal(engine, docId, changesOf(merged.saved));
   if (isRevived && isFromGuest && holdsPrivate(engine, docId)) {
-    // The folder would show them to the guest, so it stays deleted.
+    // The folder would show its private documents to the guest, so it stays deleted.
     captureDeletion(engine, docId);
     return [];
   }

@@ -422,10 +422,10 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
     if (isOther) oweGrants(engine, collectionId);
     // Its maker didn't know that the sharing had ended, and must not begin it again.
     const here = ruleOf(before);
-    if (isBehind(rule, here?.over)) return followEnd(engine, collectionId, rule.over);
+    if (hasMissedEnd(rule, here?.over)) return followEnd(engine, collectionId, rule.over);
     // If two keys were made at the same time, all devices must choose the same one.
     const lead = madeAt - keyMadeAt(engine, collectionId) || Buffer.compare(ckWrap, before.ck);
-    if (lead < 0 && here && !isBehind(here, rule.over)) return;
+    if (lead < 0 && here && !hasMissedEnd(here, rule.over)) return;
     ingestCkRecord(engine, record);
     if (!isOther) return;
     const handedOut = database.all<{ doc_id: string; gen: number }>`
@@ -450,7 +450,7 @@ export function endedShares(engine: EngineContext): Record<string, string[]> | u
 export function followEnd(engine: EngineContext, collectionId: string, over: string[] = []): void {
   const row = collectionRow(engine, collectionId);
   const here = row && ruleOf(row);
-  if (!here || !isBehind(here, over)) return;
+  if (!here || !hasMissedEnd(here, over)) return;
   const before = here.kind === "ended" ? here.before : here;
   const known = [...new Set([...(here.over ?? []), ...over])];
   const rule: ShareRule = { collectionId, kind: "ended", before, over: known };
@@ -458,6 +458,7 @@ export function followEnd(engine: EngineContext, collectionId: string, over: str
   ingestCkRecord(engine, { collectionId, ckWrap: row.ck, rule, madeAt });
 }
 
-function isBehind({ over: known }: ShareRule, over: string[] = []): boolean {
+/** Whether the rule's maker hadn't heard that one of these invites was over. */
+function hasMissedEnd({ over: known }: ShareRule, over: string[] = []): boolean {
   return over.some((invite) => !known?.includes(invite));
 }

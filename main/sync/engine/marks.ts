@@ -70,7 +70,7 @@ export const MARKS = {
   "refill:": "account",
   /** The user leaves the share, but the server may not know yet (received-collections.ts). */
   "leaving:": "account",
-  /** For each document that the owner took out: the generation of its key then (log-records.ts). */
+  /** For each document that the owner has taken out, or put in again: when (`Move`, log-record.ts). */
   "out:": "account",
   "memo:": "account",
 } as const satisfies Record<string, Lifetime>;

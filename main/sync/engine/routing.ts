@@ -253,7 +253,7 @@ function routeOwned(
   const back = sharesWithout(engine, docId).filter(
     (id) => ids.includes(id) && !before.includes(id),
   );
-  for (const id of back) noteMove(engine, docId, [id, -1 - maxGen(engine, docId)]);
+  for (const id of back) noteMove(engine, docId, [id, -(maxGen(engine, docId) + 1)]);
   if (back.length > 0 || maxGen(engine, docId) === 0) rotateDocKey(engine, docId);
   if (left.length > 0) takeOut(engine, docId, left);
   const gen = maxGen(engine, docId);

@@ -175,7 +175,7 @@ export interface SnapshotPayload {
   accountId: string;
   /** The workspace for which the copy is meant, if it is for another device. */
   workspace?: string;
-  /** With it, the entries of its guest list (guest-list.ts). */
+  /** The entries of that workspace's guest list. */
   guests?: Record<string, number>;
   /** A position that only refers to this partition's own log. */
   upToSeq: number;
