@@ -60,7 +60,7 @@ export function copyDocuments(
 function copyOf({ space, type, title, body, data }: Document, parentId?: string) {
   const { share: _share, parentId: _parentId, ...kept } = data;
   const id = randomUUID();
-  // In the original's series, the next to-do would go to the people with whom that one is shared.
+  // Otherwise the next to-do of the series would go to the people who have the original.
   if (kept.seriesId !== undefined) kept.seriesId = id;
   return {
     id,

@@ -409,7 +409,7 @@ const CLOSED = "closed ";
 const SHARED = "shared ";
 const PRIVATE = "private ";
 const LEFT = "left ";
-/** Stands in the place of a time. */
+/** The value of an entry that is over. Others have the time at which they were noted. */
 const OVER = 0;
 const ACCEPTED = "accepted ";
 const GIVEN_BACK = "given back ";

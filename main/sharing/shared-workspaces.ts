@@ -59,7 +59,7 @@ export interface SharedWorkspacesDeps {
   /** Reads the account's list of workspaces to its end. Returns false if that isn't possible. */
   readList: () => Promise<boolean>;
   refreshEngines: () => void;
-  /** Sends what is in a private copy now to the members of a joined workspace, once that syncs. */
+  /** Sends the present content of a private copy to a joined workspace, once that syncs. */
   bringInto: (joinedId: string, copyId: string) => void;
   onError: OnError;
 }
@@ -281,7 +281,7 @@ export class SharedWorkspaces {
     if (!payload || !isSafeId(owner)) throw new Error("Invite not found");
 
     const { workspace, name, icon } = payload;
-    // Another device may still have the files of what was deleted, and the others would get them.
+    // Another device may still have the deleted workspace's files, and the members would get them.
     if (memos.isDeleted(memberWorkspaceId(owner, workspace, inviteId))) {
       throw new Error("This invite was used before. Ask for a new one.");
     }
@@ -415,7 +415,7 @@ export class SharedWorkspaces {
     for (const invite of invites) {
       if (!["pending", "accepted"].includes(invite.status)) guests.noteOver(invite);
     }
-    // Some may have been let in by nobody. They have no key, and go when the next one is made.
+    // The server may name people whom nobody has let in. They have no key, and go with the next one.
     const inside = members.map(accountOf);
     // If the server was restored from a backup, a member may only be invited there.
     const waiting = invites
@@ -648,7 +648,7 @@ export class SharedWorkspaces {
     // If the server was restored from a backup, it may begin with an epoch whose key earlier
     // members still have. The next `reconcile` then makes a later one.
     const epoch = this.#guests(id).lastEpoch();
-    // A computer that gets the account's present key later may have noted that this has ended.
+    // Merging may choose another computer's entry, in which the sharing is over. This brings it back.
     this.#guests(id).noteWanted(epoch);
     this.#guests(id).noteSharing(true, epoch);
     this.#setBinding(id, { ...sharing, epoch });

@@ -257,7 +257,7 @@ export class SharingManager {
           await this.#beginNotes(share, own);
           await this.#followGrants(share, own);
         });
-        // The server could say later that they were accepted.
+        // This is noted, because the server could say later that they were accepted.
         const over = own.filter((invite) => isOver(invite) && this.#isGuest(invite));
         for (const invite of over) this.#options.guests.noteOver(invite, collectionId);
         this.#takeUpLost(docId, own);
@@ -646,7 +646,7 @@ export class SharingManager {
     const rule = engine.ruleOf(collectionId);
     const isUsed = () =>
       this.#read(docId)?.people.some(({ inviteId: id, email: targetEmail, status }) => {
-        // If the server holds back the guest list, the key that ended the share still says who had gone.
+        // The server could hold back the guest list, but the share's last key also says who had gone.
         const isOver = rule?.over?.includes(id);
         return status !== "revoked" && !isOver && guests.has({ id, targetEmail }, collectionId);
       });
@@ -755,7 +755,7 @@ export class SharingManager {
         (other) => other.granteeAccount === grant?.granteeAccount && other.status === "active",
       );
       if (!isBack) {
-        // The server could leave out the invite, and a guest could write another address.
+        // Not from the invite, which the server could leave out, or the document, which guests edit.
         const email = this.#options.guests.addresses(collectionId).get(inviteId);
         if (email) this.#options.guests.removed(email, collectionId);
         await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);

@@ -273,7 +273,7 @@ function mergeRemote(
   ahead?: MergedAhead,
 ): MergedWrite[] {
   const { database, store } = engine;
-  // Meanwhile, the account's own log may have brought a document of its own under this id.
+  // Meanwhile, the account's own log may have said that the document is the account's own.
   const isFromOthers = sources?.some((id) => collectionRow(engine, id)?.own === 0);
   if (isFromOthers && !isReceived(engine, docId)) return [];
   const document = store.get(docId);

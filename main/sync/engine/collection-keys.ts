@@ -357,7 +357,7 @@ export function emitKeys(engine: EngineContext): void {
   for (const { doc_id: docId, gen, dk } of keys) emitDkRecord(engine, docId, gen, dk);
 }
 
-/** Queues changes under the document's newest key. Returns false if there is no key or no place. */
+/** Queues changes under the document's newest key. Returns false if nobody gets them. */
 export function queueChanges(
   engine: EngineContext,
   docId: string,

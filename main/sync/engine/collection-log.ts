@@ -354,7 +354,7 @@ function faultOf(
   if (isOwn || isStableDocId(docId)) {
     return "names a document that it did not bring";
   }
-  // Into another share, a document comes only with its key: it may have been taken out of the first.
+  // If it is already in another share, only its key brings it into this one (`comeIn`).
   if (!isReceived(engine, docId)) noteReceived(engine, docId, id);
   return undefined;
 }

@@ -93,7 +93,7 @@ const SEALED = [
   "parked",
 ];
 
-/** Forgets these documents if the database was last used under another key. Returns if it was. */
+/** Forgets these documents if the database belongs to another key. Returns whether it does. */
 export function forgetOfOtherKey(
   database: string | SqlDriver,
   vaultKey: Uint8Array,
@@ -107,7 +107,7 @@ export function forgetOfOtherKey(
     store.close();
     return isOther;
   } catch {
-    // If it is damaged, nobody knows.
+    // A damaged database can't say.
     return true;
   }
 }

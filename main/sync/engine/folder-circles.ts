@@ -110,7 +110,7 @@ export function stayOut(
   });
 }
 
-/** Whether private documents lie in the folder, as when it was deleted while another device wrote. */
+/** Whether private documents lie in the folder, or in one within it. */
 export function holdsPrivate({ database, store }: EngineContext, folderId: string): boolean {
   const inside = Map.groupBy(store.list(), parentIdOf);
   const open = [folderId];

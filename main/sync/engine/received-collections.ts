@@ -290,7 +290,7 @@ function keepOwnDocument(
   const id = idOfOwnDocument(engine, JSON.stringify([collectionId, docId, title, body]));
   if (store.get(id)) return;
   const data = dataOfOwnDocument(engine, document);
-  // In the original's series, the next to-do would go to the people who have that one.
+  // Otherwise the next to-do of the series would go to the people who have the original.
   if (data.seriesId !== undefined) data.seriesId = id;
   store.create({ id, type, title, body: preface + body, data, tags, space });
 }

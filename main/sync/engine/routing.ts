@@ -189,7 +189,7 @@ function takeOut(engine: EngineContext, docId: string, ids: string[]): void {
   const gen = maxGen(engine, docId) + 1;
   for (const id of ids) {
     noteMove(engine, docId, [id, gen]);
-    // It may have got there by mistake, and only for a moment.
+    // What waits to be sent there is dropped. It may have got there by mistake.
     engine.database.run`DELETE FROM collection_outbox WHERE collection_id = ${id}
       AND json_extract(CAST(data AS TEXT), '$.docId') = ${docId}`;
     emitTakenOut(engine, id, docId, gen);

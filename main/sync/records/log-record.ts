@@ -90,11 +90,11 @@ export type OpenedRecord = Place &
     | (CollectionKey & { kind: "ck" })
     | (Omit<DkRecord, "dkWrap"> & { kind: "dk"; dkWrap: Uint8Array })
     | { kind: "left"; collectionId: string }
-    /** It belongs to another account. */
+    /** The personal record of another member. */
     | { kind: "closed" }
   );
 
-/** Seals a record for the members of a shared workspace, or within it only for this account. */
+/** Encrypts a record for the members of a workspace, or a personal one only for this account. */
 export function sealForMembers(
   record: Uint8Array,
   { key, log }: PersonalKey,
