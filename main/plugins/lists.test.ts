@@ -43,6 +43,20 @@ test("what was bought last week can be wanted, and bought, again", async () => {
   expect(bought).toMatchObject({ remaining: 0 });
 });
 
+test("putting a list in order loses neither items nor words nor ticks", async () => {
+  const { call, refusal } = await openTools();
+  const items = ["Soap", { text: "Milk (no lactose!)", done: true }, "Tea", "Pears"];
+  await call("list_create", { title: "Shop", items });
+  const order = { title: "Shop", sort: true, items: ["Pears", "milk"] };
+  expect(await call("list_add", order)).toMatchObject({
+    items: ["Pears", "Milk (no lactose!)", "Soap", "Tea"].map((text) => ({
+      text,
+      done: text.startsWith("Milk"),
+    })),
+  });
+  expect(await refusal("list_add", { ...order, items: ["Bread"] })).toContain("no item matching");
+});
+
 test("what is there already can be ticked from the start", async () => {
   const { call } = await openTools();
   const items = [{ text: "Scarf", done: true }, { text: "Book" }];

@@ -135,8 +135,7 @@ function requiredItem(value: unknown): string {
 function askForItem(call: ToolContext, verb: string, list: Document, at: number, said: unknown) {
   const { id, title, data } = list;
   const items = itemsOf(data);
-  const { text: item, done } = items[at]!;
-  if (done) return;
+  const { text: item } = items[at]!;
   const deed = `${verb} “${item}” ${verb === "Tick" ? "on" : "from"} “${title}”`;
   const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
   askBeforeLoss(call, { deed, about: `${id} ${item}`, id, item, title: textOf(said), others });
@@ -190,10 +189,11 @@ export const listsPlugin = definePlugin(
     },
     {
       name: "list_add",
-      description: "Add items to a list that exists. One that is ticked there is open again.",
+      description: "Add items to a list, or with sort put it in their order.",
       properties: {
         ...listRefProps,
         items: listProp(textProp()),
+        sort: flagProp(),
       },
       required: ["items"],
       mayLose: true,
@@ -202,6 +202,13 @@ export const listsPlugin = definePlugin(
         const added = newItemsOf(input.items);
         if (!added.length) throw new PluginError("provide the items to add");
         const before = itemsOf(list.data);
+        if (switchOf(input.sort, false)) {
+          const named = added.map(({ text }) => findItem(before, text, list.title));
+          // What the call leaves out comes last, so nothing gets lost.
+          const order = new Set([...named, ...before.keys()]);
+          const items = Array.from(order, (at) => before[at]!);
+          return listView(store.update(list.id, { data: { ...list.data, items } }));
+        }
         const items = [...before];
         for (const item of added) {
           const at = placeOf(before, item.text);
@@ -215,7 +222,7 @@ export const listsPlugin = definePlugin(
     },
     {
       name: "list_check",
-      description: "Tick an item of a list, or untick it.",
+      description: "Tick an item, or untick it.",
       properties: {
         ...listRefProps,
         item: itemProp,
@@ -228,14 +235,14 @@ export const listsPlugin = definePlugin(
         const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
-        if (done) askForItem(call, "Tick", list, found, input.item);
+        if (done && !items[found]!.done) askForItem(call, "Tick", list, found, input.item);
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
       },
     },
     {
       name: "list_remove",
-      description: "Remove an item from a list.",
+      description: "Remove an item.",
       properties: { ...listRefProps, item: itemProp },
       required: ["item"],
       mayLose: true,
