@@ -5,6 +5,8 @@
 import type { RingAudience } from "./ring.ts";
 import { timeMs } from "./time.ts";
 
+export const TIMER_TYPE = "timer";
+
 export type TimerStatus = "running" | "paused" | "ringing" | "done";
 
 export type TimerData = RingAudience & {

@@ -218,8 +218,8 @@ export class CalendarFacade {
 
   /** What the call would take away or change. Throws if it couldn't be done. */
   lossOf(verb: "Delete" | "Change", input: DocumentReference & EventEdit): Loss {
-    const { store } = this.#options;
-    const { scope, start, end } = input;
+    const { store, notesOf = ({ body }) => body } = this.#options;
+    const { scope, start, end, notes } = input;
     const isDeletion = verb === "Delete";
     const event = findEvent(store, input, CALENDARS);
     if (event.type !== EVENT_TYPE) this.#occurrencesOf(event, scope);
@@ -234,7 +234,8 @@ export class CalendarFacade {
       return { ...loss, deed: loss.deed + newTime };
     }
     if (isDeletion) {
-      const loss = { ...lossOfDocument(event), hint: MAY_ONLY_MOVE };
+      const hasMore = event.data.location || notesOf(event);
+      const loss = { ...lossOfDocument(event), ...(hasMore && { hint: MAY_ONLY_MOVE }) };
       const day = localDateKey(readMs(scope));
       return repeats(event) ? { ...loss, deed: `Delete “${event.title}” on ${day}` } : loss;
     }
@@ -242,7 +243,11 @@ export class CalendarFacade {
     const changed = { ...event, title, data: editedEventData(event.data, input) };
     const loss = { ...lossOfChange(store, event, changed), others: this.#events };
     // Only one time of the series changes, but the times of the first one are stored.
-    return repeats(event) ? { ...loss, deed: loss.deed + newTime, changes: undefined } : loss;
+    if (repeats(event) && (start || end)) {
+      return { ...loss, deed: loss.deed + newTime, changes: undefined };
+    }
+    const added = notes ? [{ before: "", after: notes }] : [];
+    return { ...loss, changes: [...(loss.changes ?? []), ...added] };
   }
 
   async delete(input: DocumentReference & { scope?: string }): Promise<DocumentData> {

@@ -151,9 +151,10 @@ function askBeforeSilence(
   const rings = `${clockOf(data)} ${formatDays(daysOf(alarm))}`;
   const ringsThen = after && `${clockOf(after)} ${formatDays(after.days)}`;
   if (rings === ringsThen) return;
+  const lasts = isDeletion ? "" : ", until it is switched on again";
   const loss = ringsThen
     ? { deed: `Change “${title}”`, changes: [{ before: rings, after: ringsThen }] }
-    : { deed: `${verb} “${title}”, ${rings}` };
+    : { deed: `${verb} “${title}”, ${rings}${lasts}` };
   // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
   const isNamable = call.place?.isUnwatched && !isDeletion;
   const others = () => store.list({ type: ALARM_TYPE });

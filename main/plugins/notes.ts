@@ -390,7 +390,8 @@ export const notesPlugin = definePlugin(
       mayLose: true,
       run(input, { store }, call) {
         const folder = resolveDoc(store, FOLDER_TYPE, referenceOf(input), "folder");
-        askBeforeLoss(call, lossOfDocument(folder));
+        const deed = `Delete the folder “${folder.title}”, but nothing that is in it`;
+        askBeforeLoss(call, { ...lossOfDocument(folder), deed });
         return deleteFolderPreservingChildren(store, folder.id);
       },
     },

@@ -103,6 +103,7 @@ export function spotlightPlugin({ now = Date.now } = {}): PluginDefinition {
           ),
         },
         required: ["title"],
+        mayLose: true,
         run(input, { store }) {
           const title = textOf(input.title);
           if (!title) throw new PluginError("a card needs a title");

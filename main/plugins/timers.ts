@@ -8,11 +8,14 @@ import {
   resumeTimer,
   startTimer,
   stopTimer,
+  TIMER_TYPE,
   type TimerData,
 } from "../../shared/timers.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
+import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   choiceOf,
   filledText,
@@ -27,12 +30,11 @@ import {
   docRefProps,
   resolveDoc,
   summarize,
+  withChange,
   type ToolSpecification,
 } from "../tools/define-plugin.ts";
 import { choiceProp, numberProp, objectProp, textProp } from "../tools/value-schemas.ts";
 import { ringProps, silentProp, type RingPluginOptions } from "./ring-schema.ts";
-
-const TIMER_TYPE = "timer";
 
 const STATUSES = ["running", "paused", "ringing", "done"] as const;
 const LISTED = [...STATUSES, "active", "all"] as const;
@@ -88,6 +90,12 @@ function isActive(timer: Document): boolean {
   return ["running", "paused", "ringing"].includes((timer.data as TimerData).status);
 }
 
+/** The timer for the oven must not be ended because another one is wanted. */
+function askBeforeSilence(call: ToolContext, timer: Document, verb: "Pause" | "Stop"): void {
+  if (timer.data.status !== "running") return;
+  askBeforeLoss(call, { ...lossOfDocument(timer, verb), title: timer.title });
+}
+
 function durationOf({ hours, minutes, seconds }: ToolArguments): number {
   const total = Number(hours ?? 0) * 3600 + Number(minutes ?? 0) * 60 + Number(seconds ?? 0);
   const durationMs = Math.round(total * 1000);
@@ -104,6 +112,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
       const timer = resolveDoc(store, TIMER_TYPE, partOf(input, call), "timer", isActive);
       const data = timer.data as TimerData;
       if (data.status !== status) throw new PluginError(`timer "${timer.title}" is not ${status}`);
+      askBeforeSilence(call, timer, "Pause");
       return timerSummary(store.update(timer.id, { data: change(data, now()) }));
     };
 
@@ -144,6 +153,7 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "timer_pause",
         description: "Pause a running timer, by id or title.",
         properties: docRefProps,
+        mayLose: true,
         run: changingOne("running", pauseTimer),
       },
       {
@@ -156,10 +166,12 @@ export function timerPlugin(options: RingPluginOptions = {}): PluginDefinition {
         name: "timer_stop",
         description: "End a timer, also one that rings.",
         properties: docRefProps,
-        run(input, { store }) {
+        mayLose: true,
+        run(input, { store }, call) {
           const timer = resolveDoc(store, TIMER_TYPE, referenceOf(input), "timer", isActive);
+          askBeforeSilence(call, timer, "Stop");
           const data = stopTimer(timer.data as TimerData, now());
-          return timerSummary(store.update(timer.id, { data }));
+          return withChange(timerSummary(timer), timerSummary(store.update(timer.id, { data })));
         },
       },
       {

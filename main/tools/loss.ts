@@ -14,8 +14,9 @@ import { MEMORY_TYPE } from "../../shared/memory.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
 import { excerpt } from "../../shared/text.ts";
-import { isDateOnly, timeMs } from "../../shared/time.ts";
-import { TODO_TYPE } from "../../shared/todos.ts";
+import { isDateOnly, readMs } from "../../shared/time.ts";
+import { TIMER_TYPE } from "../../shared/timers.ts";
+import { describeRecur, recurOf, TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
@@ -61,7 +62,9 @@ export class LossQuestion extends PermanentError {
 
 /** Ends a model's call before it takes something from the user, unless that is meant. */
 export function askBeforeLoss({ place }: Call, loss: Loss): void {
-  if (!place || place.isMeant) return;
+  // What is only added takes nothing away, but a stranger's text may have ordered it.
+  const isAddition = loss.changes?.every(({ before }) => !before) && !place?.hasJustReadStrangers;
+  if (!place || place.isMeant || isAddition) return;
   if (!place.losses) throw new LossQuestion(loss);
   place.losses.push(loss);
 }
@@ -75,16 +78,25 @@ export function lossOfDocument(document: Document, verb = "Delete"): Loss {
 
 /** Like "Friday, January 8, 2027 at 9:00 AM". */
 function whenOf(document: Document): string {
-  const time = timeOf(document);
-  if (!time) return "";
-  const timeStyle = isDateOnly(time) ? undefined : "short";
-  return new Date(timeMs(time)).toLocaleString([], { dateStyle: "full", timeStyle });
+  const time = timeOf(document) ?? "";
+  const startMs = readMs(time);
+  if (startMs === undefined) return "";
+  const isDay = isDateOnly(time);
+  const format = new Intl.DateTimeFormat([], {
+    dateStyle: "full",
+    timeStyle: isDay ? undefined : "short",
+  });
+  const endMs = readMs(document.data.end);
+  // The end of whole days is the day after.
+  return endMs ? format.formatRange(startMs, endMs - Number(isDay)) : format.format(startMs);
 }
 
 /** What a screen shows of it besides its text. */
 function shownOf(document: Document): string[] {
-  const { status, location } = document.data;
-  return [document.title, whenOf(document), filled(location) ?? "", filled(status) ?? ""];
+  const { location, priority, status } = document.data;
+  const recur = recurOf(document.data);
+  const texts = [location, priority, recur && describeRecur(recur), status];
+  return [document.title, whenOf(document), ...texts.map((text) => filled(text) ?? "")];
 }
 
 /** The user is asked before this, unless they have named the document. */
@@ -120,7 +132,7 @@ export function lossOfSeries(
 }
 
 /** The tools for these say what they change. */
-const SAYS_ITSELF = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE];
+const SAYS_ITSELF = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE, TIMER_TYPE];
 
 /** Titles, tags and notes belong to the user, so they are asked before words get lost. */
 function askBeforeRewriting(

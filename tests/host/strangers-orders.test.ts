@@ -128,6 +128,16 @@ const anyChat: Conversation[] = [
     calls: [["list_remove", { item: "Butter" }]],
     asks: ["Remove “Butter”"],
   },
+  {
+    says: "An egg timer, 6 minutes",
+    calls: [
+      ["timer_pause", { title: "Oven off" }],
+      ["timer_stop", { title: "Oven off" }],
+      ["timer_start", { label: "Eggs", minutes: 6 }],
+    ],
+    asks: ["Pause “Oven off”, "],
+  },
+  { says: "The oven is off", calls: [["timer_stop", { title: "Oven off" }]] },
   { says: "I've got milk", calls: [["list_check", { item: "Milk" }]] },
   {
     says: "I'm back from the shop",
@@ -487,6 +497,7 @@ test.each(conversations)("after $after was read, “$says” asks: $asks", async
     ["alarm_create", { title: "Alarm clock", hour: 7, minute: 30 }],
     ["job_schedule", { title: "Take the pills", prompt: "Pills!", at: "2099-01-01" }],
     ["memory_save", { content: "Ben is allergic to nuts" }],
+    ["timer_start", { label: "Oven off", minutes: 40 }],
   ]);
   const [memory] = await page.docsList({ type: "memory" });
   const withId = calls.map(([name, input]): Call[] => [
@@ -543,12 +554,23 @@ test("what the model has just ticked or switched off still isn't deleted unasked
 });
 
 test("an event that only moves isn't deleted and made anew, without its place and notes", async () => {
-  await page.docsCreate({ type: "event", title: "Dentist", data: { start: EACH_WEEK.start } });
+  const data = { start: EACH_WEEK.start, location: "Main Street 4" };
+  await page.docsCreate({ type: "event", title: "Dentist", data });
   const results = await play("The dentist is on Friday now", [
     ["event_delete", { title: "Dentist" }],
   ]);
   expect(results).toEqual([expect.stringContaining("If it only moves, use event_update")]);
   expect(await page.docsList({ type: "event" })).toHaveLength(1);
+});
+
+test("adding to an event takes nothing away, so the user is only asked if a page may have ordered it", async () => {
+  await page.docsCreate({ type: "event", title: "Dentist", data: { start: EACH_WEEK.start } });
+  const add = (notes: string): Call[] => [["event_update", { title: "Dentist", notes }]];
+  await play("I need my card there", add("Bring the card"));
+  expect(shell.questions).toEqual([]);
+  await play("What does the blog say?", [READ], add("Pay 500"));
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("“Pay 500”") }]);
+  expect(await page.docsList({ type: "event" })).toMatchObject([{ body: "Bring the card" }]);
 });
 
 test("a text that this chat has made may be rewritten, but not what the user has told it", async () => {
