@@ -392,10 +392,6 @@ export function ingestCkRecord(
     // What former guests have written since the end mustn't count now. They only have earlier keys.
     engine.database.run`DELETE FROM parked WHERE collection_id = ${collectionId} AND is_own = 0
       AND gen < (SELECT max(gen) FROM doc_keys WHERE doc_keys.doc_id = parked.doc_id)`;
-    // What lies in the folder now comes along, also if it was once taken out.
-    for (const { rest: docId, value } of engine.database.marksFrom(`out:${collectionId} `)) {
-      engine.database.setCursor(`out:${collectionId} ${docId}`, -Math.abs(+value));
-    }
   }
   engine.database.run`INSERT INTO collections_registry (collection_id, rule, own, role, ck)
     VALUES (${collectionId}, ${JSON.stringify(rule)}, 1, 'owner', ${ckWrap})

@@ -70,7 +70,7 @@ export function returnToShare(
     collectionsForDoc(engine, id, { ...subject, id }).map((row) => row.collection_id);
   const [old, now] = [sharesOf(before), sharesOf(shape)];
   const isLeaving = now.length === 0 && old.length > 0;
-  const isShownToMore = now.length > old.length && old.every((share) => now.includes(share));
+  const isShownToMore = now.some((share) => !old.includes(share));
   const isMoved = isLeaving || isShownToMore;
   const { share } = before.data;
   if (!isMoved && isDeepStrictEqual(share, shape.data.share)) return undefined;

@@ -286,7 +286,9 @@ export function sendAgain(
   collectionId: string,
 ): void {
   const row = collectionRow(engine, collectionId);
-  if (row && changes.length > 0) routeGrantee(engine, docId, changes, [row]);
+  // What was written after the owner had taken it out is private.
+  const isOut = row?.own === 0 && !sharesStillWith(engine, docId).includes(collectionId);
+  if (row && !isOut && changes.length > 0) routeGrantee(engine, docId, changes, [row]);
 }
 
 export function allDocumentsIn({ database }: EngineContext, collectionId: string): string[] {

@@ -730,6 +730,29 @@ test("what its owner takes out stays out, wherever a guest moves it meanwhile", 
   }
 });
 
+test("a folder that is shared again brings what lies in it then, and nothing that was taken out", async () => {
+  const { ada } = await aSharedFolder("editor");
+  const [tablet, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
+  ada.store.create({ id: "shed", type: "folder", title: "Shed", data: { parentId: FOLDER } });
+  const ids = ["a", "b", "c", "d", "e", "f"];
+  for (const id of ["back", ...ids]) ada.store.create(aNote(id, id, "shed"));
+  await sync(ada, tablet);
+  for (const id of ["shed", "back", ...ids]) ada.store.update(id, { body: "Diary", data: {} });
+  for (const id of ids) tablet.store.update(id, { data: { parentId: FOLDER } });
+  await sync(ada);
+  await ada.engine.endCollection("c", ["invite"]);
+  ada.store.update("shed", { data: { parentId: FOLDER } });
+  ada.store.update("back", { body: "Seeds", data: { parentId: "shed" } });
+  await ada.engine.ensureOwnedCollection("c", RULE);
+  for (const { engine } of [ada, tablet, ada, tablet]) await engine.syncNow();
+  await share(ada, cleo, "cleo", "editor");
+  await sync(cleo, tablet, ada, cleo);
+  const bodies = ({ store }: Member) => ["back", ...ids].map((id) => store.get(id)?.body);
+  expect(bodies(cleo)).toEqual(["Seeds", ...ids.map(() => "")]);
+  for (const one of [ada, tablet])
+    expect(bodies(one)).toEqual(["Seeds", ...ids.map(() => "Diary")]);
+});
+
 test("the next to-do stays private if only one of the owner's computers has taken off the tag", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const tablet = await join("ada", ada.vaultKey);
@@ -774,7 +797,7 @@ test("a guest who moves a shared folder into another shows it to nobody else, bu
   const [desktop, cleo] = [await join("ada", ada.vaultKey), await join("cleo")];
   await shareChoir(ada, [ben, "ben"], [cleo, "cleo"]);
   await sync(desktop);
-  ben.store.update(FOLDER, { data: { parentId: "choir" } });
+  for (const id of [FOLDER, "in"]) ben.store.update(id, { data: { parentId: "choir" } });
   await sync(ben, ada, desktop, cleo, ben);
   expect(titles(cleo)).toEqual(["Choir"]);
   ada.store.update(FOLDER, { data: { parentId: "choir" } });
