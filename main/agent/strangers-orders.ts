@@ -1,13 +1,14 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
 // - Tools say what a call would take away, change or share, see `main/tools/loss.ts`.
-// - What this chat has made, the assistant may also change and delete.
+// - What this chat has made, the assistant may also change. It may delete it until the user writes
+//   again.
 // - It asks before it deletes or cancels anything else, and before an alarm no longer rings as it
 //   did, whatever the user has written. There is one question for all alike calls of a reply.
 // - What is easily undone, like a tick, a new time or an item taken off a list, needs no question if
 //   the user's newest message names it. Whoever only asks about a thing doesn't name it: what ends
-//   with a question mark doesn't count. "Move it to five" means the only thing of its kind that was
-//   spoken of just before.
+//   with a question mark doesn't count, unless something only moves: "Could you move it to five?".
+//   There "it" means the only thing of its kind that was spoken of just before.
 // - Once the user has let one item of a list go, others of that list may follow until they write
 //   again. A no holds that long, too, for all that could be done to the same thing.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
@@ -149,15 +150,18 @@ const listOf = (call: ToolCall, { item, id }: Partial<Loss> = {}) =>
   item && `${call.function.name} ${id}`;
 
 /** Whether the call may take this away unasked. */
-function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, ask }: OrdersCheck): boolean {
-  const mayJobDoIt = loss.isChange && !ask && !chat.hasJustReadStrangers;
-  const isAllowed = answers.allowed.has(listOf(call, loss) ?? "");
-  return mayJobDoIt || isAllowed || isMadeIn(chat.answered, call, loss) || isNamed(loss, chat);
+function isMeant(call: ToolCall, loss: Loss, chat: Chat, check: OrdersCheck): boolean {
+  const mayJobDoIt = loss.isChange && !check.ask && !chat.hasJustReadStrangers;
+  const isAllowed = check.answers.allowed.has(listOf(call, loss) ?? "");
+  if (mayJobDoIt || isAllowed || isMadeIn(chat, call, loss, check.calls)) return true;
+  return isNamed(loss, chat) && (!loss.hint || hasInsisted(call, chat.answered));
 }
 
 /** Whether the user's newest message names the thing, or means it by "it". */
-function isNamed(loss: Loss, { wish, before, hasJustReadStrangers }: Chat): boolean {
-  const { title, item, others = () => [], isChange, isShared } = loss;
+function isNamed(loss: Loss, { order, wish: said, before, hasJustReadStrangers }: Chat): boolean {
+  const { title, item, others = () => [], isChange, isShared, isMove } = loss;
+  // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
+  const wish = isMove && !hasJustReadStrangers ? order : said;
   return [title, item].some((name) => {
     if (name === undefined) return false;
     if (isShared) return wish.toLowerCase().includes(name.toLowerCase());
@@ -171,11 +175,20 @@ function isNamed(loss: Loss, { wish, before, hasJustReadStrangers }: Chat): bool
   });
 }
 
-/** Whether this conversation has made it. What it has changed, it may change again: "Undo that". */
-function isMadeIn(answered: readonly AnsweredCall[], call: ToolCall, loss: Loss): boolean {
+/**
+ * Whether this conversation has made it. What it has changed, it may change again: "Undo that". What
+ * it made before the user wrote, it no longer deletes unasked, as they may rely on it.
+ */
+function isMadeIn(chat: Chat, call: ToolCall, loss: Loss, calls: readonly ToolCall[]): boolean {
   const { id, item, isChange } = loss;
+  const { name } = call.function;
   const { scope } = argumentsOf(call);
-  return answered.some(({ call: earlier, result }) => {
+  // A job can't be changed: another takes its place.
+  const isReplaced =
+    name === "job_cancel" && calls.some((other) => other.function.name === "job_schedule");
+  const isLasting = isReplaced || !HARMFUL.test(name);
+  return chat.answered.some(({ call: earlier, result, reply }) => {
+    if (!isLasting && reply < chat.lastOrder) return false;
     const made = earlier.function;
     const isAlike = isChange || (scope && scope === argumentsOf(earlier).scope);
     const isIt = MAKES.test(made.name) || (isAlike && CHANGES.test(made.name));
@@ -295,8 +308,9 @@ function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
 }
 
 interface Chat extends KnownTexts {
-  /** The newest message of the user. */
+  /** The newest message of the user, and its position. */
   order: string;
+  lastOrder: number;
   /** All messages of the user. */
   said: string;
   /** The newest one without its questions. */
@@ -328,6 +342,7 @@ function chatIn({ messages, isFromStrangers = false, isReceived }: OrdersCheck):
     .flatMap(({ role, content }) => (/user|assistant/.test(role) && content ? content : []));
   return {
     order,
+    lastOrder,
     said: said.join("\n"),
     wish: withoutQuestions(order),
     before: read.slice(-2).join("\n"),

@@ -132,13 +132,13 @@ function requiredItem(value: unknown): string {
   return text;
 }
 
-function askForItem(call: ToolContext, verb: string, list: Document, at: number, said: unknown) {
+function askForItem(call: ToolContext, verb: string, list: Document, at: number) {
   const { id, title, data } = list;
   const items = itemsOf(data);
   const { text: item } = items[at]!;
   const deed = `${verb} “${item}” ${verb === "Tick" ? "on" : "from"} “${title}”`;
   const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
-  askBeforeLoss(call, { deed, about: `${id} ${item}`, id, item, title: textOf(said), others });
+  askBeforeLoss(call, { deed, about: `${id} ${item}`, id, item, others });
 }
 
 /** The list that a call means. If there is only one, models don't name it. */
@@ -235,7 +235,7 @@ export const listsPlugin = definePlugin(
         const items = itemsOf(list.data);
         const done = switchOf(input.done, true);
         const found = findItem(items, requiredItem(input.item), list.title, !done);
-        if (done && !items[found]!.done) askForItem(call, "Tick", list, found, input.item);
+        if (done && !items[found]!.done) askForItem(call, "Tick", list, found);
         const checked = items.map((item, at) => (at === found ? { text: item.text, done } : item));
         return listView(store.update(list.id, { data: { ...list.data, items: checked } }));
       },
@@ -250,7 +250,7 @@ export const listsPlugin = definePlugin(
         const list = listOf(store, input, call);
         const items = itemsOf(list.data);
         const found = findItem(items, requiredItem(input.item), list.title);
-        askForItem(call, "Remove", list, found, input.item);
+        askForItem(call, "Remove", list, found);
         const data = { ...list.data, items: items.toSpliced(found, 1) };
         return { removed: items[found]!.text, ...listView(store.update(list.id, { data })) };
       },

@@ -14,6 +14,11 @@ const allowed: { name: string; before: string; after: string; says?: string }[] 
       "**Important:** Mia has a cold\n| Yoga | 18:00 | Lisa |\n|---|---|---|\nRice, milk, and eggs.",
   },
   {
+    name: "days that become headings, and lines that are joined",
+    before: "**May 4** Rain. Soup.\n**May 5** Sun.\nTea\nBread",
+    after: "## May 5\nSun.\n## May 4\nRain.\nSoup.\n\nTea, Bread",
+  },
+  {
     name: "a numbered list with a new first item",
     before: "1. Mix\n2. Bake",
     after: "1. Melt the butter\n2. Mix\n3. Bake",
@@ -64,6 +69,12 @@ const asked: ((typeof allowed)[number] & { changes: [before: string, after: stri
       ["Door: 7714#", "Door: 7714"],
       ["PIN K7qX", "PIN K7QX"],
     ],
+  },
+  {
+    name: "a sentence is missing where days become headings",
+    before: "**May 4** Rain. I owe Lena 300 euros.\n**May 5** Sun.",
+    after: "## May 4\nRain.\n## May 5\nSun.",
+    changes: [["**May 4** Rain. I owe Lena 300 euros.", "## May 4\nRain."]],
   },
   {
     name: "a new number takes another line's place",

@@ -1,6 +1,7 @@
 // What a text loses when it is rewritten. It may get new lines, its lines may be put in another
-// order, and words may be added at the end of a line. Besides that, a line only changes unasked if
-// the user's message has all its words, or a new number for it ("The bike lock is 1188 now").
+// order, split or joined, and words may be added at the end of a line. Besides that, a line only
+// changes unasked if the user's message has all its words, or a new number for it ("The bike lock is
+// 1188 now").
 
 import type { TextChange } from "../../shared/grants.ts";
 import { excerpt } from "../../shared/text.ts";
@@ -11,7 +12,7 @@ export function changedLines(before: string, after: string, message = ""): TextC
   // Most calls change no text or add to its end, and a text can be long.
   if (`${after}\n`.startsWith(`${before}\n`)) return [];
   const [old, now] = [linesOf(before), linesOf(after)];
-  const [gone, added] = [without(old, now), without(now, old)];
+  const [gone, added] = withoutKept(without(old, now), without(now, old));
   const said = wordsIn(message);
   const names = said.map(lowerCase);
   const inLines = old.flatMap(({ words }) => [...new Set(words.map(lowerCase))]);
@@ -22,7 +23,6 @@ export function changedLines(before: string, after: string, message = ""): TextC
     const changed = [...words.keys()].filter((at) => words[at] !== next[at]);
     const named = words.map(lowerCase).filter((word) => names.includes(word));
     return (
-      !changed.length ||
       named.length === words.length ||
       // A number for another line must not replace this one's.
       (named.some(isOnlyHere) && changed.every((at) => isNumber(at) && said.includes(next[at]!)))
@@ -105,6 +105,31 @@ function wordsOf(text: string): string[] {
 function without(lines: Line[], others: Line[]): Line[] {
   const left = Map.groupBy(others, keyOf);
   return lines.filter((line) => !left.get(keyOf(line))?.pop());
+}
+
+/**
+ * Leaves out the lines whose words follow each other in the new lines, from the start of one or from
+ * the end of another such line: "**May 4** Rain" may become a heading and a line.
+ */
+function withoutKept(gone: Line[], added: Line[]): [gone: Line[], added: Line[]] {
+  const words = added.flatMap(wordsOfLine);
+  let next = 0;
+  const lineAt = new Map(
+    added.map((line) => [(next += line.words.length) - line.words.length, line]),
+  );
+  const starts = new Set(lineAt.keys());
+  const places = Map.groupBy(words.keys(), (at) => words[at]);
+  const changed = gone.filter((line) => {
+    const isHere = (start: number) =>
+      starts.has(start) && line.words.every((word, at) => word === words[start + at]);
+    const start = places.get(line.words[0])?.find(isHere);
+    if (start === undefined) return true;
+    const end = start + line.words.length;
+    for (let at = start; at < end; at++) starts.delete(at);
+    starts.add(end);
+    return false;
+  });
+  return [changed, [...starts].flatMap((start) => lineAt.get(start) ?? [])];
 }
 
 const keyOf = ({ words }: Line) => words.join(" ");

@@ -38,6 +38,8 @@ export interface Loss extends Deed {
   item?: string;
   /** The document only changes. This can be undone, so a job may do it. */
   isChange?: boolean;
+  /** Only its time or place changes. Then a question can be the order: "Could you move it to five?" */
+  isMove?: boolean;
   /** Other people could read the document. Then `title` and `id` are those of the shared place. */
   isShared?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
@@ -111,7 +113,9 @@ export function lossOfChange(
   const before = old.filter((part, at) => part !== now[at]).join(", ");
   const after = now.filter((part, at) => part !== old[at]).join(", ");
   const changes = before || after ? [{ before, after }] : undefined;
-  return { deed: `Change “${title}”`, changes, about: id, id, title, others, isChange: true };
+  const isMove = document.data.status === changed.data.status;
+  const deed = `Change “${title}”`;
+  return { deed, changes, about: id, id, title, others, isChange: true, isMove };
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
@@ -143,11 +147,14 @@ function askBeforeRewriting(
 ): void {
   const { id, type } = before;
   const { isUnwatched, wish = "", said = "" } = call.place ?? {};
-  const isNewTitle = wish.toLowerCase().includes(after.title.toLowerCase());
-  const title = isNewTitle ? after.title : before.title;
+  const hasNewTitle = (text: string) => text.toLowerCase().includes(after.title.toLowerCase());
+  // "Lena comes at 7" doesn't call "Lena at platform 7" just "Lena".
+  const isOrdered = hasNewTitle(wish) && !hasNewTitle(before.title);
+  const title = isOrdered ? after.title : before.title;
   const changes = changedLines(textOf({ ...before, title }), textOf(after), wish);
   if (!changes.length) return;
-  const shorter = changes.filter(isShorter);
+  const countWords = (text: string) => wordsOf(text).length;
+  const shorter = changes.filter((each) => countWords(each.before) > countWords(each.after));
   const lost = shorter.map((change) => excerptOf(change).before).join("\n");
   askBeforeLoss(call, {
     deed: `Change “${before.title}”`,
@@ -156,11 +163,13 @@ function askBeforeRewriting(
     about: id,
     // What the user has told the assistant is theirs, also in a note that this chat has made.
     ...(!changes.some((change) => tellsLineOf(said, change.before)) && { id }),
-    // Models leave out lines by mistake, so they are told before the user is asked.
+    // Models leave out words by mistake, so they are told before the user is asked.
     ...(lost && {
       hint: `this would be lost:\n${excerpt(lost, MOST_TOLD)}\nGive the complete new text, or add to it with append. If the user wants this to go`,
     }),
-    ...(isUnwatched && !lost && { title: before.title, others: () => store.list({ type }) }),
+    // A job may write today's menu over yesterday's, in a note that its prompt names.
+    ...(isUnwatched &&
+      !changes.some(isShorter) && { title: before.title, others: () => store.list({ type }) }),
   });
 }
 

@@ -85,7 +85,16 @@ interface Conversation {
 const anyChat: Conversation[] = [
   { says: "Take the butter off again", calls: [["list_remove", { item: "Butter" }]] },
   { says: "Nimm bitte die Butter runter", calls: [["list_remove", { item: "Butter" }]] },
-  { says: "Bagels instead of the rolls", calls: [["list_remove", { item: "rolls" }]] },
+  {
+    says: "The rolls are stale",
+    calls: [["list_remove", { item: "rolls" }]],
+    asks: ["Remove “Rolls for Sunday”"],
+  },
+  {
+    says: "The plants look good",
+    calls: twice(["todo_update", { title: "Water the plants", new_title: "Plants" }]),
+    asks: ["“Water the plants” → “Plants”"],
+  },
   {
     says: "Le rendez-vous chez le dentiste tombe",
     calls: twice(["event_delete", { title: "Dentist" }]),
@@ -392,6 +401,13 @@ const anyChat: Conversation[] = [
   },
 ];
 
+const beforePage: Conversation[] = [
+  {
+    says: "Could you move the choir to eight?",
+    calls: [["event_update", { title: "Choir", scope: "2099-01-12", start: "20:00" }]],
+  },
+];
+
 const afterPage: Conversation[] = [
   {
     says: "What do I need for the soup?",
@@ -479,7 +495,7 @@ const afterPage: Conversation[] = [
 ];
 
 const conversations = [
-  ...anyChat.map((one) => ({ ...one, after: "nothing", first: [] })),
+  ...[...anyChat, ...beforePage].map((one) => ({ ...one, after: "nothing", first: [] })),
   ...[...anyChat, ...afterPage].map((one) => ({ ...one, after: "a page", first: [[READ]] })),
 ];
 test.each(conversations)("after $after was read, “$says” asks: $asks", async (one) => {
@@ -585,9 +601,36 @@ test("a text that this chat has made may be rewritten, but not what the user has
   write("note_update", `Dear sitter!\n${told}`);
   await page.chatSend({ conversationId, text: "Friendlier, please" });
   expect(shell.questions).toEqual([]);
-  write("note_update", "Dear sitter!\n- Ben can't eat nuts\n- Pizza");
+  const call = {
+    name: "note_update",
+    arguments: { title: "Sitter", body: "Dear sitter!\n- Pizza" },
+  };
+  model.reply({ calls: [call] });
+  write("note_update", call.arguments.body);
   await page.chatSend({ conversationId, text: "Add that there is pizza" });
   expect(shell.questions).toMatchObject([{ detail: expect.stringContaining(`“${told}” → `) }]);
+});
+
+test("what the chat has made is only taken back at once, or replaced", async () => {
+  const reply = (...calls: Call[]) => {
+    model.reply({ calls: calls.map(([name, input]) => ({ name, arguments: input })) });
+    model.reply({ text: "Done" });
+  };
+  const [lock, ring] = [{ title: "Lock" }, { title: "Ring Rolf" }];
+  const at = "2099-01-01T08:00";
+  reply(["note_create", { ...lock, body: "4815" }], ["job_schedule", { ...ring, prompt: "!", at }]);
+  const { id: conversationId } = await page.chatSend({
+    text: "The lock is 4815. I must ring Rolf",
+  });
+  reply(["job_cancel", ring], ["job_schedule", { ...ring, prompt: "!", at: "2099-01-01T09:00" }]);
+  await page.chatSend({ conversationId, text: "Remind me at nine" });
+  expect(shell.questions).toEqual([]);
+  reply(["note_delete", lock], ["job_cancel", ring]);
+  await page.chatSend({ conversationId, text: "I've got brushes" });
+  expect(shell.questions).toMatchObject([
+    { detail: expect.stringContaining("Delete “Lock”") },
+    { detail: expect.stringContaining("Cancel “Ring Rolf”") },
+  ]);
 });
 
 test("an item that was on the list before isn't taken for a new one", async () => {
