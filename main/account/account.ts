@@ -20,6 +20,8 @@ import { isKeyNew } from "./vault.ts";
 
 /** A new device waits so long for the list before it asks for a copy. The sender waits longer. */
 const LIST_BEFORE_COPY_MS = 20_000;
+/** The host opens the account's workspace right after a sign-in. */
+const OPENING_LIMIT_MS = 30_000;
 
 export class Account extends AccountContext {
   readonly clock = new AccountClock(this);
@@ -41,7 +43,7 @@ export class Account extends AccountContext {
   #opensWithoutKey = false;
 
   /** The workspace that the host opens after a sign-in; null if that needs a password first. */
-  async boundWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
+  async boundWorkspace(limitMs = OPENING_LIMIT_MS): Promise<WorkspaceBinding | null> {
     if (this.binding && !this.session?.apart) return this.binding;
     this.#opensWithoutKey = true;
     await settledWithin(Promise.resolve(this.options.onEvent?.()), limitMs);
@@ -61,13 +63,13 @@ export class Account extends AccountContext {
   }
 
   /** Like `boundWorkspace`, but first waits for the list: a copy is only stored for listed ones. */
-  async firstWorkspace(limitMs: number): Promise<WorkspaceBinding | null> {
+  async firstWorkspace(): Promise<WorkspaceBinding | null> {
     const { session, now, timers } = this;
-    if ((await this.boundWorkspace(limitMs)) || this.knowsList) return this.binding;
+    if ((await this.boundWorkspace()) || this.knowsList) return this.binding;
     const isStopped = () => this.isClosed || this.session !== session;
     const wait = { pollMs: 250, timeoutMs: LIST_BEFORE_COPY_MS, isStopped, now, timers };
     const isKnown = await pollUntil(async () => this.knowsList || undefined, wait);
-    return isKnown ? this.boundWorkspace(limitMs) : null;
+    return isKnown ? this.boundWorkspace() : null;
   }
 
   syncStatus(): AccountSyncStatus | null {

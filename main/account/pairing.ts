@@ -32,8 +32,7 @@ import type { Account } from "./account.ts";
 import { askBeforeUsingKey, whileComparing } from "./key-change.ts";
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
-import type { RelayCopies, RelayTransfer, WaitOptions } from "./relay-copies.ts";
-import { OPENING_LIMIT_MS } from "./snapshots.ts";
+import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
 import { makeKeyTheAccounts } from "./vault.ts";
 
 const PAIRING_POLL_MS = 2_000;
@@ -107,7 +106,7 @@ export class DevicePairing {
   }
 
   /** Sends the key, then the copy that the new device asks for. */
-  async approveDevicePairing(pairingId: string, wait: WaitOptions = {}): Promise<DeviceApproval> {
+  async approveDevicePairing(pairingId: string): Promise<DeviceApproval> {
     const invite = this.#inviteOf(pairingId);
     const { session } = this.#account;
     if (!session?.vaultKeyHex) {
@@ -135,7 +134,7 @@ export class DevicePairing {
     }
     await makeKeyTheAccounts(this.#account);
     this.#invites.delete(pairingId);
-    const copy = await this.#serveCopy(pairingId, known, wait);
+    const copy = await this.#serveCopy(pairingId, known);
     if (this.#account.session) this.#show({ pairingId, side: "old", phase: "done" });
     return copy;
   }
@@ -169,14 +168,14 @@ export class DevicePairing {
   }
 
   /** Resolves once this device belongs to the account and has its first copy. */
-  async awaitPairingApproval(pairingId: string, wait: WaitOptions = {}): Promise<JoinedAccount> {
+  async awaitPairingApproval(pairingId: string): Promise<JoinedAccount> {
     const join = this.#joins.get(pairingId);
     if (!join) throw new Error("redeem the invite on this device first");
     try {
       this.#show({ pairingId, side: "new", phase: "awaiting-approval" });
       // The link may have come from somebody else.
       const code = confirmationCode(join.secret, pairingId, join.keyPair.publicKeyB64);
-      const approval = this.#approvalOf(pairingId, join, wait);
+      const approval = this.#approvalOf(pairingId, join);
       const { sealedPayload, enrollmentGrant } = await whileComparing(
         this.#account,
         code,
@@ -188,7 +187,7 @@ export class DevicePairing {
       const joined = await this.#enrol(pairingId, join, enrollmentGrant, received);
       this.#joins.delete(pairingId);
       this.#show({ pairingId, side: "new", phase: "bootstrapping" });
-      const copying = this.#account.whileCopying(() => this.#firstCopy(wait));
+      const copying = this.#account.whileCopying(() => this.#firstCopy());
       const { docs, upToSeq } = await copying;
       this.#show({ pairingId, side: "new", phase: "done" });
       return { ...joined, docs, upToSeq };
@@ -217,16 +216,13 @@ export class DevicePairing {
   }
 
   /** Never rejects. The new device already has the key, and can ask for a copy again. */
-  async #serveCopy(
-    pairingId: string,
-    known: Set<string>,
-    { pollMs = PAIRING_ACTIVE_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS }: WaitOptions,
-  ): Promise<DeviceApproval> {
+  async #serveCopy(pairingId: string, known: Set<string>): Promise<DeviceApproval> {
     this.#show({ pairingId, side: "old", phase: "serving" });
     // A request to this device alone comes from a device that has asked it for the key.
     const isNew = ({ id, targetDeviceId }: RelayTransfer) => !known.has(id) && !targetDeviceId;
     try {
-      return await this.#copies.serveNextRelayRequest(isNew, { pollMs, timeoutMs }, (transfer) => {
+      const wait = { pollMs: PAIRING_ACTIVE_POLL_MS, timeoutMs: PAIRING_TIMEOUT_MS };
+      return await this.#copies.serveNextRelayRequest(isNew, wait, (transfer) => {
         this.#show({ pairingId, side: "old", phase: "serving", transfer });
       });
     } catch (error) {
@@ -235,8 +231,7 @@ export class DevicePairing {
     }
   }
 
-  async #approvalOf(pairingId: string, join: Join, wait: WaitOptions) {
-    const { pollMs = PAIRING_POLL_MS, timeoutMs = PAIRING_TIMEOUT_MS } = wait;
+  async #approvalOf(pairingId: string, join: Join) {
     const { now, timers } = this.#account;
     const client = this.#client();
     const ask = async () => {
@@ -253,7 +248,8 @@ export class DevicePairing {
       return isWhole ? { sealedPayload, enrollmentGrant } : undefined;
     };
     const isStopped = () => this.#account.isClosed || !this.#joins.has(pairingId);
-    const approval = await pollUntil(ask, { pollMs, timeoutMs, isStopped, now, timers });
+    const wait = { pollMs: PAIRING_POLL_MS, timeoutMs: PAIRING_TIMEOUT_MS };
+    const approval = await pollUntil(ask, { ...wait, isStopped, now, timers });
     if (!approval) throw new Error("Timed out waiting for the other device to approve");
     return approval;
   }
@@ -283,16 +279,16 @@ export class DevicePairing {
     return { accountId: result.accountId, deviceId: result.deviceId };
   }
 
-  async #firstCopy(wait: WaitOptions): Promise<{ docs: number; upToSeq: number }> {
+  async #firstCopy(): Promise<{ docs: number; upToSeq: number }> {
     const account = this.#account;
-    const open = await account.firstWorkspace(OPENING_LIMIT_MS);
+    const open = await account.firstWorkspace();
     try {
       await account.rounds.syncAll();
       const needsAll = !open || (account.registry()?.list() ?? []).length > 1;
       const { id } = needsAll
         ? await this.#copies.requestFullSync()
         : await this.#copies.requestRelayBootstrap();
-      return await this.#copies.awaitRelayBootstrap(id, wait);
+      return await this.#copies.awaitRelayBootstrap(id);
     } catch (error) {
       const reason = errorText(error);
       const message = `This device has joined your account, but the copy of your data did not arrive. If something is missing, ask for it again on the Account screen. (${reason})`;

@@ -61,12 +61,12 @@ export class RelayCopies {
    * Asks for a copy of the open workspace, or of all if another one lacks data too. Those missing
    * after a full copy were locked on the other device, so they are requested one by one.
    */
-  async requestRelayBootstrap(targetDeviceId?: string): Promise<RelayTransfer> {
+  async requestRelayBootstrap(): Promise<RelayTransfer> {
     const { binding, engines, parked } = this.#account;
     const needsAll = parked.stranded.size > 0 || ![...engines.background.values()].every(isWhole);
-    if (needsAll && !this.#hasTakenAll) return this.requestFullSync(targetDeviceId);
+    if (needsAll && !this.#hasTakenAll) return this.requestFullSync();
     if (!binding) throw new Error("No workspace is open.");
-    return this.#request(binding.workspaceId, targetDeviceId);
+    return this.#request(binding.workspaceId);
   }
 
   async requestFullSync(targetDeviceId?: string): Promise<RelayTransfer> {

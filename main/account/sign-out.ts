@@ -3,7 +3,6 @@
 
 import { syncFailureText, type ForgetKeyPreview } from "../../shared/account.ts";
 import { settledWithin } from "../lib/async.ts";
-import { systemClock } from "../lib/clock.ts";
 import type { Account } from "./account.ts";
 import { deleteVaultKeys, keepVaultKeys, ownDeviceIds, readKeptVaultKeys } from "./kept-keys.ts";
 import type { DeletionOutcome } from "../sync/client/transport.ts";
@@ -125,15 +124,12 @@ async function flushBeforeSignOut(account: Account): Promise<void> {
 }
 
 /** What "Sign out and forget key" would leave behind. Never fails. */
-export async function forgetKeyPreview(
-  account: Account,
-  now = systemClock,
-): Promise<ForgetKeyPreview> {
+export async function forgetKeyPreview(account: Account): Promise<ForgetKeyPreview> {
   const kept = await readKeptVaultKeys(account.options.credentials).catch(() => ({}));
   const others = Object.keys(kept).filter((id) => id !== account.session?.accountId);
   let keyHolders: string[] | null = null;
   try {
-    keyHolders = await listKeyHolders(account, now());
+    keyHolders = await listKeyHolders(account);
   } catch (error) {
     account.onError("forget-key preview", error);
   }
@@ -145,7 +141,7 @@ export async function forgetKeyPreview(
 }
 
 /** The names of other devices that could send the key back. */
-async function listKeyHolders(account: Account, nowMs: number): Promise<string[]> {
+async function listKeyHolders(account: Account): Promise<string[]> {
   const transport = account.requireTransport();
   const [devices, requests, own] = await Promise.all([
     transport.listDevices(),
@@ -153,7 +149,7 @@ async function listKeyHolders(account: Account, nowMs: number): Promise<string[]
     account.session?.vaultKeyHex ? transport.listVaultKeyRequests().catch(() => []) : [],
     ownDeviceIds(account.options.credentials),
   ]);
-  const isLater = (time: string | null) => time !== null && Date.parse(time) > nowMs;
+  const isLater = (time: string | null) => time !== null && Date.parse(time) > account.now();
   // A device that was refused the key no longer waits for it, but doesn't have it either.
   const waiting = new Set([
     ...account.devicesWithoutKey,

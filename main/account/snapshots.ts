@@ -40,8 +40,6 @@ const LIST_NOT_READ =
   "Your list of workspaces could not be read from the server, so nothing was restored. Try again in a moment.";
 /** How long an export waits for the latest changes. After that it contains what is here. */
 const CATCH_UP_LIMIT_MS = 20_000;
-/** The host opens the account's workspace right after a sign-in. */
-export const OPENING_LIMIT_MS = 30_000;
 
 /** The sender may have been offline, so changes that it hasn't read are still read here. */
 const FROM_A_DEVICE = { keepGap: true };
@@ -184,7 +182,7 @@ export class Snapshots {
     const vaultKeyHex = content.vaultKey ?? toHex(generateVaultKey());
     if (!session.vaultKeyHex) await askBeforeRestoring(account, content.vaultKey);
     if (session.vaultKeyHex) {
-      if (!(await account.boundWorkspace(OPENING_LIMIT_MS))) throw new Error(NOT_READY_TO_IMPORT);
+      if (!(await account.boundWorkspace())) throw new Error(NOT_READY_TO_IMPORT);
       const placed = await this.#placed(content);
       const before = this.#versions();
       await this.#takeList(placed, { isKeyNew: false });
@@ -205,12 +203,12 @@ export class Snapshots {
     account.usedLast = content.workspaces.at(-1)?.partition;
     try {
       account.engines.start();
-      await account.boundWorkspace(OPENING_LIMIT_MS);
+      await account.boundWorkspace();
       if (account.session !== session) throw new Error("sign in first");
       if (!account.scope) throw new Error(NOT_READY_TO_IMPORT);
       await this.#takeList(content, { isKeyNew, isKeyBack: !isKeyNew });
       account.restoring = "content";
-      await account.boundWorkspace(OPENING_LIMIT_MS);
+      await account.boundWorkspace();
       if (account.session !== session) throw new Error("sign in first");
       const installed = await this.#installBackup(content);
       await account.persistSession();

@@ -27,7 +27,6 @@ import { askBeforeUsingKey, isOwnDevice, whileComparing } from "./key-change.ts"
 import { keyToStore, NO_NEWER_KEY } from "./kept-keys.ts";
 import { keyToSend } from "./other-keys.ts";
 import type { RelayCopies, RelayTransfer } from "./relay-copies.ts";
-import { OPENING_LIMIT_MS } from "./snapshots.ts";
 import type { SessionKey } from "./types.ts";
 import { makeKeyTheAccounts, withdrawKeyRequest } from "./vault.ts";
 
@@ -155,7 +154,7 @@ export class VaultKeyRequests {
   async #bootstrapAfterHandoff(sender: string): Promise<void> {
     const { engines, rounds, onError } = this.#account;
     try {
-      await this.#account.firstWorkspace(OPENING_LIMIT_MS);
+      await this.#account.firstWorkspace();
       // The list comes first, because only the logs of listed workspaces are read.
       await engines.registry?.round();
       await rounds.syncAll();

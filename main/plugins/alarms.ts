@@ -59,13 +59,13 @@ const alarmDataSchema = objectProp(["status", "hour", "minute", "second", "days"
   ...ringProps,
 });
 
-function clampInt(value: unknown, low: number, high: number, field: string): number {
+function clampInt(value: unknown, high: number, field: string): number {
   if (typeof value !== "number" || !Number.isFinite(value)) {
     throw new PluginError(`${field} must be a number`);
   }
   const whole = Math.trunc(value);
-  if (whole < low || whole > high) {
-    throw new PluginError(`${field} must be ${low}–${high}, got ${value}`);
+  if (whole < 0 || whole > high) {
+    throw new PluginError(`${field} must be 0–${high}, got ${value}`);
   }
   // `Math.trunc(-0.5)` is -0, which some comparisons tell from 0.
   return whole || 0;
@@ -76,7 +76,7 @@ function normalizeDays(value: unknown): number[] {
   if (!Array.isArray(value)) {
     throw new PluginError("days must be an array of weekday numbers (0=Sun…6=Sat)");
   }
-  const days = value.map((day) => clampInt(Number(day), 0, 6, "days[]"));
+  const days = value.map((day) => clampInt(Number(day), 6, "days[]"));
   return [...new Set(days)].sort((a, b) => a - b);
 }
 
@@ -96,9 +96,9 @@ function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): A
   const minute = input.minute ?? (typeof hour === "number" ? 0 : undefined);
   const second = input.second ?? (typeof minute === "number" ? 0 : undefined);
   return {
-    hour: clampInt(hour ?? before.hour, 0, 23, "hour"),
-    minute: clampInt(minute ?? before.minute ?? 0, 0, 59, "minute"),
-    second: clampInt(second ?? before.second ?? 0, 0, 59, "second"),
+    hour: clampInt(hour ?? before.hour, 23, "hour"),
+    minute: clampInt(minute ?? before.minute ?? 0, 59, "minute"),
+    second: clampInt(second ?? before.second ?? 0, 59, "second"),
     days: normalizeDays(days ?? before.days),
   };
 }

@@ -20,6 +20,7 @@ import { PluginError } from "../lib/errors.ts";
 import { filledText, limitOf, tagOf, textOf, type ToolArguments } from "../tools/arguments.ts";
 import { wordsOf } from "../tools/closest-titles.ts";
 import { askBeforeLoss, lossOfDocument } from "../tools/loss.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
 import {
   createCommonFields,
   createCommonProps,
@@ -72,11 +73,7 @@ const memoryView: UiView = {
   },
 };
 
-export interface MemoryContext {
-  taskId?: string;
-}
-
-function validateMemoryData(input: DocumentData, context: MemoryContext = {}): MemoryData {
+function validateMemoryData(input: DocumentData, { taskId }: ToolContext): MemoryData {
   const claim = typeof input.claim === "string" ? input.claim.trim() : "";
   if (claim === "") {
     throw new PluginError(
@@ -92,8 +89,7 @@ function validateMemoryData(input: DocumentData, context: MemoryContext = {}): M
     claim,
     type: input.type ? checkKind(input.type) : "user",
     trueAsOf: input.trueAsOf ? normalizeMemoryDate(input.trueAsOf) : localDateKey(),
-    provenance:
-      filledText(input.provenance) ?? (context.taskId ? `task ${context.taskId}` : "unattributed"),
+    provenance: filledText(input.provenance) ?? (taskId ? `task ${taskId}` : "unattributed"),
   };
 }
 

@@ -171,15 +171,8 @@ export function ensureNextInstance(
 
 export function nextOpenOf(store: DocumentWriter, todo: Document): Document | undefined {
   const seriesId = seriesIdOf(todo);
-  return seriesId === undefined ? undefined : openInstance(store, seriesId, todo.id);
-}
-
-function openInstance(
-  store: DocumentWriter,
-  seriesId: string,
-  exceptId?: string,
-): Document | undefined {
-  return seriesOf(store, seriesId).find((todo) => todo.id !== exceptId && isOpen(todo));
+  if (seriesId === undefined) return undefined;
+  return seriesOf(store, seriesId).find((other) => other.id !== todo.id && isOpen(other));
 }
 
 /** Marks a to-do as done or open. When a repeating one is done, the next one is created. */
