@@ -19,7 +19,6 @@ interface AccountParts extends AccountContext {
 }
 
 export class SyncRounds {
-  readonly reconcileShared: () => Promise<boolean>;
   readonly #account: AccountParts;
   readonly #push;
   readonly #pull;
@@ -30,25 +29,18 @@ export class SyncRounds {
   /** Whether everything has been synced since the connection came back. */
   #isCaughtUp = false;
 
+  readonly reconcileShared = shareNextRun(async (): Promise<boolean> => {
+    const isChanged = (await sharedWorkspacesOf(this.#account)?.reconcile()) === true;
+    if (isChanged) this.#account.changed();
+    return isChanged;
+  });
+
   constructor(account: AccountParts) {
     this.#account = account;
     const { timers } = account;
     this.#push = runSoon(PUSH_DELAY_MS, () => void this.syncAll(), timers);
     this.#pull = runSoon(NOTICE_DELAY_MS, () => this.#pullNamed(), timers);
     this.#catchUp = runSoon(CATCH_UP_DELAY_MS, () => this.#catchUpNow(), timers);
-
-    let isChanged = false;
-    // Each run may change the list, which leads to the next one. A caller waits only for its own.
-    const reconcile = shareNextRun(async () => {
-      if (await sharedWorkspacesOf(account)?.reconcile()) isChanged = true;
-    });
-    this.reconcileShared = async () => {
-      await reconcile();
-      const wasChanged = isChanged;
-      isChanged = false;
-      if (wasChanged) account.changed();
-      return wasChanged;
-    };
   }
 
   /** Syncs every partition once, and never rejects. Each engine stores its own last error. */
