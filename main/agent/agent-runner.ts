@@ -24,7 +24,7 @@ import {
   prepareContext,
 } from "./compaction.ts";
 import { cheapestModelId, isNamed, selectModel } from "./models.ts";
-import { brokenOff, statusOf, textBefore, wordsOf } from "./server-clients.ts";
+import { brokenOff, statusOf, textBefore, messagesOf } from "./server-clients.ts";
 import { checkOrders, type Answers } from "./strangers-orders.ts";
 import type { SqliteTaskStore } from "./task-store.ts";
 import {
@@ -473,7 +473,7 @@ export class AgentRunner {
         refused = tokens;
         refusal = error;
         run.mostTokens = tokens * REFUSED_SHARE;
-        const told = windowIn(wordsOf(error));
+        const told = windowIn(messagesOf(error));
         if (told < windowTokens) {
           run.windowTokens = told;
           run.mostTokens = tokens * 0.9;
@@ -618,12 +618,12 @@ function configOf(task: TaskRecord): TaskConfig {
 
 /** Whether the server refused because of the pictures. One photo can already be too large. */
 function refusesPictures(error: unknown): boolean {
-  return statusOf(error) === 413 || PICTURES_REFUSED.test(wordsOf(error));
+  return statusOf(error) === 413 || PICTURES_REFUSED.test(messagesOf(error));
 }
 
 /** A rate limit also mentions too many tokens, but passes, unless one request alone exceeds it. */
 function refusesLength(error: unknown): boolean {
-  const words = wordsOf(error);
+  const words = messagesOf(error);
   const isRateLimit = statusOf(error) === 429 || RATE_LIMITED.test(words);
   return (isRateLimit ? /too large/i : LENGTH_REFUSED).test(words);
 }

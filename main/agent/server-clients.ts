@@ -486,7 +486,7 @@ export function* linkedErrors(error: unknown): Generator<Error> {
   }
 }
 
-export function wordsOf(error: unknown): string {
+export function messagesOf(error: unknown): string {
   return [...linkedErrors(error)].map(({ message }) => message).join("\n");
 }
 

@@ -1,5 +1,5 @@
-// The tools for writing built-in plugins, whose tools are plain functions over the document store.
-// What they all need is here, so every tool finds and reports documents in the same way.
+// What built-in plugins are written with. Their tools are plain functions over the document store,
+// and all find and report documents in the same way.
 
 import { rangeEndMs } from "../../shared/day-keys.ts";
 import type { Document, DocumentInput } from "../../shared/documents.ts";
