@@ -14,7 +14,7 @@ import {
   plannedRunAfter,
   type JobData,
 } from "../../shared/jobs.ts";
-import { recordOf } from "../../shared/json.ts";
+import { isRecord, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { DAY_MS, HOUR_MS, isDateOnly, timeMs, toLocalNaive, weekdayOf } from "../../shared/time.ts";
 import type { UiSource, UiView } from "../../shared/ui-views.ts";
@@ -152,6 +152,7 @@ const isScheduled = (job: Document) => job.data.status === "scheduled";
 function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   const prompt = filledText(input.prompt);
   const script = filledText(input.script_name);
+  const { params } = input;
   if (!prompt === !script) {
     throw new PluginError("provide exactly one of prompt or script_name");
   }
@@ -194,7 +195,7 @@ function jobDataFrom(input: ToolArguments, nowMs: number): JobData {
   }
 
   return {
-    ...(script ? { script: { name: script, ...scriptParams(input.params) } } : { prompt }),
+    ...(script ? { script: { name: script, ...(isRecord(params) && { params }) } } : { prompt }),
     status: "scheduled",
     ...(next ?? { nextRun: first }),
     ...interval,
@@ -208,12 +209,6 @@ function intervalArg(input: ToolArguments, name: string): number | undefined {
   if (interval === 0) return undefined;
   if (!(interval > 0)) throw new PluginError(`${name} must be positive`);
   return interval;
-}
-
-function scriptParams(params: unknown): { params?: Record<string, unknown> } {
-  return typeof params === "object" && params !== null
-    ? { params: params as Record<string, unknown> }
-    : {};
 }
 
 function jobTitle({ prompt, script }: JobData): string {
@@ -280,10 +275,7 @@ export const jobsPlugin = definePlugin(
           ? dueJobs(store)
           : store
               .list({ type: JOB_TYPE })
-              .filter(
-                ({ data }) =>
-                  switchOf(input.include_cancelled, false) || data.status === "scheduled",
-              );
+              .filter((job) => switchOf(input.include_cancelled, false) || isScheduled(job));
         return { jobs: jobs.map(jobSummary) };
       },
     },
