@@ -45,7 +45,6 @@ export abstract class AccountContext {
 
   readonly now: Clock;
   readonly timers: Timers;
-  readonly random: () => number;
   /** The account's key may lie on this device, but the keychain is locked. */
   isKeyClosed = false;
   /**
@@ -67,7 +66,6 @@ export abstract class AccountContext {
     this.options = options;
     this.now = options.now ?? systemClock;
     this.timers = options.timers ?? systemTimers;
-    this.random = options.random ?? Math.random;
   }
 
   abstract stopSyncing(): void;

@@ -36,7 +36,7 @@ export class Notices {
 
   start(): void {
     const account = this.#account;
-    const { options, timers, random } = account;
+    const { options, timers } = account;
     if (this.#socket || options.syncIntervalMs === null) return;
     this.#socket = new SyncSocketClient({
       serverUrl: () => account.serverUrl(),
@@ -51,9 +51,7 @@ export class Notices {
       // Changes still arrive this way. It also renews the access token: the attempt may have failed
       // because that ran out while the computer slept.
       onFailedAttempt: () => void account.rounds.syncAll(),
-      connect: options.connectSocket,
       timers,
-      random,
     });
     this.#socket.start();
   }

@@ -8,7 +8,7 @@ import { readMs } from "../../shared/time.ts";
 import { systemClock, systemTimers, type Clock, type Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 
-const DEFAULT_DELAY_MS = 250;
+const DELAY_MS = 250;
 
 export interface TimerRelayBody {
   timerId: string;
@@ -34,7 +34,6 @@ export interface TimerPartition {
 export interface TimerRelayOptions {
   send: (body: TimerRelayBody & TimerPartition) => Promise<void>;
   onError?: OnError;
-  delayMs?: number;
   now?: Clock;
   timers?: Timers;
 }
@@ -52,13 +51,13 @@ export class TimerRelay {
   }
 
   changed(partition: TimerPartition, store: TimerStore, { id }: Pick<DocumentChange, "id">): void {
-    const { delayMs = DEFAULT_DELAY_MS, timers = systemTimers } = this.#options;
+    const { timers = systemTimers } = this.#options;
     const key = [partition.owner ?? "", partition.workspace, id].join("|");
     const document = store.get(id);
     if (document ? document.type !== "timer" : !this.#said.has(key)) return;
 
     this.#waiting.get(key)?.();
-    const cancel = timers.after(delayMs, () => {
+    const cancel = timers.after(DELAY_MS, () => {
       this.#waiting.delete(key);
       this.#tell(key, partition, store, id);
     });

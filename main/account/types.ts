@@ -7,7 +7,6 @@ import type { CredentialStore, KeyStore } from "../connections/credential-store.
 import type { Clock, Timers } from "../lib/clock.ts";
 import type { OnError } from "../lib/errors.ts";
 import type { SqlDriver } from "../store/sqlite.ts";
-import type { NoticeSocket } from "./notice-socket.ts";
 import type { PlatformBackupOptions } from "../sync/copies/platform-backup.ts";
 import type { SessionTokens } from "../sync/client/account-client.ts";
 import type { SyncTransport } from "../sync/client/transport.ts";
@@ -53,8 +52,6 @@ export interface AccountManagerOptions {
   onError?: OnError;
   now?: Clock;
   timers?: Timers;
-  random?: () => number;
-  connectSocket?: (url: string, protocols: string[]) => NoticeSocket;
 }
 
 /** The account's keys and workspaces in the user's own key store and cloud; see cloud-backup.ts. */
