@@ -147,7 +147,7 @@ export class Snapshots {
   /** Restores documents of a backup file that were deleted or emptied since. */
   async bringBack(bytes: Uint8Array, passphrase?: string): Promise<number> {
     let count = 0;
-    const content = await this.#placed(this.#read(bytes, passphrase));
+    const content = await this.#withFreeIds(this.#read(bytes, passphrase));
     for (const { running, gaps } of await this.#gapsIn(content)) {
       fillGaps(running, gaps);
       count += gaps.length;
@@ -183,13 +183,13 @@ export class Snapshots {
     if (!session.vaultKeyHex) await askBeforeRestoring(account, content.vaultKey);
     if (session.vaultKeyHex) {
       if (!(await account.boundWorkspace())) throw new Error(NOT_READY_TO_IMPORT);
-      const placed = await this.#placed(content);
+      const restored = await this.#withFreeIds(content);
       const before = this.#versions();
-      await this.#takeList(placed, { isKeyNew: false });
-      const installed = await this.#installBackup(placed);
+      await this.#takeList(restored, { isKeyNew: false });
+      const installed = await this.#installBackup(restored);
       const after = this.#versions();
       const docs = [...after].filter(([id, version]) => before.get(id) !== version).length;
-      const gaps = (await this.#gapsIn(placed)).flatMap((found) => found.gaps);
+      const gaps = (await this.#gapsIn(restored)).flatMap((found) => found.gaps);
       return { ...installed, docs, missing: gaps.map(({ backup }) => backup.title) };
     }
 
@@ -233,12 +233,11 @@ export class Snapshots {
   }
 
   /**
-   * Gives a workspace another id if it was deleted under a password that the backup doesn't have.
-   * Its log is still on the server and can't be read, so only the content of the backup comes back.
-   * The same goes for another workspace than the one that has its id here, if others may read that:
-   * the first workspace of every account has the same id.
+   * Gives workspaces new ids where theirs are taken:
+   * - by another workspace that others may read. The first one of every account has the same id.
+   * - by a deleted one with a password that the backup doesn't have. Its log can't be read.
    */
-  async #placed(content: SnapshotContent): Promise<SnapshotContent> {
+  async #withFreeIds(content: SnapshotContent): Promise<SnapshotContent> {
     const registry = this.#account.registry();
     const { vaultKeyHex } = this.#account.requireSession();
     const isOfOtherKey = content.vaultKey !== undefined && content.vaultKey !== vaultKeyHex;
