@@ -2,6 +2,7 @@
 
 import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";
+import type { DayKey } from "../../../shared/time.ts";
 import { clamp, to12, to24, WEEKDAY_NUMBERS, type DayHalf } from "./clock-text.ts";
 
 export type Mode = "timer" | "alarm";
@@ -19,7 +20,12 @@ export interface Composer {
   /** The sounds that the user has chosen. The others are those used last. */
   sounds: Partial<Record<Mode, string>>;
   editingAlarmId: string | null;
+  /** The first day of the edited alarm. The form keeps it. */
+  firstDay?: DayKey | undefined;
 }
+
+/** No alarm is edited. */
+export const NO_EDIT = { editingAlarmId: null, firstDay: undefined };
 
 export interface Preset {
   hour: number;
@@ -58,7 +64,7 @@ export const NEW_COMPOSER: Composer = {
   days: WEEKDAY_NUMBERS,
   use24h: false,
   sounds: {},
-  editingAlarmId: null,
+  ...NO_EDIT,
 };
 
 export function timerLengthMs({ hour, minute, second }: Composer): number {
@@ -75,7 +81,7 @@ export function alarmTime(composer: Composer): Pick<AlarmData, "hour" | "minute"
 }
 
 export function withMode(composer: Composer, mode: Mode): Composer {
-  const next = { ...composer, mode, editingAlarmId: null, second: 0 };
+  const next = { ...composer, mode, ...NO_EDIT, second: 0 };
   return mode === "timer"
     ? { ...next, hour: 0, minute: 0, label: "Timer" }
     : { ...next, hour: 7, minute: 30, ampm: "AM", label: "Wake up", days: WEEKDAY_NUMBERS };
@@ -95,9 +101,9 @@ export function cleared(composer: Composer): Composer {
 }
 
 export function withAlarm(composer: Composer, { id, title, data }: Document<AlarmData>): Composer {
-  const { hour, minute, second, days } = data;
+  const { hour, minute, second, days, firstDay } = data;
   const next = { ...composer, mode: "alarm" as const, editingAlarmId: id, label: title };
-  return { ...withHour(next, hour), minute, second, days };
+  return { ...withHour(next, hour), minute, second, days, firstDay };
 }
 
 /** Sets the hour that was typed. 18 always means six in the evening, even on the 12-hour clock. */

@@ -1,5 +1,6 @@
 import { useId } from "react";
-import { clamp, DAY_LABELS, DAY_TITLES, formatAlarmDays } from "./clock-text.ts";
+import type { AlarmData } from "../../../shared/alarms.ts";
+import { clamp, DAY_LABELS, DAY_TITLES, formatAlarmDays, formatFirstDay } from "./clock-text.ts";
 
 interface WheelInputProps {
   label: string;
@@ -73,16 +74,19 @@ export function DayPicker({ days, onChange }: DayPickerProps) {
   );
 }
 
-export function RepeatSummary({ days }: { days: readonly number[] }) {
+export function RepeatSummary(alarm: Pick<AlarmData, "days" | "firstDay">) {
+  const { days, firstDay } = alarm;
   return (
     <p className="ring-hint">
       {days.length === 0 ? (
         <>
-          Fires <b>once</b> (next occurrence)
+          Fires <b>once</b>
+          {firstDay ? formatFirstDay(alarm) : " (next occurrence)"}
         </>
       ) : (
         <>
           Repeats <b>{formatAlarmDays(days).toLowerCase()}</b>
+          {formatFirstDay(alarm)}
         </>
       )}
     </p>
