@@ -249,21 +249,11 @@ export class SharedWorkspaces {
       const { id, fromEmail, fromAccount, payload, expiresAt } = invite;
       const to = workspacePayload(payload);
       if (!to || !fromAccount) continue;
-      const copyId = await this.#keptWorkspace({
-        owner: fromAccount,
-        ownerEmail: fromEmail ?? undefined,
-        workspace: to.workspace,
-        name: to.name,
-      }).catch(() => undefined);
-      invites.push({
-        id,
-        fromEmail,
-        fromAccount,
-        name: to.name,
-        icon: to.icon,
-        expiresAt,
-        ...(copyId && { copyId }),
-      });
+      const { workspace, name, icon } = to;
+      const place = { owner: fromAccount, ownerEmail: fromEmail ?? undefined, workspace, name };
+      const copyId = await this.#keptWorkspace(place).catch(() => undefined);
+      const copy = copyId && { copyId };
+      invites.push({ id, fromEmail, fromAccount, name, icon, expiresAt, ...copy });
     }
     return invites;
   }
@@ -342,12 +332,9 @@ export class SharedWorkspaces {
       try {
         const isOwn = rows.some((row) => row.role === "owner" && row.workspace === id);
         if (isOwn && registry.get(id)?.shared) await this.#beginNotes(id);
-        const { shared: known } = registry.get(id) ?? {};
-        if (known?.role === "member") await this.#reconcileJoined(id, rows);
-        else await this.#reconcileOwned(id, rows);
-        const { shared } = registry.get(id) ?? {};
-        const row = rows.find((one) => shared && isOf(one, shared.owner, shared.workspace));
-        if (row) await this.#followEpoch(id, row);
+        const isJoined = registry.get(id)?.shared?.role === "member";
+        await (isJoined ? this.#reconcileJoined(id, rows) : this.#reconcileOwned(id, rows));
+        await this.#followEpoch(id, rows);
         this.#closeEpochs(id);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
@@ -375,10 +362,8 @@ export class SharedWorkspaces {
       // has an earlier key of the account can't know.
       if (await this.#isKeyReplaced()) return;
       await this.#requireList();
-      if (!this.#isActive(id) && !this.#guests(id).isToBeShared()) {
-        await transport.unshareWorkspace(accountId, id);
-        return;
-      }
+      const isMeant = this.#isActive(id) || this.#guests(id).isToBeShared();
+      if (!isMeant) return transport.unshareWorkspace(accountId, id);
       if (!this.#isActive(id)) this.#adoptShare(id, row);
     }
     const sentBefore = this.#owed(`unshare:${id}`);
@@ -567,7 +552,7 @@ export class SharedWorkspaces {
 
   /** Adds the members and invites of an earlier version, which had no guest list. */
   async #beginNotes(id: string): Promise<void> {
-    const { transport, accountId, registry } = this.#deps;
+    const { transport, accountId } = this.#deps;
     const guests = this.#guests(id);
     if (guests.hasBegun()) return;
     // Another device may have done this already, and removed somebody since.
@@ -577,7 +562,7 @@ export class SharedWorkspaces {
       if (isMissing(error)) return { keys: [] };
       throw error;
     });
-    if (registry.get(id)?.shared?.status === "active") {
+    if (this.#isActive(id)) {
       const { members, spentInvites } = await this.#roster(id);
       for (const member of members) if (member.role === "member") guests.letIn(member);
       for (const invite of await this.#invitesTo(id)) {
@@ -895,11 +880,13 @@ export class SharedWorkspaces {
   }
 
   /** Notes a member's new epoch if its key opens. With a made-up one, nothing could be sent. */
-  async #followEpoch(id: string, { keyEpoch: epoch }: SharedWorkspaceRow): Promise<void> {
+  async #followEpoch(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
     const { registry, transport, sharingPrivateKey } = this.#deps;
     const { shared } = registry.get(id) ?? {};
-    if (shared?.role !== "member" || epoch <= (shared.epoch ?? 0)) return;
+    if (shared?.role !== "member") return;
     const { owner, workspace } = shared;
+    const epoch = rows.find((row) => isOf(row, owner, workspace))?.keyEpoch ?? 0;
+    if (epoch <= (shared.epoch ?? 0)) return;
     const { keys } = await transport.sharedWorkspaceKeys(owner, workspace);
     const named = await transport.sharedWorkspaceOwnerKey(owner, workspace);
     const opened = openWorkspaceKeys(keys, {
