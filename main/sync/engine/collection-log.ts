@@ -285,6 +285,8 @@ function park(engine: EngineContext, row: CollectionRow, change: CollectionChang
       engine.report(`collection record ${id} seq ${change.seq}`, new Error(fault));
       return;
     }
+    // If it is already in another share, only its key brings it into this one (`comeIn`).
+    if (!isReceived(engine, record.docId)) noteReceived(engine, record.docId, id);
     if (record.kind === "out") noteReceived(engine, record.docId, id, record.gen);
   }
   if (record.kind === "out") return;
@@ -351,12 +353,7 @@ function faultOf(
   if (isOfAnotherOwner(engine, docId, id)) return "names a document that somebody else shares";
   // Others can calculate the ids of a series' later to-dos, and those of this account's calendar.
   const isOwn = [docId, seriesIdIn(docId)].some((id) => isHeldAsOwn(engine, id));
-  if (isOwn || isStableDocId(docId)) {
-    return "names a document that it did not bring";
-  }
-  // If it is already in another share, only its key brings it into this one (`comeIn`).
-  if (!isReceived(engine, docId)) noteReceived(engine, docId, id);
-  return undefined;
+  return isOwn || isStableDocId(docId) ? "names a document that it did not bring" : undefined;
 }
 
 interface ParkedRow {
