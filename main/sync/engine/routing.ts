@@ -46,10 +46,8 @@ export function route(engine: EngineContext, docId: string, state: NewState): vo
     routeOwned(engine, docId, state, collections);
   } else if (collections.length > 0) {
     routeReceived(engine, docId, state, collections);
-  } else {
-    const wasShared = leaveShares(engine, docId);
-    if (wasShared) emitPersonal(engine, docId, changesOf(state.saved));
-    else emitPersonal(engine, docId, state.changes, state.sealed);
+  } else if (!leaveShares(engine, docId, state.saved)) {
+    emitPersonal(engine, docId, state.changes, state.sealed);
   }
 }
 
@@ -98,10 +96,7 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
   }
   // The sender didn't know that it was shared, so the people there haven't heard that it has left.
   const isNews = (id: string) => isOpen(engine, id) && !sharesWithout(engine, docId).includes(id);
-  if (ids.length === 0 && known.some(isNews)) {
-    leaveShares(engine, docId);
-    return emitPersonal(engine, docId, changesOf(saved));
-  }
+  if (ids.length === 0 && known.some(isNews)) return void leaveShares(engine, docId, saved);
   // The sender already knew everything in this log, so only the missing changes are added.
   const fresh = collections.filter(
     ({ collection_id: id }) => sources.includes(id) && !known.includes(id),
@@ -119,11 +114,8 @@ export function passOn(engine: EngineContext, docId: string, arrival: Arrival): 
     if (ids.length > 0 || sources.includes(PERSONAL)) setRouted(engine, docId, there);
     return;
   }
-  // If a guest has moved the document out of the share, this also tells their device that nobody
-  // reads its changes any more.
-  if (ids.length === 0 && leaveShares(engine, docId)) {
-    return emitPersonal(engine, docId, changesOf(saved));
-  }
+  // This also tells the people in its former shares that nobody reads their changes any more.
+  if (ids.length === 0 && leaveShares(engine, docId, saved)) return;
   const state = loadCrdtDoc(saved);
   const changes = changesSince(state, before);
   release(state);
@@ -174,14 +166,16 @@ function reconcileMembership(engine: EngineContext, docId: string): void {
   if (isDeleted && sharesSentTo(engine, docId).length === 0) return;
   const collections = collectionsForDoc(engine, docId);
   if (collections.length > 0) routeOwned(engine, docId, { saved, changes: [] }, collections);
-  else if (leaveShares(engine, docId)) emitPersonal(engine, docId, changesOf(saved));
+  else leaveShares(engine, docId, saved);
 }
 
-/** Returns whether it was in a share. */
-function leaveShares(engine: EngineContext, docId: string): boolean {
+/** If the document was in a share, the partition's own log gets all of it. Returns whether it was. */
+function leaveShares(engine: EngineContext, docId: string, saved: Uint8Array): boolean {
   const own = sharesSentTo(engine, docId).filter((id) => collectionRow(engine, id)?.own === 1);
   if (own.length > 0) takeOut(engine, docId, own);
-  return setRouted(engine, docId, isReceived(engine, docId) ? [PERSONAL] : []);
+  const wasShared = setRouted(engine, docId, isReceived(engine, docId) ? [PERSONAL] : []);
+  if (wasShared) emitPersonal(engine, docId, changesOf(saved));
+  return wasShared;
 }
 
 /** Gives the document a new key, so that people in these shares can't read later changes. */
