@@ -55,7 +55,7 @@ export function openCircle(
 }
 
 /**
- * Undoes a guest's change if it moves the document out of all shares, or into one more. Only the
+ * Undoes a guest's change if it moves the document out of all shares, or into another one. Only the
  * owner decides who reads it, so a guest can't change either what the document says about that.
  * `before` is the document before that change arrived.
  */
@@ -69,9 +69,7 @@ export function returnToShare(
   const sharesOf = (subject: Subject) =>
     collectionsForDoc(engine, id, { ...subject, id }).map((row) => row.collection_id);
   const [old, now] = [sharesOf(before), sharesOf(shape)];
-  const isLeaving = now.length === 0 && old.length > 0;
-  const isShownToMore = now.some((share) => !old.includes(share));
-  const isMoved = isLeaving || isShownToMore;
+  const isMoved = now.some((id) => !old.includes(id)) || (now.length === 0 && old.length > 0);
   const { share } = before.data;
   if (!isMoved && isDeepStrictEqual(share, shape.data.share)) return undefined;
   const state = loadCrdtDoc(engine.database.readState(id)!.state);
