@@ -24,7 +24,7 @@ import type { Writer } from "../merging/crdt-merge.ts";
 import type { DocumentMerge } from "../merging/open-documents.ts";
 import { checkLog, emitPersonal, personalKeyOf } from "./log-records.ts";
 import { checkKey, openRecord, type OpenedRecord, type Place } from "../records/log-record.ts";
-import { holdsPrivate, openCircle, returnToShare, stayOut } from "./folder-circles.ts";
+import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
 import { isReceived, isShared, noteMove, PERSONAL, passOn, route } from "./routing.ts";
