@@ -3,7 +3,6 @@
 
 import type { Document } from "./documents.ts";
 import type { RingAudience } from "./ring.ts";
-import { readMs, type DayKey } from "./time.ts";
 import { stopTimer, type TimerData } from "./timers.ts";
 
 export const ALARM_TYPE = "alarm";
@@ -18,8 +17,6 @@ export type AlarmData = RingAudience & {
   second: number;
   /** Weekdays it repeats on, 0 = Sunday, rising; empty means once. */
   days: number[];
-  /** It doesn't ring before this day, as after "no alarm tomorrow". */
-  firstDay?: DayKey;
   /** When the alarm rings next or, while it rings, when it began to. */
   nextFireAt?: string;
   /** A chime id; absent means each device's last-used one. */
@@ -56,15 +53,6 @@ export function computeNextFireAt(
   throw Object.assign(new Error("could not compute next fire time"), { permanent: true });
 }
 
-type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days" | "sound" | "firstDay">;
-
-/** The alarm's next time strictly after `fromMs`, and not before its first day. */
-export function nextRingOf(alarm: AlarmTime, fromMs: number): string {
-  const { hour, minute, second, days, firstDay } = alarm;
-  const firstMs = (readMs(firstDay) ?? 0) - 1;
-  return computeNextFireAt(hour, minute, second, days, Math.max(fromMs, firstMs));
-}
-
 /** Whether the instant has the alarm's time of day, also where the clocks skip that time. */
 export function isAlarmTime(instant: string, { hour, minute, second }: AlarmData): boolean {
   const at = new Date(instant);
@@ -80,6 +68,8 @@ export function longestWaitMs(days: readonly number[] | undefined): number {
   return (Math.max(...gaps) * 24 + clockChangeHours) * 3_600_000;
 }
 
+type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days" | "sound">;
+
 function timeOf({ hour, minute, second, days, sound }: AlarmTime): AlarmTime {
   return { hour, minute, second, days, ...(sound !== undefined && { sound }) };
 }
@@ -90,16 +80,17 @@ export function alarmOff(alarm: AlarmTime): AlarmData {
 
 /** Turns the alarm on. If it is ringing, it skips the instant that just fired. */
 export function alarmOn(alarm: AlarmTime & { status?: AlarmStatus }, nowMs: number): AlarmData {
-  const { firstDay, status } = alarm;
-  const nextFireAt = nextRingOf(alarm, nowMs + (status === "ringing" ? AFTER_RING_MS : 0));
-  return { status: "enabled", ...timeOf(alarm), ...(firstDay && { firstDay }), nextFireAt };
+  const { hour, minute, second, days, status } = alarm;
+  const fromMs = nowMs + (status === "ringing" ? AFTER_RING_MS : 0);
+  const nextFireAt = computeNextFireAt(hour, minute, second, days, fromMs);
+  return { status: "enabled", ...timeOf(alarm), nextFireAt };
 }
 
 /** After its ring, a one-time alarm is off, and a repeating one waits for its next time. */
 export function alarmAfterRing(data: AlarmData, nowMs: number): AlarmData {
   if (!data.days?.length) return alarmOff(data);
   try {
-    return alarmOn({ ...timeOf(data), status: "ringing" }, nowMs);
+    return alarmOn({ ...data, status: "ringing" }, nowMs);
   } catch {
     // Another client wrote a time that never occurs. Only turning the alarm off ends its ring.
     return alarmOff(data);

@@ -4,14 +4,14 @@
 import {
   AFTER_RING_MS,
   alarmAfterRing,
+  computeNextFireAt,
   isAlarmTime,
   longestWaitMs,
-  nextRingOf,
   type AlarmData,
 } from "../../shared/alarms.ts";
 import type { Document } from "../../shared/documents.ts";
 import { hearersOf, silentForEveryone } from "../../shared/ring.ts";
-import { HOUR_MS, readMs, timeMs } from "../../shared/time.ts";
+import { HOUR_MS, timeMs } from "../../shared/time.ts";
 import { NOTIFY_EFFECTS } from "./effects.ts";
 import { RingWatcher, type WatcherDeps } from "./ring-watcher.ts";
 
@@ -41,16 +41,14 @@ export class AlarmWatcher extends RingWatcher {
   }
 
   #retime(doc: Document): void {
-    const nextFireAt = nextRingOf(alarmOf(doc), this.now());
+    const nextFireAt = nextFireOf(doc, this.now());
     if (nextFireAt !== doc.data.nextFireAt) this.write(doc.id, { ...doc.data, nextFireAt });
   }
 
   // If the clock was ahead for a moment, an alarm may be set too far in the future. Correcting this
   // at every change would go on for ever with a device whose clock stays wrong.
   protected override waitOn(doc: Document, delayMs: number): void {
-    const { days, firstDay } = alarmOf(doc);
-    const untilFirstMs = Math.max(0, (readMs(firstDay) ?? 0) - this.now());
-    if (delayMs - untilFirstMs > longestWaitMs(days)) this.#retime(doc);
+    if (delayMs > longestWaitMs(alarmOf(doc).days)) this.#retime(doc);
     else super.waitOn(doc, delayMs);
   }
 
@@ -97,7 +95,7 @@ export class AlarmWatcher extends RingWatcher {
   #dismissed(doc: Document): void {
     const { nextFireAt } = alarmOf(doc);
     if (nextFireAt && timeMs(nextFireAt) > this.now()) return this.arm(doc);
-    const next = nextRingOf(alarmOf(doc), this.now() + AFTER_RING_MS);
+    const next = nextFireOf(doc, this.now() + AFTER_RING_MS);
     this.write(doc.id, { ...doc.data, nextFireAt: next });
   }
 
@@ -115,7 +113,7 @@ export class AlarmWatcher extends RingWatcher {
     const isLeftBehind = before && fireAt > this.now() && keepsOldTime(before, alarmOf(doc));
     if (Number.isNaN(fireAt) || isLeftBehind) {
       // The change caused by this write arms the alarm.
-      this.write(doc.id, { ...doc.data, nextFireAt: nextRingOf(alarmOf(doc), this.now()) });
+      this.write(doc.id, { ...doc.data, nextFireAt: nextFireOf(doc, this.now()) });
       return;
     }
 
@@ -132,8 +130,7 @@ export class AlarmWatcher extends RingWatcher {
   // for taking pills. Then it isn't too late to ring.
   protected override isLongPast(doc: Document, overdueMs: number): boolean {
     if (!super.isLongPast(doc, overdueMs)) return false;
-    const hasJustPassed = () =>
-      timeMs(nextRingOf(alarmOf(doc), this.now() - HOUR_MS)) <= this.now();
+    const hasJustPassed = () => timeMs(nextFireOf(doc, this.now() - HOUR_MS)) <= this.now();
     return !alarmOf(doc).days.length || !hasJustPassed();
   }
 
@@ -171,18 +168,21 @@ export class AlarmWatcher extends RingWatcher {
 
 // When two devices change an alarm while offline, one may change the hour while the other's next
 // time survives. That time must match the old hour, or it may come from another time zone.
-function keepsOldTime(before: AlarmData, after: AlarmData) {
-  const { hour, minute, second, days, firstDay, nextFireAt } = after;
+function keepsOldTime(before: AlarmData, { hour, minute, second, days, nextFireAt }: AlarmData) {
   if (!nextFireAt || before.nextFireAt !== nextFireAt) return false;
   const isSame =
     hour === before.hour &&
     minute === before.minute &&
     second === before.second &&
-    firstDay === before.firstDay &&
     String(days) === String(before.days);
   return isAlarmTime(nextFireAt, before) && !isSame;
 }
 
 function alarmOf(doc: Document): AlarmData {
   return doc.data as AlarmData;
+}
+
+function nextFireOf(doc: Document, fromMs: number): string {
+  const { hour, minute, second, days } = alarmOf(doc);
+  return computeNextFireAt(hour, minute, second, days, fromMs);
 }

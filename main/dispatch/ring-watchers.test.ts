@@ -119,19 +119,6 @@ test("a clock that was ahead for a moment does not silence an alarm", async () =
   expect(data(weekly)?.nextFireAt).toEqual(new Date(2024, 0, 9, 12, 5).toISOString());
 });
 
-test("an alarm for a later day rings on that day, and goes on from there", async () => {
-  const { clock, start, alarm, heard, data, dismiss } = device();
-  const later = { firstDay: "2024-01-13", nextFireAt: new Date(2024, 0, 13, 12, 5).toISOString() };
-  const daily = alarm("Pill", 5, { days: [0, 1, 2, 3, 4, 5, 6], ...later });
-  start();
-  await clock.advance(10 * DAY_MS + 5 * 60_000 - 1);
-  expect(heard).toEqual([]);
-  await clock.advance(1);
-  expect(heard).toEqual([`Pill: ${ALERT}`]);
-  dismiss(daily);
-  expect(data(daily)?.nextFireAt).toBe(new Date(2024, 0, 14, 12, 5).toISOString());
-});
-
 test("what fell due while the computer slept rings soon after it wakes", async () => {
   const { clock, start, timer, alarm, heard } = device();
   start();

@@ -2,7 +2,12 @@
 // times are stored as the server's clock has them, and converted to this computer's clock here.
 // Only sync uses the stored times.
 
-import { AFTER_RING_MS, isAlarmTime, nextRingOf, type AlarmData } from "../../shared/alarms.ts";
+import {
+  AFTER_RING_MS,
+  computeNextFireAt,
+  isAlarmTime,
+  type AlarmData,
+} from "../../shared/alarms.ts";
 import type { Document, DocumentData } from "../../shared/documents.ts";
 import { readMs, timeMs } from "../../shared/time.ts";
 import type { DocumentStore } from "./document-store.ts";
@@ -77,7 +82,7 @@ function storedAlarm(
   before: (AlarmData & { clockAheadMs?: number }) | undefined,
   ownMs: number,
 ): DocumentData {
-  const { hour, minute, second, nextFireAt } = data;
+  const { hour, minute, second, days, nextFireAt } = data;
   const isSet = before?.hour !== hour || before?.minute !== minute || before?.second !== second;
   const isSwitchedOn = before?.status === "disabled" && data.status === "enabled";
   const setMs = isSet || isSwitchedOn ? ownMs : (before?.clockAheadMs ?? 0);
@@ -94,6 +99,6 @@ function storedAlarm(
     isAlarmTime(nextFireAt, data);
   if (!isNextByOwnClock) return kept;
   const fromMs = Date.now() - ownMs + setMs + AFTER_RING_MS;
-  const nextMs = timeMs(nextRingOf(data, fromMs)) - setMs;
+  const nextMs = timeMs(computeNextFireAt(hour, minute, second, days, fromMs)) - setMs;
   return { ...kept, nextFireAt: new Date(nextMs).toISOString() };
 }

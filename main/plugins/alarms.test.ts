@@ -26,25 +26,28 @@ test("an alarm is set for the next such time", async () => {
   expect(store.get(off.id)?.data).not.toHaveProperty("nextFireAt");
 });
 
-test("an alarm for a date rings on that day, and one that skips tomorrow goes on after it", async () => {
+test("an alarm for a date is set when it will ring on that day, and never on another", async () => {
   const { call, refusal, store, clock } = await opened("2024-01-03T05:00:00");
-  const fly = await call("alarm_create", { title: "Fly", hour: 6, date: "2024-01-13" });
-  expect(localNext(fly)).toBe("2024-01-13T06:00:00");
-  expect(localNext(await call("alarm_update", { title: "Fly", hour: 7 }))).toBe(
-    "2024-01-13T07:00:00",
+  const alarm = { title: "Fly", hour: 6, date: "2024-01-04" };
+  expect(await refusal("alarm_create", alarm)).toMatch(
+    /at "2024-01-03T18:00".*"Fly" for 6:00 on 2024-01-04/,
   );
-  const { id } = await call("alarm_create", { title: "School", hour: 7, days: [1, 2, 3, 4, 5] });
-  expect(localNext(await call("alarm_update", { id, date: "2024-01-08" }))).toBe(
-    "2024-01-08T07:00:00",
+  const school = {
+    title: "School",
+    hour: 7,
+    date: "2024-01-08",
+    days: [1, 2, 3, 4, 5],
+    silent: true,
+  };
+  expect(await refusal("alarm_create", school)).toMatch(
+    /2024-01-08, repeating weekdays, silent\.$/,
   );
-  clock.now = timeMs("2024-01-08T07:00:00");
-  store.update(id, { data: { ...store.get(id)!.data, status: "ringing" } });
-  expect(localNext(await call("alarm_dismiss", { id }))).toBe("2024-01-09T07:00:00");
-  expect(store.get(id)?.data).not.toHaveProperty("firstDay");
-  const past = { title: "Fly", hour: 6, date: "2024-01-08" };
-  expect(await refusal("alarm_create", past)).toBe(
-    "6:00 once, on Monday, January 8, 2024 is past: no alarm was set. Tell the user.",
-  );
+  clock.now = timeMs("2024-01-04T06:30:00");
+  expect(await refusal("alarm_create", alarm)).toContain("is past");
+  expect(store.list({ type: "alarm" })).toEqual([]);
+
+  clock.now = timeMs("2024-01-03T18:00:00");
+  expect(localNext(await call("alarm_create", alarm))).toBe("2024-01-04T06:00:00");
 });
 
 test("a wrong argument is named, the first one first", async () => {
@@ -115,7 +118,7 @@ test("the answer says which days an alarm no longer rings on", async () => {
   const { id } = await call("alarm_create", { title: "School", hour: 7, days: [1, 2] });
   const fewer = await call("alarm_update", { id, days: [1] });
   expect(fewer.note).toMatch(/^It no longer rings every Tue\. If only one time/);
-  expect((await call("alarm_toggle", { id })).note).toContain("every Mon. If only one");
+  expect((await call("alarm_toggle", { id })).note).toMatch(/every Mon\. If it is to ring again/);
   expect(await call("alarm_delete", { id })).toMatchObject({ deleted: true });
 });
 
@@ -171,6 +174,15 @@ test("a new alarm tells what else rings on its days", async () => {
     ]);
     store.delete(id);
   }
+});
+
+test("whoever looks for the alarm of a later day, or moves it, is led to its job", async () => {
+  const { call, refusal } = await opened("2024-01-03T05:00:00");
+  expect(await call("alarm_list")).toEqual({ alarms: [] });
+  await call("job_schedule", { at: "2090-01-03T18:00", prompt: 'Set the alarm "Fly" for 6:00.' });
+  expect((await call("alarm_list")).note).toContain("job_list");
+  const moved = { title: "Fly", hour: 7, date: "2090-01-04" };
+  expect(await refusal("alarm_create", moved)).toContain("job_cancel");
 });
 
 test("an alarm is told as set beside one that was written without minute and days", async () => {

@@ -6,19 +6,28 @@ import {
   alarmOff,
   alarmOn,
   clockOf,
-  nextRingOf,
+  computeNextFireAt,
   type AlarmData,
   type AlarmStatus,
 } from "../../shared/alarms.ts";
-import { DAY_NAMES } from "../../shared/day-keys.ts";
+import { DAY_NAMES, fromKey } from "../../shared/day-keys.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
+import { JOB_TYPE } from "../../shared/jobs.ts";
 import { initialRingFor } from "../../shared/ring.ts";
-import { localDateKey, readMs, timeMs } from "../../shared/time.ts";
+import { HOUR_MS, localDateKey, readMs, timeMs, toLocalNaive } from "../../shared/time.ts";
 import { PluginError } from "../lib/errors.ts";
 import type { PluginDefinition } from "../tools/plugin-host.ts";
 import { askBeforeLoss, lossOfSeries } from "../tools/loss.ts";
 import type { ToolContext } from "../tools/tool-registry.ts";
-import { choiceOf, filledText, partOf, referenceOf, switchOf, textOf } from "../tools/arguments.ts";
+import {
+  choiceOf,
+  filledText,
+  partOf,
+  referenceOf,
+  switchOf,
+  textOf,
+  type ToolArguments,
+} from "../tools/arguments.ts";
 import {
   definePlugin,
   docRefProps,
@@ -46,7 +55,6 @@ const alarmDataSchema = objectProp(["status", "hour", "minute", "second", "days"
   minute: numberProp("0–59"),
   second: numberProp("0–59"),
   days: listProp(numberProp(), "Weekdays 0=Sun…6=Sat; empty = once"),
-  firstDay: textProp("It doesn't ring before this day"),
   nextFireAt: textProp("ISO-8601 next fire instant"),
   ...ringProps,
 });
@@ -80,37 +88,41 @@ export function formatDays(days: readonly number[]): string {
   return `every ${days.map((day) => DAY_NAMES[day]).join(" ")}`;
 }
 
-type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days" | "firstDay">;
+type AlarmTime = Pick<AlarmData, "hour" | "minute" | "second" | "days">;
 
 /** What the call leaves out stays as it was, except that "at 7" means 7:00. */
-function readTime(
-  input: Record<string, unknown>,
-  before: Partial<AlarmTime>,
-  nowMs: number,
-): AlarmTime {
+function readTime(input: Record<string, unknown>, before: Partial<AlarmTime>): AlarmTime {
   const { hour, days } = input;
-  const date = filledText(input.date);
   const minute = input.minute ?? (typeof hour === "number" ? 0 : undefined);
   const second = input.second ?? (typeof minute === "number" ? 0 : undefined);
-  const time = {
+  return {
     hour: clampInt(hour ?? before.hour, 23, "hour"),
     minute: clampInt(minute ?? before.minute ?? 0, 59, "minute"),
     second: clampInt(second ?? before.second ?? 0, 59, "second"),
     days: normalizeDays(days ?? before.days),
-    firstDay: date ? localDateKey(timeMs(parseIsoInstant(date, "date"))) : before.firstDay,
   };
-  const nextDay = localDateKey(timeMs(nextRingOf(time, nowMs)));
-  if (date && !time.days.length && nextDay !== time.firstDay) {
-    throw new PluginError(`${ringsAt(time)} is past: no alarm was set. Tell the user.`);
-  }
-  return time;
 }
 
-/** Like "6:30 weekdays, from Monday, January 4, 2027". */
-function ringsAt({ firstDay, ...time }: AlarmTime): string {
-  const day = firstDay && new Date(timeMs(firstDay)).toLocaleDateString([], { dateStyle: "full" });
-  const rings = `${clockOf(time)} ${formatDays(time.days)}`;
-  return day ? `${rings}, ${time.days.length ? "from" : "on"} ${day}` : rings;
+/** Alarms ring at the next matching time, so one for a later date has to be set by a job. */
+function checkDate({ title, silent, date }: ToolArguments, time: AlarmTime, nowMs: number): void {
+  if (!filledText(date)) return;
+  const { hour, minute, second, days } = time;
+  const day = localDateKey(timeMs(parseIsoInstant(date, "date")));
+  const wantedMs = fromKey(day).setHours(hour, minute, second);
+  const clock = `${clockOf(time)} on ${day}`;
+  if (wantedMs <= nowMs && days.length === 0) {
+    throw new PluginError(`${clock} is past: no alarm was set. Tell the user.`);
+  }
+  if (timeMs(computeNextFireAt(hour, minute, second, days, nowMs)) >= wantedMs) return;
+  const eve = toLocalNaive(wantedMs - 12 * HOUR_MS).slice(0, 16);
+  const manner =
+    (days.length ? `, repeating ${formatDays(days)}` : "") +
+    (switchOf(silent, false) ? ", silent" : "");
+  throw new PluginError(
+    "Not set yet: an alarm waits for a day at most. If it replaces one for that day, job_cancel that one's job. " +
+      `Now call job_schedule with at "${eve}", without effects, ` +
+      `and with this prompt in the user's language: Set the alarm "${String(title)}" for ${clock}${manner}.`,
+  );
 }
 
 /** Other clients leave the days out when there are none, and a script may write anything. */
@@ -136,8 +148,8 @@ function askBeforeSilence(
   if (repeats && verb !== "Switch off" && !after?.days.length) {
     return askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
   }
-  const rings = ringsAt({ ...(data as AlarmData), days: daysOf(alarm) });
-  const ringsThen = after && ringsAt(after);
+  const rings = `${clockOf(data)} ${formatDays(daysOf(alarm))}`;
+  const ringsThen = after && `${clockOf(after)} ${formatDays(after.days)}`;
   if (rings === ringsThen) return;
   const lasts = isDeletion ? "" : ", until it is switched on again";
   const loss = ringsThen
@@ -150,7 +162,7 @@ function askBeforeSilence(
 }
 
 function alarmSummary(alarm: Document) {
-  const { status, hour, minute, second, days, firstDay, nextFireAt } = alarm.data as AlarmData;
+  const { status, hour, minute, second, days, nextFireAt } = alarm.data as AlarmData;
   return summarize(alarm, {
     status,
     hour,
@@ -158,7 +170,6 @@ function alarmSummary(alarm: Document) {
     second,
     days,
     repeat: formatDays(daysOf(alarm)),
-    date: firstDay,
     nextFireAt,
   });
 }
@@ -171,18 +182,15 @@ const SILENT_NOTES: Partial<Record<AlarmStatus, string>> = {
 
 /** Models turn an alarm off for good when asked for "no alarm tomorrow". */
 const SKIP_ONE =
-  "If only one time was to be skipped, keep the alarm on with all its days, and give alarm_update the date of its next ring.";
+  "If only one time was to be skipped, keep the alarm with all its days, switched off by alarm_toggle, and job_schedule switching it on after that time.";
+const SWITCH_ON = "If it is to ring again later, job_schedule switching it on.";
 
 function silencedDays(before: Document, after: Document): { note?: string } {
-  const { firstDay } = after.data as AlarmData;
-  if (firstDay && firstDay !== before.data.firstDay) {
-    const later = "To skip only a later day, job_schedule this for the evening before it.";
-    return { note: `It rings on no day before ${firstDay}. ${later}` };
-  }
   const stays = after.data.status === "disabled" ? [] : daysOf(after);
   const silent = daysOf(before).filter((day) => !stays.includes(day));
   if (before.data.status !== "enabled" || silent.length === 0) return {};
-  return { note: `It no longer rings ${formatDays(silent)}. ${SKIP_ONE}` };
+  const advice = stays.length ? SKIP_ONE : SWITCH_ON;
+  return { note: `It no longer rings ${formatDays(silent)}. ${advice}` };
 }
 
 /** Whoever wants to be woken at 7 must not be woken by their daily alarm at 6:45. */
@@ -204,7 +212,7 @@ function othersThatDay(store: SyncableStore, { id, data }: Document): { note?: s
   return {
     note:
       `On the same day there also rings: ${named.join(", ")}. If the new one is to ring in its place, ` +
-      "alarm_update the other: its remaining days, or for one time only the date of its next ring.",
+      "leave the other only its remaining days with alarm_update. If none remain, or for one time only, load alarm_toggle: it says how to skip it.",
   };
 }
 
@@ -235,16 +243,17 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           hour: numberProp("0–23"),
           minute: numberProp(),
           second: numberProp(),
-          date: textProp("Its first or only day"),
+          date: textProp("Its day. After tomorrow it needs a job: see the answer"),
           days: listProp(numberProp(), "0=Sunday … 6=Saturday; omit to ring once"),
           enabled: flagProp(),
           silent: silentProp,
         },
         required: ["title", "hour"],
         run(input, { store }) {
-          const time = readTime(input, {}, now());
+          const time = readTime(input, {});
           const title = textOf(input.title)?.trim();
           if (title === undefined) throw new PluginError("an alarm needs a title");
+          checkDate(input, time, now());
           const data = {
             ...(switchOf(input.enabled, true) ? alarmOn(time, now()) : alarmOff(time)),
             ...initialRingFor(currentAccount?.(), switchOf(input.silent, false)),
@@ -263,7 +272,6 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           minute: numberProp(),
           second: numberProp(),
           days: listProp(numberProp(), "[] rings once"),
-          date: textProp("Its next day, to skip those before"),
         },
         mayLose: true,
         run(input, { store }, call) {
@@ -271,7 +279,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const part = call.place && !reference.id;
           const alarm = resolveDoc(store, ALARM_TYPE, { ...reference, part }, "alarm");
           const before = alarm.data as AlarmData;
-          const time = readTime(input, before, now());
+          const time = readTime(input, before);
           askBeforeSilence(call, store, alarm, "Change", time);
           const { status } = before;
           const changed = { ...before, ...time };
@@ -294,7 +302,7 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "alarm_delete",
-        description: "Delete an alarm.",
+        description: "Delete an alarm. One for a later day: job_cancel.",
         properties: docRefProps,
         mayLose: true,
         run(input, { store }, call) {
@@ -307,7 +315,8 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
       },
       {
         name: "alarm_toggle",
-        description: "Switch an alarm off or on. To skip one time, use alarm_update with date.",
+        description:
+          "Switch an alarm off or on, from now. If it is to ring again later, also job_schedule switching it on, after the last time to skip. To skip only a later day, leave it on now and job_schedule both: off the evening before, with missed_policy skip, and on after its time that day.",
         properties: {
           ...docRefProps,
           enabled: flagProp("If omitted, flips the current state"),
@@ -352,7 +361,11 @@ export function alarmPlugin(options: RingPluginOptions = {}): PluginDefinition {
           const alarms = store
             .list({ type: ALARM_TYPE })
             .filter(({ data }) => status === "all" || data.status === status);
-          return { alarms: alarms.map(alarmSummary) };
+          const hasJobs = store
+            .list({ type: JOB_TYPE })
+            .some(({ data }) => data.status === "scheduled" && data.prompt);
+          const note = "One for a later day is not among them: until its eve it is in job_list.";
+          return { alarms: alarms.map(alarmSummary), ...(hasJobs && { note }) };
         },
       },
     ],

@@ -27,7 +27,6 @@ import { soonestRunningEndsAt } from "./clock-text.ts";
 import {
   alarmTime,
   NEW_COMPOSER,
-  NO_EDIT,
   timerLengthMs,
   withAlarm,
   withClockFormat,
@@ -117,7 +116,7 @@ export function AlarmTimerView() {
     void attempt(work).then(() => setSetting(false));
   };
   const endEdit = () => {
-    if (composer.editingAlarmId) draft.begin({ ...composer, ...NO_EDIT }, 0);
+    if (composer.editingAlarmId) draft.begin({ ...composer, editingAlarmId: null }, 0);
   };
   const showSet = (kind: Mode, id: string) => {
     draft.forget();
@@ -136,9 +135,8 @@ export function AlarmTimerView() {
 
   const setAlarm = () => {
     const time = alarmTime(composer);
-    const { days, firstDay } = composer;
-    const sound = chimes.chosen.alarm;
-    const data = alarmOn({ ...time, days: [...days], firstDay, sound }, Date.now());
+    const days = [...composer.days];
+    const data = alarmOn({ ...time, days, sound: chimes.chosen.alarm }, Date.now());
     const title = composer.label.trim() || "Alarm";
     chimes.remember("alarm");
     const ids = composer.editingAlarmId ? [composer.editingAlarmId] : [];

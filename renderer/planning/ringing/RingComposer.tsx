@@ -127,7 +127,7 @@ export function RingComposer({ composer, onChange, onMode, onSubmit, sound }: Ri
               </Button>
             ))}
           </div>
-          <RepeatSummary days={days} firstDay={composer.firstDay} />
+          <RepeatSummary days={days} />
         </div>
       )}
       {!isEditing && (

@@ -5,7 +5,7 @@ import { remainingMs, type TimerData } from "../../../shared/timers.ts";
 import { Button, CrossButton } from "../../parts/Button.tsx";
 import { ScreenTitle } from "../../parts/Glyph.tsx";
 import type { Selection } from "./AlarmTimerView.tsx";
-import { formatAlarmDays, formatAlarmTime, formatFirstDay, formatHMS } from "./clock-text.ts";
+import { formatAlarmDays, formatAlarmTime, formatHMS } from "./clock-text.ts";
 import type { Mode } from "./composer.ts";
 import { SoundToggle } from "./SoundToggle.tsx";
 
@@ -65,8 +65,7 @@ export function RingList(props: RingListProps) {
       {alarms.length === 0 && <p className="ring-none">No alarms</p>}
       {alarms.map((doc) => {
         const { hour, minute, second, days } = doc.data;
-        const time = formatAlarmTime(hour, minute, second, use24h);
-        const line = `${time} ${formatAlarmDays(days)}${formatFirstDay(doc.data)}`;
+        const line = `${formatAlarmTime(hour, minute, second, use24h)} ${formatAlarmDays(days)}`;
         return row("alarm", doc, line, <SoundToggle doc={doc} me={me} />);
       })}
       {recent.length > 0 && <h2 className="group-title">Recent timers</h2>}

@@ -1,8 +1,6 @@
-import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";
 import { timeMs } from "../../../shared/time.ts";
 import type { TimerData } from "../../../shared/timers.ts";
-import { shortDay } from "../../lib/time-labels.ts";
 
 export type DayHalf = "AM" | "PM";
 
@@ -63,11 +61,6 @@ export function formatAlarmDays(days: readonly number[]): string {
     .toSorted((a, b) => a - b)
     .map((day) => DAY_LABELS[day])
     .join(" ");
-}
-
-/** The day on which an alarm rings first, such as " from Sat, Jan 2", or an empty text. */
-export function formatFirstDay({ days, firstDay }: Pick<AlarmData, "days" | "firstDay">): string {
-  return firstDay ? ` ${days.length ? "from" : "on"} ${shortDay(timeMs(firstDay))}` : "";
 }
 
 /** The time after this duration, such as "~7:05 PM". */

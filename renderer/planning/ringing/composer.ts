@@ -2,7 +2,6 @@
 
 import type { AlarmData } from "../../../shared/alarms.ts";
 import type { Document } from "../../../shared/documents.ts";
-import type { DayKey } from "../../../shared/time.ts";
 import { clamp, to12, to24, WEEKDAY_NUMBERS, type DayHalf } from "./clock-text.ts";
 
 export type Mode = "timer" | "alarm";
@@ -20,12 +19,7 @@ export interface Composer {
   /** The sounds that the user has chosen. The others are those used last. */
   sounds: Partial<Record<Mode, string>>;
   editingAlarmId: string | null;
-  /** The first day of the edited alarm. The form keeps it. */
-  firstDay?: DayKey | undefined;
 }
-
-/** No alarm is edited. */
-export const NO_EDIT = { editingAlarmId: null, firstDay: undefined };
 
 export interface Preset {
   hour: number;
@@ -64,7 +58,7 @@ export const NEW_COMPOSER: Composer = {
   days: WEEKDAY_NUMBERS,
   use24h: false,
   sounds: {},
-  ...NO_EDIT,
+  editingAlarmId: null,
 };
 
 export function timerLengthMs({ hour, minute, second }: Composer): number {
@@ -81,7 +75,7 @@ export function alarmTime(composer: Composer): Pick<AlarmData, "hour" | "minute"
 }
 
 export function withMode(composer: Composer, mode: Mode): Composer {
-  const next = { ...composer, mode, ...NO_EDIT, second: 0 };
+  const next = { ...composer, mode, editingAlarmId: null, second: 0 };
   return mode === "timer"
     ? { ...next, hour: 0, minute: 0, label: "Timer" }
     : { ...next, hour: 7, minute: 30, ampm: "AM", label: "Wake up", days: WEEKDAY_NUMBERS };
@@ -101,9 +95,9 @@ export function cleared(composer: Composer): Composer {
 }
 
 export function withAlarm(composer: Composer, { id, title, data }: Document<AlarmData>): Composer {
-  const { hour, minute, second, days, firstDay } = data;
+  const { hour, minute, second, days } = data;
   const next = { ...composer, mode: "alarm" as const, editingAlarmId: id, label: title };
-  return { ...withHour(next, hour), minute, second, days, firstDay };
+  return { ...withHour(next, hour), minute, second, days };
 }
 
 /** Sets the hour that was typed. 18 always means six in the evening, even on the 12-hour clock. */

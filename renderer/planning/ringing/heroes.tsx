@@ -126,7 +126,7 @@ export function AlarmHero({ doc, use24h, ...on }: AlarmHeroProps) {
       <div className="hero-clock">{formatAlarmTime(hour, minute, second, use24h)}</div>
       <p className="ring-hint">{isRinging ? "Ringing" : isOn ? "Enabled" : "Off"}</p>
       <DayPicker days={days} onChange={on.onDays} />
-      <RepeatSummary {...doc.data} />
+      <RepeatSummary days={days} />
       <div className="buttons hero-actions">
         <Button look="danger" onClick={on.onDelete}>
           Delete

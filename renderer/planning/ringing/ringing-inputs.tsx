@@ -1,6 +1,5 @@
 import { useId } from "react";
-import type { AlarmData } from "../../../shared/alarms.ts";
-import { clamp, DAY_LABELS, DAY_TITLES, formatAlarmDays, formatFirstDay } from "./clock-text.ts";
+import { clamp, DAY_LABELS, DAY_TITLES, formatAlarmDays } from "./clock-text.ts";
 
 interface WheelInputProps {
   label: string;
@@ -74,19 +73,16 @@ export function DayPicker({ days, onChange }: DayPickerProps) {
   );
 }
 
-export function RepeatSummary(alarm: Pick<AlarmData, "days" | "firstDay">) {
-  const { days, firstDay } = alarm;
+export function RepeatSummary({ days }: { days: readonly number[] }) {
   return (
     <p className="ring-hint">
       {days.length === 0 ? (
         <>
-          Fires <b>once</b>
-          {firstDay ? formatFirstDay(alarm) : " (next occurrence)"}
+          Fires <b>once</b> (next occurrence)
         </>
       ) : (
         <>
           Repeats <b>{formatAlarmDays(days).toLowerCase()}</b>
-          {formatFirstDay(alarm)}
         </>
       )}
     </p>
