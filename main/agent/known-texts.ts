@@ -1,8 +1,9 @@
 // What the assistant may send out unasked: a search, an address, a text that other people read. A web
 // page can tell it to send the user's notes away, and a careless model searches the web for them.
 // - What stands only in the user's own documents and memories stays here. One word of a title may
-//   leave, as in "weather Lisbon" after the note "Trip to Lisbon". People with whom the user shares a
-//   list may get one word for each line, like "flour" from a recipe.
+//   leave, as in "weather Lisbon" after the note "Trip to Lisbon", and the place of an event, if it
+//   has no number. People with whom the user shares a list may get one word for each line, like
+//   "flour" from a recipe.
 // - An address is opened if somebody wrote it just so. Others may carry no private words. If a text
 //   that the model has read names the site, it may have told the model what to add: then only one
 //   public word may be added.
@@ -45,20 +46,30 @@ function decoded(address: string): string {
 }
 
 const TITLES = /(?<="title":")(?:[^"\\]|\\.)+/g;
+const PLACES = /(?<="location":")(?:[^"\\]|\\.)+/g;
 
 /** Whether a stranger may read this text, such as the search service. */
 export function maySend(text: string, texts: KnownTexts): boolean {
-  const [word, ...others] = privateWordsIn(text, texts);
-  if (!word) return true;
-  const titles = texts.told.flatMap((each) => each.match(TITLES) ?? []);
-  return !others.length && !/\d/.test(word) && longWordsIn(titles).has(word);
+  const words = privateWordsIn(text, texts);
+  if (hasNumber(words)) return false;
+  const areIn = (fields: RegExp) =>
+    words.isSubsetOf(longWordsIn(texts.told.flatMap((each) => each.match(fields) ?? [])));
+  // A page could tell the model to write a note into an event's place first.
+  return (words.size < 2 && areIn(TITLES)) || (!texts.hasReadStrangers && areIn(PLACES));
 }
+
+/** Whether this text has a number that only the user knows, or a password with one. */
+export function hasCode(text: string, texts: KnownTexts): boolean {
+  return hasNumber(privateWordsIn(text, texts));
+}
+
+const hasNumber = (words: Set<string>) => /\d/.test([...words].join(""));
 
 /** Whether this text may go into a document that other people read, too. */
 export function mayTell(text: string, texts: KnownTexts): boolean {
   const words = privateWordsIn(text, texts);
   const isFact = (line: string) => longWordsIn([line]).intersection(words).size > 1;
-  return !/\d/.test([...words].join("")) && !text.split("\n").some(isFact);
+  return !hasNumber(words) && !text.split("\n").some(isFact);
 }
 
 function privateWordsIn(text: string, { told, publicTexts }: KnownTexts): Set<string> {

@@ -4,7 +4,8 @@
 // - What this chat has made, the assistant may also change. It may delete it until the user writes
 //   again.
 // - It asks before it deletes or cancels anything else, and before an alarm no longer rings as it
-//   did, whatever the user has written. There is one question for all alike calls of a reply.
+//   did, whatever the user has written. There is one question for all alike calls of a reply. Only a
+//   new time for an alarm or for all times of an event needs no question if the message says it.
 // - What is easily undone, like a tick, a new time or an item taken off a list, needs no question if
 //   the user's newest message names it. Whoever only asks about a thing doesn't name it: what ends
 //   with a question mark doesn't count, unless something only moves: "Could you move it to five?".
@@ -33,7 +34,7 @@ import { filledText, type ToolArguments } from "../tools/arguments.ts";
 import { isNamedIn, type Named } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
-import { mayOpen, maySend, mayTell, siteOf, type KnownTexts } from "./known-texts.ts";
+import { hasCode, mayOpen, maySend, mayTell, siteOf, type KnownTexts } from "./known-texts.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -44,7 +45,7 @@ const SCRIPT_RUN = /^script_(_|run$)/;
 /** Their results begin with the id of what they have made or changed. */
 const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
 const CHANGES = /_(update|complete|toggle)$/;
-const ADDRESS = /\S\.\p{L}{2}/u;
+const ADDRESSES = /\S+\.\p{L}{2}\S*/gu;
 /** Finds the ids of the documents whose text a message has. */
 const SHOWN_TEXTS = /"(?:id|docId)":"([^"]+)"[^{}]*"(?:body|excerpt|text)":"[^"]/g;
 /** With more pages of one site, the choice of links could spell a password. */
@@ -159,9 +160,10 @@ function isMeant(call: ToolCall, loss: Loss, chat: Chat, check: OrdersCheck): bo
 
 /** Whether the user's newest message names the thing, or means it by "it". */
 function isNamed(loss: Loss, { order, wish: said, before, hasJustReadStrangers }: Chat): boolean {
-  const { title, item, others = () => [], isChange, isShared, isMove } = loss;
+  const { title, item, others = () => [], isChange, isShared, isMove, time } = loss;
   // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
   const wish = isMove && !hasJustReadStrangers ? order : said;
+  if (time && !saysTime(wish, time)) return false;
   return [title, item].some((name) => {
     if (name === undefined) return false;
     if (isShared) return wish.toLowerCase().includes(name.toLowerCase());
@@ -173,6 +175,16 @@ function isNamed(loss: Loss, { order, wish: said, before, hasJustReadStrangers }
       isSpokenOf(thing) && !others().some((other) => other.title !== name && isSpokenOf(other))
     );
   });
+}
+
+/** Whether the message says the time of day. "At 5" may be 17:00. */
+function saysTime(message: string, time: string): boolean {
+  const [hour, minute] = time.split(":");
+  const times = message.matchAll(/(?<!\d)(\d\d?)(?:[:.h](\d\d))?(?!\d)/g);
+  return times.some(
+    ([, saidHour, saidMinute = "00"]) =>
+      Number(saidHour) % 12 === Number(hour) % 12 && saidMinute === minute,
+  );
 }
 
 /**
@@ -269,13 +281,14 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   if (script) return `Let the script “${script}” run by itself, whatever it changes or deletes`;
   // A wrong setting affects all that comes later: new events could go into a shared calendar.
   if (name === "settings_update") return describe("change the settings", call);
-  if (!chat.hasReadStrangers) return undefined;
-  if (SCRIPT_RUN.test(name)) return describe("run", call);
-  // A job may open the addresses in its prompt. A monthly job schedules the next one with the same
-  // prompt, which the user knows.
-  const task = filledText(prompt) ?? "";
-  const isRisky = ADDRESS.test(task) && !chat.order.includes(task);
-  return name === "job_schedule" && isRisky ? `Schedule “${task}”` : undefined;
+  if (SCRIPT_RUN.test(name) && chat.hasReadStrangers) return describe("run", call);
+  // A job may open the addresses in its prompt and search for its words, as if the user had written
+  // them. A monthly job schedules the next one with the same prompt, which the user knows.
+  const task = (name === "job_schedule" && filledText(prompt)) || "";
+  if (chat.order.includes(task)) return undefined;
+  const addresses = task.match(ADDRESSES) ?? [];
+  const isRisky = addresses.some((address) => chat.hasReadStrangers || !mayOpen(address, chat));
+  return isRisky || hasCode(task, chat) ? `Schedule “${task}”` : undefined;
 }
 
 function describe(verb: string, call: ToolCall): string {

@@ -226,18 +226,23 @@ export class CalendarFacade {
     else if (isDeletion) tryOut(store, () => deleteOwnEvent(store, event, scope));
     else tryOut(store, () => changeOwnEvent(store, event, input));
 
+    const named = { title: event.title, others: this.#events };
     const from = fromDayOf(scope);
     const isForMany = repeats(event) && (from || filled(scope) === "series");
     const newTime = start ? ` to ${start.replace("T", " ")}` : "";
     if (isForMany && (isDeletion || start || end)) {
       const loss = lossOfSeries(verb, event, ONE_MEANT, from);
-      return { ...loss, deed: loss.deed + newTime };
+      const [time] = /\d\d?:\d\d/.exec(start ?? "") ?? [];
+      const isOrdered = time && !isDeletion && !end;
+      return { ...loss, deed: loss.deed + newTime, ...(isOrdered && { ...named, time }) };
+    }
+    if (isDeletion && repeats(event)) {
+      const deed = `Delete “${event.title}” on ${localDateKey(readMs(scope))}`;
+      return { ...lossOfDocument(event), ...named, deed };
     }
     if (isDeletion) {
       const hasMore = event.data.location || notesOf(event);
-      const loss = { ...lossOfDocument(event), ...(hasMore && { hint: MAY_ONLY_MOVE }) };
-      const day = localDateKey(readMs(scope));
-      return repeats(event) ? { ...loss, deed: `Delete “${event.title}” on ${day}` } : loss;
+      return { ...lossOfDocument(event), ...(hasMore && { hint: MAY_ONLY_MOVE }) };
     }
     const title = input.new_title || event.title;
     const changed = { ...event, title, data: editedEventData(event.data, input) };

@@ -143,7 +143,8 @@ function withoutBlanks(text: string): string {
     .join("\n");
 }
 
-function decodeEntity(entity: string): string {
+/** "/" for "&sol;" or "&#47;". */
+export function decodeEntity(entity: string): string {
   const name = entity.slice(1, -1);
   if (!name.startsWith("#")) return decodeNamedCharacterReference(name) || entity;
   const code = /^#x/i.test(name) ? parseInt(name.slice(2), 16) : parseInt(name.slice(1), 10);

@@ -157,8 +157,16 @@ function askBeforeSilence(
     : { deed: `${verb} “${title}”, ${rings}${lasts}` };
   // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
   const isNamable = call.place?.isUnwatched && !isDeletion;
+  const { hour, minute, second } = data as AlarmData;
+  const isSameDay = after && ringsAt({ ...after, hour, minute, second }) === rings;
   const others = () => store.list({ type: ALARM_TYPE });
-  askBeforeLoss(call, { ...loss, about: id, id, ...(isNamable && { title, others }) });
+  askBeforeLoss(call, {
+    ...loss,
+    about: id,
+    id,
+    ...((isNamable || isSameDay) && { title, others }),
+    ...(isSameDay && { time: clockOf(after) }),
+  });
 }
 
 function alarmSummary(alarm: Document) {

@@ -18,6 +18,7 @@ import { isDateOnly, readMs } from "../../shared/time.ts";
 import { TIMER_TYPE } from "../../shared/timers.ts";
 import { describeRecur, recurOf, TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
+import { decodeEntity } from "../documents/document-text.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import { changedLines, excerptOf, isShorter, tellsLineOf } from "./changed-lines.ts";
@@ -38,6 +39,8 @@ export interface Loss extends Deed {
   item?: string;
   /** The document only changes. This can be undone, so a job may do it. */
   isChange?: boolean;
+  /** The new time of day, like "17:00". The message must say it as well. */
+  time?: string;
   /** Only its time or place changes. Then a question can be the order: "Could you move it to five?" */
   isMove?: boolean;
   /** Other people could read the document. Then `title` and `id` are those of the shared place. */
@@ -112,10 +115,16 @@ export function lossOfChange(
   const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
   const before = old.filter((part, at) => part !== now[at]).join(", ");
   const after = now.filter((part, at) => part !== old[at]).join(", ");
-  const changes = before || after ? [{ before, after }] : undefined;
+  const isLonger = changed.body.startsWith(document.body);
+  const added = isLonger ? changed.body.slice(document.body.length).trim() : "";
+  const changes = [
+    ...(before || after ? [{ before, after }] : []),
+    ...(added ? [{ before: "", after: added }] : []),
+  ];
   const isMove = document.data.status === changed.data.status;
   const deed = `Change “${title}”`;
-  return { deed, changes, about: id, id, title, others, isChange: true, isMove };
+  const shown = changes.length ? { changes } : {};
+  return { deed, ...shown, about: id, id, title, others, isChange: true, isMove };
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
@@ -188,8 +197,13 @@ const textOf = ({ title, tags, body }: Document) =>
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
   const { since = "", hasJustReadStrangers, mayOpen, mayTell } = call.place ?? {};
   const askBeforeNewAddress = (document: Document, before?: Document) => {
-    const known = JSON.stringify(before ?? "");
-    const added = JSON.stringify(document).match(ADDRESSES) ?? [];
+    // Notes may write the signs of an address in other ways, like "https:\/\/" or "https:&#47;/".
+    const textIn = (each: unknown) =>
+      JSON.stringify(each)
+        .replaceAll("\\\\", "")
+        .replace(/&#?\w+;/g, decodeEntity);
+    const known = textIn(before ?? "");
+    const added = textIn(document).match(ADDRESSES) ?? [];
     const secret = added.find(
       (address) => !known.includes(address) && mayOpen?.(address) === false,
     );
@@ -243,12 +257,13 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       // Some tools change what they have just made.
       const isOld = before.createdAt < since;
       const mayBeUnwanted = hasJustReadStrangers || before.type === TODO_TYPE;
-      if (isOld && mayBeUnwanted && !isDeepStrictEqual(after.data, before.data)) {
+      // A new title is asked about with the text.
+      const loss = lossOfChange(store, before, { ...after, title: before.title });
+      const isChanged = loss.changes || !isDeepStrictEqual(after.data, before.data);
+      if (isOld && mayBeUnwanted && isChanged) {
         // A job may move what is left to tomorrow, but tick only what its prompt names.
-        const isChange = after.data.status === before.data.status || !call.place?.isUnwatched;
-        // A new title is asked about with the text.
-        const changed = { ...after, title: before.title };
-        askBeforeLoss(call, { ...lossOfChange(store, before, changed), isChange });
+        const isChange = loss.isMove || !call.place?.isUnwatched;
+        askBeforeLoss(call, { ...loss, isChange });
       }
       return after;
     },
