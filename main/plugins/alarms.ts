@@ -157,15 +157,14 @@ function askBeforeSilence(
     : { deed: `${verb} “${title}”, ${rings}${lasts}` };
   // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
   const isNamable = call.place?.isUnwatched && !isDeletion;
-  const { hour, minute, second } = data as AlarmData;
-  const isSameDay = after && ringsAt({ ...after, hour, minute, second }) === rings;
+  const hasSameDays = after && formatDays(after.days) === formatDays(daysOf(alarm));
   const others = () => store.list({ type: ALARM_TYPE });
   askBeforeLoss(call, {
     ...loss,
     about: id,
     id,
-    ...((isNamable || isSameDay) && { title, others }),
-    ...(isSameDay && { time: clockOf(after) }),
+    ...((isNamable || hasSameDays) && { title, others }),
+    ...(hasSameDays && { time: clockOf(after) }),
   });
 }
 
