@@ -264,7 +264,7 @@ export class SharedWorkspaces {
    * now, and the copy itself stays private.
    */
   async accept(inviteId: string, sharedCopy?: string): Promise<string> {
-    const { transport, registry, memos } = this.#deps;
+    const { transport, memos } = this.#deps;
     const invite = (await transport.listIncomingInvites()).find(({ id }) => id === inviteId);
     const payload = invite && workspacePayload(invite.payload);
     const owner = invite?.fromAccount;
@@ -279,9 +279,7 @@ export class SharedWorkspaces {
     const place: Join = { owner, ownerEmail, workspace, inviteId, name, icon };
     const accept = async () => {
       await transport.acceptInvite(inviteId);
-      const known = registry
-        .list()
-        .find(({ shared }) => shared?.role === "member" && isOf(shared, owner, workspace));
+      const known = this.#joined(place);
       if (known) return known.id;
       const { id, copyId } = await this.#addJoin(place);
       // The server may have shown the user another invite than this.
@@ -775,20 +773,20 @@ export class SharedWorkspaces {
 
   /** Lists a workspace whose invite was accepted in an earlier run that was interrupted. */
   async #finishJoin(key: Memo, join: Join, rows: SharedWorkspaceRow[]): Promise<void> {
-    const { registry, memos } = this.#deps;
-    const isListed = registry
-      .list()
-      .some(({ shared }) => shared?.role === "member" && isOf(shared, join.owner, join.workspace));
-    if (isLive(join.inviteId, rows) && !isListed) await this.#addJoin(join);
-    memos.keepMemo(key);
+    if (isLive(join.inviteId, rows) && !this.#joined(join)) await this.#addJoin(join);
+    this.#deps.memos.keepMemo(key);
   }
 
-  async #keptWorkspace({
-    owner,
-    ownerEmail,
-    workspace,
-    name,
-  }: JoinPlace): Promise<string | undefined> {
+  #joined({ owner, workspace }: JoinPlace): SyncedWorkspace | undefined {
+    const entries = this.#deps.registry.list();
+    return entries.find(
+      ({ shared }) => shared?.role === "member" && isOf(shared, owner, workspace),
+    );
+  }
+
+  /** The private copy that this account has kept of a workspace to which it is invited again. */
+  async #keptWorkspace(place: JoinPlace): Promise<string | undefined> {
+    const { owner, ownerEmail, workspace, name } = place;
     const { transport, registry } = this.#deps;
     const rows = await transport.listSharedWorkspaces();
     for (const row of rows) {

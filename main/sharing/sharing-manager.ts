@@ -647,8 +647,8 @@ export class SharingManager {
     const isUsed = () =>
       this.#read(docId)?.people.some(({ inviteId: id, email: targetEmail, status }) => {
         // The server could hold back the guest list, but the share's last key also says who had gone.
-        const isOver = rule?.over?.includes(id);
-        return status !== "revoked" && !isOver && guests.has({ id, targetEmail }, collectionId);
+        const isGone = status === "revoked" || rule?.over?.includes(id);
+        return !isGone && guests.has({ id, targetEmail }, collectionId);
       });
     if (rule?.kind === "ended") {
       if (!isUsed()) return;
