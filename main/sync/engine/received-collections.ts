@@ -20,7 +20,7 @@ import {
 import { isMissing } from "../client/net.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import { emitLeftRecord } from "./log-records.ts";
+import { emitLeftRecord, emitPersonal } from "./log-records.ts";
 import { LISTED_COLLECTION, type ChangeRecord } from "../records/log-record.ts";
 import {
   isReceived,
@@ -200,9 +200,15 @@ export function comeIn(
   const { database, options } = engine;
   const isOut = () => isReceived(engine, docId) && sharesStillWith(engine, docId).length === 0;
   const wasOut = isOut();
+  const isNewKey = gen > maxGen(engine, docId);
   database.run`INSERT INTO doc_membership (doc_id, collection_id) VALUES (${docId}, ${collectionId})
     ON CONFLICT DO UPDATE SET out_since = 0 WHERE out_since <= ${gen}`;
-  if (!wasOut || isOut() || !sharesSentTo(engine, docId).includes(PERSONAL)) return;
+  if (!wasOut || !sharesSentTo(engine, docId).includes(PERSONAL)) return;
+  if (isOut()) {
+    // It was in the share meanwhile, so the account's other devices have refused these words.
+    if (isNewKey) emitPersonal(engine, docId, changesOf(database.readState(docId)!.state));
+    return;
+  }
   keepOwnDocument(engine, collectionId, docId, `${WHY_ALONE}\n\n`);
   forgetDocuments(engine, [docId]);
   noteReceived(engine, docId, collectionId);

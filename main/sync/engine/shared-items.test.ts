@@ -667,6 +667,25 @@ test("a guest knows what its owner has taken out, until it is back", async () =>
   expect([ada, ben, second].flatMap(({ reports }) => reports)).toEqual([]);
 });
 
+test("what is written in a note while it is out reaches all computers, also if it was in again meanwhile", async () => {
+  const { ada, ben } = await aSharedFolder("editor");
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.refreshSharedCollections();
+  await sync(second);
+  ada.store.update("in", { data: {} });
+  await sync(ada, ben, second);
+  ben.store.update("in", { body: "Roses" });
+  ada.store.update("in", { title: "Rose beds", data: { parentId: FOLDER } });
+  await sync(ada, second);
+  ada.store.update("in", { data: {} });
+  await sync(ada, second, ben, second, ben);
+  for (const { store, engine } of [ben, second]) {
+    expect(store.get("in")).toMatchObject({ title: "Rose beds", body: "Roses" });
+    expect(engine.documentsTakenOut()).toEqual(["in"]);
+  }
+  expect(ada.store.get("in")?.body).toBe("");
+});
+
 test("what was taken out is not back when its earlier keys come under a new one of the share", async () => {
   const { ada, ben } = await aSharedFolder("editor");
   const desktop = await join("ada", ada.vaultKey);
