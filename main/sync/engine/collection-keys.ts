@@ -429,6 +429,8 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
       WHERE collection_id = ${collectionId}`;
     for (const { doc_id: docId, gen } of handedOut) {
+      // Whoever is invited later doesn't get what was taken out before.
+      if (database.getCursor(`out:${collectionId} ${docId}`) > 0) continue;
       emitAllDkwraps(engine, collectionId, docId, [gen]);
     }
   });

@@ -767,7 +767,7 @@ test("a folder that is shared again brings what lies in it then, and nothing tha
   await share(ada, cleo, "cleo", "editor");
   await sync(cleo, tablet, ada, cleo);
   const bodies = ({ store }: Member) => ["back", ...ids].map((id) => store.get(id)?.body);
-  expect(bodies(cleo)).toEqual(["Seeds", ...ids.map(() => "")]);
+  expect(bodies(cleo)).toEqual(["Seeds", ...ids.map(() => undefined)]);
   for (const one of [ada, tablet])
     expect(bodies(one)).toEqual(["Seeds", ...ids.map(() => "Diary")]);
 });
