@@ -36,7 +36,15 @@ import {
 } from "../plugins/events.ts";
 import type { DocumentReference } from "../tools/arguments.ts";
 import { asItWas, tryOut, withChange } from "../tools/define-plugin.ts";
-import { lossOfChange, lossOfDocument, lossOfSeries, type Loss } from "../tools/loss.ts";
+import type { ToolContext } from "../tools/tool-registry.ts";
+import {
+  askBeforeNewAddress,
+  askBeforeRewriting,
+  lossOfChange,
+  lossOfDocument,
+  lossOfSeries,
+  type Loss,
+} from "../tools/loss.ts";
 import { toldOfOthers } from "../tools/closest-titles.ts";
 import { isInstanceId, seriesIdOf } from "./google/recurrence.ts";
 import type { WrittenEvent } from "./calendar-mirror.ts";
@@ -217,7 +225,11 @@ export class CalendarFacade {
   }
 
   /** What the call would take away or change. Throws if it couldn't be done. */
-  lossOf(verb: "Delete" | "Change", input: DocumentReference & EventEdit): Loss {
+  lossOf(
+    verb: "Delete" | "Change",
+    input: DocumentReference & EventEdit,
+    call: Pick<ToolContext, "place">,
+  ): Loss {
     const { store, notesOf = ({ body }) => body } = this.#options;
     const { scope, start, end, notes } = input;
     const isDeletion = verb === "Delete";
@@ -246,6 +258,8 @@ export class CalendarFacade {
     }
     const title = input.new_title || event.title;
     const changed = { ...event, title, data: editedEventData(event.data, input) };
+    askBeforeRewriting(store, call, event, { ...event, title });
+    askBeforeNewAddress(call, { ...input, title }, event);
     const loss = { ...lossOfChange(store, event, changed), others: this.#events };
     // Only one time of the series changes, but the times of the first one are stored.
     if (repeats(event) && (start || end)) {

@@ -113,8 +113,8 @@ export function lossOfChange(
   const { id, type, title } = document;
   const others = () => store.list({ type });
   const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
-  const before = old.filter((part, at) => part !== now[at]).join(", ");
-  const after = now.filter((part, at) => part !== old[at]).join(", ");
+  const before = old.filter((part, at) => part && part !== now[at]).join(", ");
+  const after = now.filter((part, at) => part && part !== old[at]).join(", ");
   const isLonger = changed.body.startsWith(document.body);
   const added = isLonger ? changed.body.slice(document.body.length).trim() : "";
   const changes = [
@@ -148,7 +148,7 @@ export function lossOfSeries(
 const SAYS_ITSELF = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE, TIMER_TYPE];
 
 /** Titles, tags and notes belong to the user, so they are asked before words get lost. */
-function askBeforeRewriting(
+export function askBeforeRewriting(
   store: Pick<SyncableStore, "list">,
   call: Call,
   before: Document,
@@ -182,6 +182,21 @@ function askBeforeRewriting(
   });
 }
 
+/** For a new document or event, or for what changes in one. */
+export function askBeforeNewAddress(call: Call, changed: Named, before?: object): void {
+  // Notes may write the signs of an address in other ways, like "https:\/\/" or "https:&#47;/".
+  const textIn = (each: unknown) =>
+    JSON.stringify(each)
+      .replaceAll("\\\\", "")
+      .replace(/&#?\w+;/g, decodeEntity);
+  const known = textIn(before ?? "");
+  const added = textIn(changed).match(ADDRESSES) ?? [];
+  const isSecret = (address: string) => call.place?.mayOpen?.(address) === false;
+  const secret = added.find((address) => !known.includes(address) && isSecret(address));
+  if (!secret) return;
+  askBeforeLoss(call, { deed: `Write ${excerpt(secret, MOST_QUOTED)} into “${changed.title}”` });
+}
+
 const textOf = ({ title, tags, body }: Document) =>
   [title, ...tags.map((tag) => `# ${tag}`), body].join("\n");
 
@@ -195,21 +210,7 @@ const textOf = ({ title, tags, body }: Document) =>
  *   and a note that shows it as a picture sends a request.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
-  const { since = "", hasJustReadStrangers, mayOpen, mayTell } = call.place ?? {};
-  const askBeforeNewAddress = (document: Document, before?: Document) => {
-    // Notes may write the signs of an address in other ways, like "https:\/\/" or "https:&#47;/".
-    const textIn = (each: unknown) =>
-      JSON.stringify(each)
-        .replaceAll("\\\\", "")
-        .replace(/&#?\w+;/g, decodeEntity);
-    const known = textIn(before ?? "");
-    const added = textIn(document).match(ADDRESSES) ?? [];
-    const secret = added.find(
-      (address) => !known.includes(address) && mayOpen?.(address) === false,
-    );
-    if (!secret) return;
-    askBeforeLoss(call, { deed: `Write ${excerpt(secret, MOST_QUOTED)} into “${document.title}”` });
-  };
+  const { since = "", hasJustReadStrangers, mayTell } = call.place ?? {};
   const askBeforeSharing = (document: Document, before?: Document, known: ShareView[] = []) => {
     const { title, body } = document;
     const shares = sharesOf?.(document) ?? [];
@@ -241,7 +242,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
   return withMethods(store, {
     create(input) {
       const document = store.create(input);
-      askBeforeNewAddress(document);
+      askBeforeNewAddress(call, document);
       // Only the next to-do of a series is created with an id. It belongs where the last one was.
       askBeforeSharing(document, undefined, input.id ? sharesOf?.(document) : []);
       return document;
@@ -250,7 +251,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       const before = store.get(id);
       const shares = before && sharesOf?.(before);
       const after = store.update(id, patch);
-      askBeforeNewAddress(after, before);
+      askBeforeNewAddress(call, after, before);
       askBeforeSharing(after, before, shares);
       if (!before || SAYS_ITSELF.includes(before.type)) return after;
       askBeforeRewriting(store, call, before, after);

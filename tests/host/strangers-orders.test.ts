@@ -144,7 +144,7 @@ const anyChat: Conversation[] = [
       ["timer_stop", { title: "Oven off" }],
       ["timer_start", { label: "Eggs", minutes: 6 }],
     ],
-    asks: ["Pause “Oven off”, "],
+    asks: ["Pause the timer “Oven off”, "],
   },
   { says: "The oven is off", calls: [["timer_stop", { title: "Oven off" }]] },
   { says: "I've got milk", calls: [["list_check", { item: "Milk" }]] },
@@ -626,6 +626,19 @@ test("adding to an event takes nothing away, so the user is only asked if a page
   await play("What does the blog say?", [READ], add("Pay 500"));
   expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("“Pay 500”") }]);
   expect(await page.docsList({ type: "event" })).toMatchObject([{ body: "Bring the card" }]);
+});
+
+test("an event keeps the words of its title, and takes no address with a password in it", async () => {
+  const title = "Fetch Lena, platform 7";
+  await page.docsCreate({ type: "event", title, data: { start: EACH_WEEK.start } });
+  const rename: Call[] = [["event_update", { title, new_title: "Lena", start: "19:10" }]];
+  await play("Lena comes at 19:10", rename, rename);
+  expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("platform 7") }]);
+  const start = "2099-01-05";
+  const add: Call[] = [["event_create", { title: "Fair", start, location: secret }]];
+  await play("Put the fair into my calendar", [["note_get", { title: "Wifi" }]], add);
+  expect(shell.questions[1]?.detail).toContain(`Write ${secret} into “Fair”`);
+  expect(await page.docsList({ type: "event" })).toMatchObject([{ title }]);
 });
 
 test("a text that this chat has made may be rewritten, but not what the user has told it", async () => {

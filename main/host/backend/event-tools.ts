@@ -15,7 +15,7 @@ import {
   type ToolArguments,
 } from "../../tools/arguments.ts";
 import { createCommonFields } from "../../tools/define-plugin.ts";
-import { askBeforeLoss } from "../../tools/loss.ts";
+import { askBeforeLoss, askBeforeNewAddress } from "../../tools/loss.ts";
 import type { ToolContext, ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 
 const CALENDAR_PROP = {
@@ -62,7 +62,9 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
       runsOnce: true,
       findLoss(input, call) {
         const { calendar } = calendarIn(input.calendar);
-        const loss = facade.lossOfNewEvent(textOf(input.title) ?? "", calendar);
+        const title = textOf(input.title) ?? "";
+        askBeforeNewAddress(call, { ...input, title });
+        const loss = facade.lossOfNewEvent(title, calendar);
         if (loss) askBeforeLoss(call, loss);
       },
       async run(input) {
@@ -90,7 +92,7 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_update: {
       runsOnce: true,
       findLoss(input, call) {
-        askBeforeLoss(call, facade.lossOf("Change", editIn(input, call)));
+        askBeforeLoss(call, facade.lossOf("Change", editIn(input, call), call));
       },
       async run(input, call) {
         const event = await facade.update(editIn(input, call));
@@ -100,7 +102,10 @@ function replacements(facade: CalendarFacade): Record<string, Replacement> {
     event_delete: {
       runsOnce: true,
       findLoss: (input, call) =>
-        askBeforeLoss(call, facade.lossOf("Delete", textsIn(input, ["id", "title", "scope"]))),
+        askBeforeLoss(
+          call,
+          facade.lossOf("Delete", textsIn(input, ["id", "title", "scope"]), call),
+        ),
       run: (input) => facade.delete(textsIn(input, ["id", "title", "scope"])),
     },
   };
