@@ -429,7 +429,7 @@ export function followNewKey(engine: EngineContext, record: CollectionKey): void
       UNION SELECT doc_id, gen FROM doc_key_spares JOIN doc_cols USING (doc_id)
       WHERE collection_id = ${collectionId}`;
     for (const { doc_id: docId, gen } of handedOut) {
-      // Whoever is invited later doesn't get what was taken out before.
+      // New guests mustn't get what was taken out before they came.
       if (database.getCursor(`out:${collectionId} ${docId}`) > 0) continue;
       emitAllDkwraps(engine, collectionId, docId, [gen]);
     }
