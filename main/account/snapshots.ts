@@ -234,7 +234,8 @@ export class Snapshots {
 
   /**
    * Gives workspaces new ids where theirs are taken:
-   * - by another workspace that others may read. The first one of every account has the same id.
+   * - by another workspace. The first one of every account has the same id, and others may read it,
+   *   even if this device doesn't know that yet.
    * - by a deleted one with a password that the backup doesn't have. Its log can't be read.
    */
   async #withFreeIds(content: SnapshotContent): Promise<SnapshotContent> {
@@ -243,9 +244,10 @@ export class Snapshots {
     const isOfOtherKey = content.vaultKey !== undefined && content.vaultKey !== vaultKeyHex;
     for (const { id, createdAt } of content.registry) {
       const here = registry?.get(id);
-      const isOther = here && (isOfOtherKey || here.createdAt !== createdAt);
-      if (isOther && mayBeRead(this.#account, here)) {
-        content = withWorkspaceApart(content, id, successorOf(id));
+      if (!here) continue;
+      const isOther = here.createdAt !== createdAt;
+      if (isOther || (isOfOtherKey && mayBeRead(this.#account, here))) {
+        content = withWorkspaceApart(content, id, successorOf(`${id} ${createdAt}`));
       }
     }
     const open = content.single && registry?.get(this.#account.binding!.workspaceId);
@@ -426,6 +428,8 @@ export class Snapshots {
       throw new Error(LIST_NOT_READ);
     }
     for (const entry of entries) {
+      // The server could hold back the news of who has left.
+      if (!isKeyNew) this.#account.plans.hear(entry.id, entry.guests);
       const known = registry?.get(entry.id);
       if (addMissing) addMissing(entry);
       else if (!known) {

@@ -92,7 +92,7 @@ export function SyncBackup() {
 
 function importedText(docs: number): string {
   if (docs === 0) return "Nothing in this backup is newer than what is here.";
-  return `${documentCount(docs)} ${docs === 1 ? "is" : "are"} new or changed here.`;
+  return `${documentCount(docs)} ${docs === 1 ? "is" : "are"} new or changed in your workspaces.`;
 }
 
 function missingText(titles: string[]): string {

@@ -655,7 +655,7 @@ test("a workspace that was shared after a fresh start stays shared when the olde
   });
 });
 
-test("a backup from before a fresh start syncs on in a workspace that was shared in between", async () => {
+test("a backup from before a fresh start comes back apart, and syncs on", async () => {
   const { email, home, device: lost } = await person("ada");
   await lost.page.docsCreate({ type: "note", title: "Old" });
   const backup = (lost.shell.answers.save = join(folder, `backup-${++count}`));
@@ -664,6 +664,10 @@ test("a backup from before a fresh start syncs on in a workspace that was shared
   await lost.quit();
   const { device: fresh } = await beginner(email);
   await fresh.page.docsCreate({ type: "note", title: "Fresh" });
+  // Another computer may have shared the first workspace, so the old notes get one of their own.
+  await fresh.page.syncImportBackup(backup, "correct horse");
+  expect(await fresh.titles()).toEqual(["Fresh"]);
+  expect(await fresh.page.workspacesList()).toHaveLength(2);
   await fresh.page.sharedWorkspaceShare("default");
   // Files of early versions contain one workspace, and don't say which.
   const { accountId } = await fresh.page.accountStatus();
@@ -671,10 +675,6 @@ test("a backup from before a fresh start syncs on in a workspace that was shared
   const early = join(folder, `backup-${++count}`);
   writeFileSync(early, protectSnapshot(single, { kind: "plaintext" }, new Uint8Array(32)));
   await expect(fresh.page.syncImportBackup(early)).rejects.toThrow("Others may read this");
-  // The old notes were private, so they come back into a workspace of their own.
-  await fresh.page.syncImportBackup(backup, "correct horse");
-  expect(await fresh.titles()).toEqual(["Fresh"]);
-  expect(await fresh.page.workspacesList()).toHaveLength(2);
   await fresh.quit();
 
   const { page } = await home.device("new", { withKey: false });
