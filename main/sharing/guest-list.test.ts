@@ -87,19 +87,24 @@ test("whoever was removed on another device since their invite stays out", () =>
   expect(guests.isIn(ben)).toBe(false);
 });
 
-test("a key is used no more once somebody who got it was removed, maybe on another device", () => {
+test("no key is used whose maker hadn't heard that somebody was removed", () => {
   const notes: Record<string, number> = {};
-  const guests = guestList(notes, { role: "owner", status: "active", epoch: 1 });
-  const ben = { account: "b", publicKey: new Uint8Array([2]), email: BEN };
+  const shared = { role: "owner", status: "active", epoch: 1 } as const;
+  const guests = guestList(notes, shared);
+  const key = new Uint8Array([1]);
   guests.invited(BEN, "first");
-  guests.letIn(ben);
-  guests.noteHolder(3, "b");
+  guests.letIn({ account: "b", publicKey: new Uint8Array([2]), email: BEN });
+  guests.noteKey(3, key);
   expect(guests.leastEpoch()).toBe(1);
+  const behind = { ...notes };
   guests.removed(BEN);
   expect(guests.leastEpoch()).toBe(4);
-  guests.onlyIn([]);
+  guests.noteKey(4, key);
   guests.invited(BEN, "second");
   expect(guests.leastEpoch()).toBe(4);
+  guestList(behind, shared).noteKey(20, key);
+  Object.assign(notes, { ...behind, ...notes });
+  expect(guests.leastEpoch()).toBe(21);
 });
 
 test("what one device has made private stays so, whatever another one notes that hasn't heard of it", () => {

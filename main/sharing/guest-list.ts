@@ -204,25 +204,26 @@ export class GuestList {
    * have its number, and the account's devices use no key that isn't noted.
    */
   noteKey(epoch: number, key: Uint8Array): void {
-    this.#note(making(epoch, key));
-  }
-
-  /** Call this before a member gets the key of this epoch. */
-  noteHolder(epoch: number, account: string): void {
-    this.#note(`${HANDED}${epoch} ${account}`);
+    this.#note(`${making(epoch, key)} ${this.#removals()}`);
   }
 
   /**
    * The first epoch whose key may be used. A device that hadn't heard that somebody was removed may
-   * have given them a later one.
+   * have made a later one, and given it to them.
    */
   leastEpoch(): number {
     if (!this.#shared) return 0;
-    const staying = this.#staying().map((entry) => entry.split(" ")[0]);
-    const isGone = (note: string) => !staying.includes(note.split(" ")[2]);
-    const keysOfGone = epochsIn(this.#notesFrom(HANDED).filter(isGone), HANDED);
+    const removals = this.#removals();
+    const isTooEarly = (note: string) => Number(note.split(" ")[3]) < removals;
+    const tooEarly = epochsIn(this.#notesFrom(MADE).filter(isTooEarly), MADE);
     const { status, epoch = 0 } = this.#shared;
-    return Math.max(status === "unshared" ? epoch + 1 : epoch, ...keysOfGone.map((one) => one + 1));
+    return Math.max(status === "unshared" ? epoch + 1 : epoch, ...tooEarly.map((one) => one + 1));
+  }
+
+  /** Grows whenever a member is removed, so it is smaller where that isn't known. */
+  #removals(): number {
+    const emails = new Set(this.#notesFrom(MEMBER).map((note) => note.split(" ")[3]));
+    return [...emails].reduce((sum, email) => sum + this.#timeOf(removal(email ?? "")), 0);
   }
 
   /**
@@ -233,7 +234,7 @@ export class GuestList {
     const noted = Object.keys(this.#notes).filter((note) => /^made \d+ ./.test(note));
     const first = Math.min(...epochsIn(noted, MADE));
     const isMade = ([epoch, key]: [number, Uint8Array]) =>
-      epoch < first || noted.includes(making(epoch, key));
+      epoch < first || noted.some((note) => note.startsWith(making(epoch, key)));
     return new Map([...keys].filter(isMade));
   }
 
@@ -404,7 +405,6 @@ const FORMER = "former ";
 const EMPTIED = "emptied";
 const WANTED = "wanted ";
 const MADE = "made ";
-const HANDED = "handed ";
 const CLOSED = "closed ";
 const SHARED = "shared ";
 const PRIVATE = "private ";

@@ -360,8 +360,9 @@ export class SharedWorkspaces {
       // has an earlier key of the account can't know.
       if (await this.#isKeyReplaced()) return;
       await this.#requireList();
-      const isMeant = this.#isActive(id) || this.#guests(id).isToBeShared();
-      if (!isMeant) return transport.unshareWorkspace(accountId, id);
+      // The wish may be from a time when the account had another key.
+      const isWanted = this.#guests(id).isToBeShared() && !(await this.#isUnderOtherKey(id));
+      if (!this.#isActive(id) && !isWanted) return transport.unshareWorkspace(accountId, id);
       if (!this.#isActive(id)) this.#adoptShare(id, row);
     }
     const sentBefore = this.#owed(`unshare:${id}`);
@@ -530,13 +531,10 @@ export class SharedWorkspaces {
     const wraps = staying.map(({ account: member, publicKey }) => {
       return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
     });
+    for (const email of emails) guests.removed(email);
     guests.noteKey(epoch, key);
-    for (const { account } of staying) {
-      if (account !== accountId) guests.noteHolder(epoch, account);
-    }
     await this.#requireList();
     await transport.rotateWorkspaceKey(accountId, id, accounts, epoch, wraps);
-    for (const email of emails) guests.removed(email);
     guests.onlyIn(staying);
     this.#noteEpoch(id, epoch);
   }
@@ -594,7 +592,6 @@ export class SharedWorkspaces {
     });
     this.#guests(id).tie(invite, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
-    this.#guests(id).noteHolder(Math.max(...opened.keys()), account);
     // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();
     await transport.addWorkspaceMember(accountId, id, inviteId, wraps);

@@ -187,7 +187,13 @@ export function withOwnId<Entry extends SyncedWorkspace>(entry: Entry, id: strin
   // Others may have written plugins in it, which still need a question.
   const hadOthers = entry.shared !== undefined || entry.ended !== undefined;
   const ended: EndedSharing = { role: "owner", emails: [], endedAt: Date.now() };
-  return { ...entry, id, shared: undefined, ended: hadOthers ? ended : undefined };
+  return {
+    ...entry,
+    id,
+    shared: undefined,
+    guests: undefined,
+    ended: hadOthers ? ended : undefined,
+  };
 }
 
 function renamed(record: DocumentData = {}, nameOf: (key: string) => string): DocumentData {
