@@ -11,7 +11,7 @@ import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal, movesOf } from "./log-records.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
+import { isShared, noteMove, noteReceived, sharesStillWith } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
@@ -32,7 +32,8 @@ export function snapshotPayload(
     upToSeq: database.getCursor("changeCursor"),
     createdAt: new Date(now()).toISOString(),
     docs: [...database.states(), ...uncapturedStates(engine)].map(({ docId, state }) => {
-      return { docId, state: toBase64(state) };
+      const wasNeverShared = database.wasNeverShared(docId);
+      return { docId, state: toBase64(state), ...(wasNeverShared && { wasNeverShared }) };
     }),
     sharing: {
       registry: collectionRows(engine).map(
@@ -91,6 +92,8 @@ export async function applySnapshotPayload(
   const hasSynced = cursor > 0 || database.getCursor("strandedFloor") > 0;
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
   await applyRemote(engine, unpacked(payload));
+  const neverShared = payload.docs.filter(({ wasNeverShared }) => wasNeverShared);
+  if (isShared(engine)) database.notePrivate(neverShared.map(({ docId }) => docId));
   if (isFromThisPartition) {
     await sendWhatItLacks(engine, payload, held);
     database.transaction(() => {

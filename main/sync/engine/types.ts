@@ -180,7 +180,8 @@ export interface SnapshotPayload {
   /** A position that only refers to this partition's own log. */
   upToSeq: number;
   createdAt: string;
-  docs: { docId: string; state: string }[];
+  /** Members of a shared workspace don't get what was deleted before that was shared. */
+  docs: { docId: string; state: string; wasNeverShared?: true }[];
   sharing?: {
     registry: {
       collectionId: string;
