@@ -98,7 +98,7 @@ function importedText(docs: number): string {
 function missingText(titles: string[]): string {
   const named = titles.slice(0, 3).map((title) => `“${title || "Untitled"}”`);
   const more = titles.length > 3 ? ` and ${titles.length - 3} more` : "";
-  return `The backup also has what you have deleted or emptied since: ${named.join(", ")}${more}. Bring it back?`;
+  return `The backup also has what you have deleted or emptied since: ${named.join(", ")}${more}. Bring it back? In a shared workspace, its members can then read it.`;
 }
 
 /** The backup has the account's key, and whoever has the file can try as many as they like. */
