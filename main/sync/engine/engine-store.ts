@@ -19,7 +19,7 @@ const SCHEMA = `
   CREATE TABLE IF NOT EXISTS crdt_docs (
     doc_id TEXT PRIMARY KEY,
     state BLOB NOT NULL,
-    -- 2 if it was written and deleted while the workspace was private.
+    -- 2 if it was deleted before the workspace was shared.
     is_deleted INTEGER NOT NULL DEFAULT 0
   );
   CREATE TABLE IF NOT EXISTS doc_digests (doc_id TEXT PRIMARY KEY, digest TEXT NOT NULL);
@@ -300,22 +300,19 @@ export class EngineStore {
   }
 
   /**
-   * Call this when the engine opens. Members never get what was written and deleted while the
-   * workspace was private. All rows up to `sharedUntil` are from an earlier time of sharing.
+   * Call this when the engine opens. Members never get what was deleted before the workspace was
+   * shared, also if it was shared earlier.
    */
   noteSharing(isShared: boolean): void {
-    const until = this.getMeta("sharedUntil") ?? "0";
-    if (isShared === (until === "now")) return;
+    if (isShared === (this.getMeta("sharedUntil") === "now")) return;
     this.transaction(() => {
-      if (isShared) {
-        this.run`UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1 AND rowid > ${+until}`;
-        // Their words mustn't go out either. Only the last record is needed, which deletes them.
-        this.run(`DELETE FROM outbox WHERE doc_id NOT IN (SELECT doc_id FROM doc_keys)
-          AND doc_id IN (SELECT doc_id FROM crdt_docs WHERE is_deleted = 2)
-          AND id NOT IN (SELECT max(id) FROM outbox GROUP BY doc_id)`);
-      }
-      const [last] = this.column<number>`SELECT coalesce(max(rowid), 0) FROM crdt_docs`;
-      this.setMeta("sharedUntil", isShared ? "now" : String(last));
+      if (!isShared) return this.deleteMeta("sharedUntil");
+      this.run("UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1");
+      // Their words mustn't go out either. Only the last record is needed, which deletes them.
+      this.run(`DELETE FROM outbox WHERE doc_id NOT IN (SELECT doc_id FROM doc_keys)
+        AND doc_id IN (SELECT doc_id FROM crdt_docs WHERE is_deleted = 2)
+        AND id NOT IN (SELECT max(id) FROM outbox GROUP BY doc_id)`);
+      this.setMeta("sharedUntil", "now");
     });
   }
 

@@ -22,7 +22,7 @@ export const MARKS = {
   storeId: "account",
   /** Records under keys up to this epoch no longer counted when reading last began (pull.ts). */
   closedEpoch: "account",
-  /** "now", or the last document of the time when the workspace was shared (engine-store.ts). */
+  /** "now" while the workspace is shared (engine-store.ts). */
   sharedUntil: "account",
   /** Has no meaning. Writing it waits until the disk has stored everything before. */
   flushed: "account",

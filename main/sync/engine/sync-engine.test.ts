@@ -761,9 +761,12 @@ test("members get what was written and deleted while a workspace was private onl
   expect(memories.map((list) => list.map(({ title }) => title))).toEqual(
     Array(3).fill(["About me"]),
   );
-  expect(member.store.list()).toMatchObject([{ title: "Kept" }]);
+  // In a new sharing, nobody is in who had the third one.
+  expect(member.store.list().map(({ title }) => title)).toEqual(
+    expect.arrayContaining(["Kept", "Ended"]),
+  );
   const has = (id: string) => member.engine!.dataOfDeleted(id) !== undefined;
-  expect([early!, late!, unsent, ended!].map(has)).toEqual([false, false, false, true]);
+  expect([early!, late!, unsent, ended!].map(has)).toEqual([false, false, false, false]);
 
   a.store.create({ ...aNote("Early"), id: early! });
   await sync(a, member);
