@@ -245,6 +245,12 @@ export class GuestList {
     return Math.max(this.#shared?.epoch ?? 0, this.#timeOf("begun "), ...kinds);
   }
 
+  /** The last epoch of a sharing that is over, if its keys still count. */
+  openEpoch(): number | undefined {
+    const last = Math.max(0, ...epochsIn(Object.keys(this.#notes), PRIVATE));
+    return last > closedEpochOf({ guests: this.#notes }) ? last : undefined;
+  }
+
   /** Call this when everything up to this epoch was sent again under the account's own key. */
   closeEpochs(lastEpoch: number): void {
     this.#note(CLOSED + lastEpoch);

@@ -387,7 +387,6 @@ export class SharedWorkspaces {
       !isForgotten && ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
     const ended = isForgotten || hasOtherKey ? await this.#endedForOwner(id) : undefined;
     this.#endWith(id, ended);
-    if (!hasOtherKey) this.#sendAgain(id);
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
@@ -690,7 +689,7 @@ export class SharedWorkspaces {
     await this.#deps.readList();
     await transport.unshareWorkspace(accountId, id);
     await engineFor(id)?.syncNow();
-    this.#sendAgain(id);
+    this.#closeEpochs(id);
   }
 
   #endWith(id: string, ended?: EndedSharing): void {
@@ -702,26 +701,23 @@ export class SharedWorkspaces {
     this.#setBinding(id, { ...shared, status: "unshared", epoch }, ended);
   }
 
-  /** This goes on in the background, and `#closeEpochs` notices when it is done. */
-  #sendAgain(id: string): void {
-    const engine = this.#deps.engineFor(id);
-    if (!engine || engine.status().bootstrapRequired) return;
-    engine.requestReemit(0);
-    engine.keepMemo("closing", String(this.#guests(id).lastEpoch()));
-    void engine.syncNow();
-  }
-
   /**
    * Former members keep the keys, and with the help of the server they could go on writing. So the
-   * keys no longer count once everything has been sent again under the account's own.
+   * keys no longer count once everything has been sent again under the account's own. Each device
+   * that has the workspace sees in the list whether that is still to be done.
    */
   #closeEpochs(id: string): void {
     const engine = this.#deps.engineFor(id);
-    const lastEpoch = engine?.memo("closing");
-    if (!engine || lastEpoch === undefined) return;
-    if (engine.reemitOwed() || engine.status().pendingPush > 0) return;
-    this.#guests(id).closeEpochs(Number(lastEpoch));
-    engine.keepMemo("closing");
+    const lastEpoch = this.#guests(id).openEpoch();
+    if (!engine || engine.status().bootstrapRequired || lastEpoch === undefined) return;
+    if (engine.memo("closing") !== String(lastEpoch)) {
+      engine.requestReemit(0);
+      engine.keepMemo("closing", String(lastEpoch));
+      void engine.syncNow();
+    } else if (!engine.reemitOwed() && engine.status().pendingPush === 0) {
+      this.#guests(id).closeEpochs(lastEpoch);
+      engine.keepMemo("closing");
+    }
   }
 
   #isActive(id: string): boolean {
