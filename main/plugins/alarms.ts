@@ -162,7 +162,8 @@ function askBeforeSilence(
   askBeforeLoss(call, {
     ...loss,
     about: id,
-    id,
+    // "And at 8 on Wednesday" is another alarm. It must not replace the one of this chat.
+    ...((!after || hasSameDays || alarm.createdAt > since) && { id }),
     ...((isNamable || hasSameDays) && { title, others }),
     ...(hasSameDays && { time: clockOf(after) }),
   });

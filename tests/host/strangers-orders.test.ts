@@ -641,6 +641,28 @@ test("an event keeps the words of its title, and takes no address with a passwor
   expect(await page.docsList({ type: "event" })).toMatchObject([{ title }]);
 });
 
+test("what rings because of this chat isn't silenced by the next thing that is to ring", async () => {
+  const alarm: Call = ["alarm_create", { title: "Flight", hour: 4 }];
+  const timers = ["Noodles", "Cake"].map((label): Call => ["timer_start", { label, minutes: 10 }]);
+  const reply = (calls: Call[]) =>
+    model.reply(
+      { calls: calls.map(([name, input]) => ({ name, arguments: input })) },
+      { text: "Done" },
+    );
+  reply([alarm, ...timers]);
+  const { id: conversationId } = await page.chatSend({ text: "Wake me at 4, and two timers" });
+  reply([
+    ["alarm_update", { title: "Flight", hour: 8, days: [3] }],
+    ["timer_stop", { title: "Noodles" }],
+    ["timer_stop", { title: "Cake" }],
+  ]);
+  await page.chatSend({ conversationId, text: "The cake is ready. And wake me at 8 on Wednesday" });
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringContaining("“4:00 once” → “8:00 every Wed”"),
+    expect.stringContaining("Stop the timer “Noodles”"),
+  ]);
+});
+
 test("a text that this chat has made may be rewritten, but not what the user has told it", async () => {
   const told = "- Ben can't eat nuts and eggs";
   const write = (tool: string, body: string) => {
