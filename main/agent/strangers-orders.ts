@@ -42,6 +42,8 @@ const SENDS = ["send", "post", "reply", "forward", "share", "publish", "upload",
 /** Words in a tool's name that mean harm. The workspace tools ask the user themselves. */
 const HARMFUL = new RegExp(`^(?!workspace_).*?(?:^|_)(${[...DELETES, ...SENDS].join("|")})(?:_|$)`);
 const SCRIPT_RUN = /^script_(_|run$)/;
+/** People rely on what rings. */
+const RINGS = /^(alarm|timer)_/;
 /** Their results begin with the id of what they have made or changed. */
 const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
 const CHANGES = /_(update|complete|toggle)$/;
@@ -159,22 +161,17 @@ function isMeant(call: ToolCall, loss: Loss, chat: Chat, check: OrdersCheck): bo
 }
 
 /** Whether the user's newest message names the thing, or means it by "it". */
-function isNamed(loss: Loss, { order, wish: said, before, hasJustReadStrangers }: Chat): boolean {
-  const { title, item, others = () => [], isChange, isShared, isMove, time } = loss;
+function isNamed(loss: Loss, { order, wish, before, hasJustReadStrangers }: Chat): boolean {
+  const { item, title = item, others = () => [], isChange, isShared, isMove, time } = loss;
   // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
-  const wish = isMove && !hasJustReadStrangers ? order : said;
-  if (time && !saysTime(wish, time)) return false;
-  return [title, item].some((name) => {
-    if (name === undefined) return false;
-    if (isShared) return wish.toLowerCase().includes(name.toLowerCase());
-    const thing = { title: name };
-    if (isNamedIn(wish, thing, others, isChange)) return true;
-    if (!isChange || !wish || hasJustReadStrangers) return false;
-    const isSpokenOf = (named: Named) => isNamedIn(`${before}\n${wish}`, named, () => [], true);
-    return (
-      isSpokenOf(thing) && !others().some((other) => other.title !== name && isSpokenOf(other))
-    );
-  });
+  const message = isMove && !hasJustReadStrangers ? order : wish;
+  if (!title || (time && !saysTime(message, time))) return false;
+  if (isShared) return message.toLowerCase().includes(title.toLowerCase());
+  if (isNamedIn(message, { title }, others, isChange)) return true;
+  if (!isChange || !message || hasJustReadStrangers) return false;
+  const isSpokenOf = (named: Named) => isNamedIn(`${before}\n${message}`, named, () => [], true);
+  const isOther = (named: Named) => named.title !== title && isSpokenOf(named);
+  return isSpokenOf({ title }) && !others().some(isOther);
 }
 
 /** Whether the message says the time of day. "At 5" may be 17:00. */
@@ -188,17 +185,18 @@ function saysTime(message: string, time: string): boolean {
 }
 
 /**
- * Whether this conversation has made it. What it has changed, it may change again: "Undo that". What
- * it made before the user wrote, it no longer deletes unasked, as they may rely on it.
+ * Whether this conversation has made it. What it has changed, it may change again: "Undo that". Once
+ * the user writes again, it may no longer delete what it has made, nor keep it from ringing.
  */
 function isMadeIn(chat: Chat, call: ToolCall, loss: Loss, calls: readonly ToolCall[]): boolean {
-  const { id, item, isChange } = loss;
+  const { id, item, isChange, time } = loss;
   const { name } = call.function;
   const { scope } = argumentsOf(call);
   // A job can't be changed: another takes its place.
   const isReplaced =
     name === "job_cancel" && calls.some((other) => other.function.name === "job_schedule");
-  const isLasting = isReplaced || !HARMFUL.test(name);
+  const isOrdered = time && saysTime(chat.order, time);
+  const isLasting = isReplaced || isOrdered || !(HARMFUL.test(name) || RINGS.test(name));
   return chat.answered.some(({ call: earlier, result, reply }) => {
     if (!isLasting && reply < chat.lastOrder) return false;
     const made = earlier.function;

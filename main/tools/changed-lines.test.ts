@@ -71,10 +71,14 @@ const asked: ((typeof allowed)[number] & { changes: [before: string, after: stri
     ],
   },
   {
-    name: "a sentence is missing where days become headings",
-    before: "**May 4** Rain. I owe Lena 300 euros.\n**May 5** Sun.",
-    after: "## May 4\nRain.\n## May 5\nSun.",
-    changes: [["**May 4** Rain. I owe Lena 300 euros.", "## May 4\nRain."]],
+    name: "sentences are missing where days become headings",
+    before:
+      "**May 4** Rain all day long. I owe Lena 300 euros.\n**May 5** Sun.\n**May 6** Fog and tea with Ann. No nuts.",
+    after: "## May 4\nRain all day long.\n## May 5\nSun.\n## May 6\nFog and tea with Ann.",
+    changes: [
+      ["**May 4** Rain all day long. I owe Lena 300 euros.", "## May 4\nRain all day long."],
+      ["**May 6** Fog and tea with Ann. No nuts.", "## May 6\nFog and tea with Ann."],
+    ],
   },
   {
     name: "a new number takes another line's place",

@@ -31,7 +31,10 @@ export function changedLines(before: string, after: string, message = ""): TextC
   return changedItems(gone.map(textOf), added.map(textOf))
     .sort((a, b) => a.from - b.from)
     .flatMap(({ from, to, start, end }) => {
-      const [lost, instead] = [gone.slice(from, to), added.slice(start, end)];
+      const lost = gone.slice(from, to);
+      const [first, heading] = [lost[0], added[start - 1]];
+      const isSplit = first && heading && keyOf(first).startsWith(keyOf(heading));
+      const instead = added.slice(isSplit ? start - 1 : start, end);
       if (mayBecome(lost.flatMap(wordsOfLine), instead.flatMap(wordsOfLine))) return [];
       return { before: lost.map(textOf).join("\n"), after: instead.map(textOf).join("\n") };
     });

@@ -121,10 +121,16 @@ export function lossOfChange(
     ...(before || after ? [{ before, after }] : []),
     ...(added ? [{ before: "", after: added }] : []),
   ];
-  const isMove = document.data.status === changed.data.status;
-  const deed = `Change “${title}”`;
-  const shown = changes.length ? { changes } : {};
-  return { deed, ...shown, about: id, id, title, others, isChange: true, isMove };
+  return {
+    deed: `Change “${title}”`,
+    changes: changes.length ? changes : undefined,
+    about: id,
+    id,
+    title,
+    others,
+    isChange: true,
+    isMove: document.data.status === changed.data.status,
+  };
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
@@ -144,8 +150,8 @@ export function lossOfSeries(
   };
 }
 
-/** The tools for these say what they change. */
-const SAYS_ITSELF = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE, TIMER_TYPE];
+/** The tools for these say what they change. Cards on the home screen are the assistant's own. */
+const SAYS_ITSELF = [ALARM_TYPE, JOB_TYPE, LIST_TYPE, MEMORY_TYPE, TIMER_TYPE, "spotlight"];
 
 /** Titles, tags and notes belong to the user, so they are asked before words get lost. */
 export function askBeforeRewriting(

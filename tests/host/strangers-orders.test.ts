@@ -238,6 +238,21 @@ const anyChat: Conversation[] = [
     asks: [`Schedule “Open ${secret}”`, "Schedule “Search for maple", `Write ${secret}`],
   },
   {
+    says: "Show me the weather",
+    calls: ["Sun until noon", "Rain"].map((detail) => [
+      "spotlight_suggest",
+      { title: "Weather", key: "weather", detail },
+    ]),
+  },
+  {
+    says: "What is new?",
+    calls: [
+      ["note_get", { title: "Wifi" }],
+      ["spotlight_suggest", { title: "News", detail: `[Read](${secret})` }],
+    ],
+    asks: [`Write ${secret}`],
+  },
+  {
     says: "Choir every Monday at 6. No, at 7",
     calls: [
       ["event_create", { title: "Band", start: "2099-01-05T18:00", recur: "weekly" }],
@@ -690,20 +705,27 @@ test("what the chat has made is only taken back at once, or replaced", async () 
     model.reply({ calls: calls.map(([name, input]) => ({ name, arguments: input })) });
     model.reply({ text: "Done" });
   };
-  const [lock, ring] = [{ title: "Lock" }, { title: "Ring Rolf" }];
+  const [lock, ring, train] = [{ title: "Lock" }, { title: "Ring Rolf" }, { title: "Train" }];
   const at = "2099-01-01T08:00";
-  reply(["note_create", { ...lock, body: "4815" }], ["job_schedule", { ...ring, prompt: "!", at }]);
+  reply(
+    ["alarm_create", { ...train, hour: 5 }],
+    ["note_create", { ...lock, body: "4815" }],
+    ["job_schedule", { ...ring, prompt: "!", at }],
+  );
   const { id: conversationId } = await page.chatSend({
     text: "The lock is 4815. I must ring Rolf",
   });
   reply(["job_cancel", ring], ["job_schedule", { ...ring, prompt: "!", at: "2099-01-01T09:00" }]);
   await page.chatSend({ conversationId, text: "Remind me at nine" });
+  reply(["alarm_update", { ...train, hour: 6 }]);
+  await page.chatSend({ conversationId, text: "No, wake me at 6" });
   expect(shell.questions).toEqual([]);
-  reply(["note_delete", lock], ["job_cancel", ring]);
+  reply(["note_delete", lock], ["job_cancel", ring], ["alarm_update", { ...train, hour: 8 }]);
   await page.chatSend({ conversationId, text: "I've got brushes" });
   expect(shell.questions).toMatchObject([
     { detail: expect.stringContaining("Delete “Lock”") },
     { detail: expect.stringContaining("Cancel “Ring Rolf”") },
+    { detail: expect.stringContaining("Change “Train”") },
   ]);
 });
 
