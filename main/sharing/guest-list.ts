@@ -220,7 +220,7 @@ export class GuestList {
     return Math.max(status === "unshared" ? epoch + 1 : epoch, ...tooEarly.map((one) => one + 1));
   }
 
-  /** Grows whenever a member is removed, so it is smaller where that isn't known. */
+  /** Grows with each removal of a member, so it is lower on a device that hasn't heard of one. */
   #removals(): number {
     const emails = new Set(this.#notesFrom(MEMBER).map((note) => note.split(" ")[3]));
     return [...emails].reduce((sum, email) => sum + this.#timeOf(removal(email ?? "")), 0);

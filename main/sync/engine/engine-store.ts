@@ -304,15 +304,15 @@ export class EngineStore {
    * shared, also if it was shared earlier.
    */
   noteSharing(isShared: boolean): void {
-    if (isShared === (this.getMeta("sharedUntil") === "now")) return;
+    if (isShared === (this.getMeta("isShared") !== undefined)) return;
     this.transaction(() => {
-      if (!isShared) return this.deleteMeta("sharedUntil");
+      if (!isShared) return this.deleteMeta("isShared");
       this.run("UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1");
       // Their words mustn't go out either. Only the last record is needed, which deletes them.
       this.run(`DELETE FROM outbox WHERE doc_id NOT IN (SELECT doc_id FROM doc_keys)
         AND doc_id IN (SELECT doc_id FROM crdt_docs WHERE is_deleted = 2)
         AND id NOT IN (SELECT max(id) FROM outbox GROUP BY doc_id)`);
-      this.setMeta("sharedUntil", "now");
+      this.setMeta("isShared", "1");
     });
   }
 

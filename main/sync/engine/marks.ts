@@ -22,8 +22,8 @@ export const MARKS = {
   storeId: "account",
   /** Records under keys up to this epoch no longer counted when reading last began (pull.ts). */
   closedEpoch: "account",
-  /** "now" while the workspace is shared (engine-store.ts). */
-  sharedUntil: "account",
+  /** The workspace was shared when its engine last opened (engine-store.ts). */
+  isShared: "account",
   /** Has no meaning. Writing it waits until the disk has stored everything before. */
   flushed: "account",
 
