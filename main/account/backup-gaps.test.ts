@@ -29,7 +29,7 @@ test.each(cases)("a deleted $type comes back from a backup: $isBack", async ({ t
 
 test("what comes back isn't shown to people with whom its folder or tag is shared since", () => {
   const store = new DocumentStore(":memory:");
-  const collectionsOf = (_: string, { data, tags }: Document) =>
+  const collectionsOf = (id: string, { data, tags }: Document = store.get(id)!) =>
     data.parentId === "garden" || tags.includes("home") ? ["c"] : [];
   const backup = {
     ...{ type: "todo", title: "Diary", body: "", space: "personal", deleted: false },
@@ -39,4 +39,11 @@ test("what comes back isn't shown to people with whom its folder or tag is share
   fillGaps(running, [{ id: "diary", backup }]);
   expect(store.get("diary")).toMatchObject({ data: {}, tags: ["mine"] });
   expect(store.get("diary")!.data.parentId).toBeUndefined();
+
+  store.create({ id: "emptied", type: "todo", title: "Plan", data: { parentId: "garden" } });
+  fillGaps(running, [{ id: "emptied", backup: { ...backup, body: "Secret" } }]);
+  expect(store.get("emptied")?.body).toBe("");
+  const back = store.list().find(({ body }) => body === "Secret");
+  expect(back).toMatchObject({ title: "Diary", tags: ["mine"] });
+  expect(back?.data.parentId).toBeUndefined();
 });

@@ -1,6 +1,7 @@
 // Finds what a backup has and this account has deleted or emptied since. Merging alone never brings
 // that back, since the deletion is newer. So it is written anew, once the user says so.
 
+import { randomUUID } from "node:crypto";
 import { rulesOf } from "../../shared/document-types.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import { fromBase64 } from "../crypto/encodings.ts";
@@ -34,20 +35,22 @@ export async function gapsIn(
   return gaps;
 }
 
-/** Deleted documents come back as private: their folder or tag may have other readers by now. */
+/** All of it comes back as private: its list, folder or tag may have other readers by now. */
 export function fillGaps({ store, engine }: RunningEngine, gaps: BackupGap[]): void {
   store.transaction(() => {
     for (const { id, backup } of gaps) {
       const { type, title, body, space, createdAt } = backup;
       const { parentId: _, ...data } = backup.data;
       const here = store.get(id);
-      if (here) {
+      const isRead = here && engine.collectionsOf(id).length > 0;
+      if (here && !isRead) {
         store.update(id, { title, body, data: { ...data, parentId: here.data.parentId } });
         continue;
       }
-      const document = { id, type, title, body, space, createdAt };
+      const document = { id: isRead ? randomUUID() : id, type, title, body, space, createdAt };
       const isShared = (place: Pick<Document, "data" | "tags">) =>
-        engine.collectionsOf(id, { ...document, ...place, updatedAt: createdAt }).length > 0;
+        engine.collectionsOf(document.id, { ...document, ...place, updatedAt: createdAt }).length >
+        0;
       store.create({
         ...document,
         data: isShared({ data: backup.data, tags: [] }) ? data : backup.data,
