@@ -61,6 +61,8 @@ function routeReceived(
   const known = sharesSentTo(engine, docId);
   const behind = received.filter((row) => !known.includes(row.collection_id));
   const others = received.filter((row) => !behind.includes(row));
+  // The owner makes no key for the next to-do of a series that they have taken out meanwhile.
+  if (maxGen(engine, docId) === 0) emitPersonal(engine, docId, changes);
   routeGrantee(engine, docId, changes, others);
   if (behind.length === 0 || !routeGrantee(engine, docId, changesOf(saved), behind)) return;
   setRouted(engine, docId, [...known, ...behind.map((row) => row.collection_id)]);

@@ -933,6 +933,18 @@ test("the next to-do of a shared series, made by guest and owner alike, is one",
   await sync(ben, ada);
   expect(ada.store.get("s:2027-01-02")?.title).toBe("Water roses");
   expect(ben.reports).toEqual([]);
+
+  // Nobody makes a key for this one, but the guest's other computer gets it all the same.
+  const second = await join("ben", ben.vaultKey);
+  await second.engine.refreshSharedCollections();
+  await sync(second);
+  ben.store.create(chore("s:2027-01-03"));
+  ada.store.update("first", { data: { seriesId: "s" } });
+  await sync(ada, ben, second);
+  ben.store.update("s:2027-01-03", { body: "Only the roses" });
+  await sync(ben, second, ada);
+  expect(second.store.get("s:2027-01-03")?.body).toBe("Only the roses");
+  expect(ada.store.get("s:2027-01-03")).toBeUndefined();
 });
 
 test("whoever took a repeating to-do out of their share doesn't get the next one by naming it first", async () => {
