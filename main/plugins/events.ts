@@ -365,7 +365,7 @@ function singleMeant(event: Document, scope: unknown): Document | undefined {
   throw new PluginError(
     `"${event.title}" repeats${meantMs === undefined ? "" : `, but not on ${day}`}. Call this again ` +
       `with scope: the day of the one time meant (${days.map((each) => `${weekdayOf(each)} ${each}`).join(", ")} …), ` +
-      `"from ${day}" for all from that day on, or "series" for all of them.`,
+      `"from ${day}" for all from that day on, or "series" for all of them. An additional time is an event_create.`,
   );
 }
 
