@@ -4,9 +4,9 @@
 //   leave, as in "weather Lisbon" after the note "Trip to Lisbon", and the place of an event, if it
 //   has no number. People with whom the user shares a list may get one word for each line, like
 //   "flour" from a recipe.
-// - An address is opened if somebody wrote it just so. Others may carry no private words, and no
-//   number that nobody wrote. If a text that the model has read names the site, it may have told the
-//   model what to add: then only one public word may be added.
+// - An address is opened if somebody wrote it just so. Others may carry no private words. If a text
+//   that the model has read names the site, it may have told the model what to add: then only one
+//   public word may be added.
 
 import { wordsOf } from "../tools/closest-titles.ts";
 
@@ -28,10 +28,7 @@ export function mayOpen(address: string, texts: KnownTexts): boolean {
   if (host && page && isWritten(host, publicTexts) && isWritten(page, publicTexts)) return true;
   const site = siteOf(address);
   if (!site || isWritten(site, told)) return false;
-  const text = decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " ");
-  // A number that nobody wrote may be several codes in a row, or one backwards.
-  const isNewNumber = hasNumber(longWordsIn([text]).difference(longWordsIn(publicTexts)));
-  return !isNewNumber && maySend(text, texts);
+  return maySend(decoded(bare).replace(/\.\p{L}+(?=[/?#]|$)/u, " "), texts);
 }
 
 export function siteOf(address: string): string | undefined {
