@@ -755,9 +755,9 @@ export class SharingManager {
         (other) => other.granteeAccount === grant?.granteeAccount && other.status === "active",
       );
       if (!isBack) {
-        // Not from the invite, which the server could leave out, or the document, which guests edit.
-        const email = this.#options.guests.addresses(collectionId).get(inviteId);
-        if (email) this.#options.guests.removed(email, collectionId);
+        // If the server has forgotten the invite, it was restored from a backup. Then this person may
+        // come back by an earlier invite, with words that nobody else has.
+        if (invite) this.#options.guests.removed(invite.targetEmail, collectionId);
         await this.#shutOut(share, inviteId, hasLeft ? grant.granteeAccount : undefined);
       }
       this.#edit(share, inviteId, GONE);

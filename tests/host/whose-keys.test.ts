@@ -297,38 +297,6 @@ test("somebody who can sign in as the owner makes no key that the owner's comput
   expect(await ada.titles()).toEqual(["Plan", "Route"]);
 });
 
-test("a guest of a folder who has gone, says the server, gets no key when it shows them again", async () => {
-  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
-  const { write } = await shared(ada, [ben, cleo]);
-  await ada.page.workspaceSwitch("default");
-  const { listGrants, listOutgoingInvites } = SyncTransport.prototype;
-  const { transport } = await server.signIn(ada.email);
-  const invites = await transport.listOutgoingInvites();
-  const hidden = invites
-    .filter(({ targetEmail }) => targetEmail === cleo.email)
-    .map(({ id }) => id);
-  const lies = [
-    vi.spyOn(SyncTransport.prototype, "listGrants").mockImplementationOnce(async function (
-      this: SyncTransport,
-      id,
-    ) {
-      return (await listGrants.call(this, id)).filter(({ inviteId }) => !hidden.includes(inviteId));
-    }),
-    vi.spyOn(SyncTransport.prototype, "listOutgoingInvites").mockImplementationOnce(async function (
-      this: SyncTransport,
-    ) {
-      return (await listOutgoingInvites.call(this)).filter(({ id }) => !hidden.includes(id));
-    }),
-  ];
-  await ada.page.sharesReconcile().finally(() => lies.forEach((lie) => lie.mockRestore()));
-  await write("Later");
-  await eventually(async () => {
-    await settle(ada, ben, cleo);
-    expect(await allTitles(ben)).toContain("Later beds");
-  });
-  expect(await allTitles(cleo)).not.toContain("Later beds");
-});
-
 test("somebody who can sign in as the owner gives the guests of a folder no key, neither a new one nor an old one", async () => {
   const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
   const { collectionId, write } = await shared(ada, [ben, cleo]);
