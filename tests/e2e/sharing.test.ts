@@ -136,7 +136,7 @@ test("an owner who lost everything begins anew, and the other one reads what it 
 
   await share(ada);
   await menu(ben, "Join");
-  await ben.page.getByText("goes to everybody in “Trip”.").waitFor();
+  await ben.page.getByText("The copy itself stays private.").waitFor();
   await ben.screenshot("join-with-copy");
   await ben.page
     .getByRole("dialog")

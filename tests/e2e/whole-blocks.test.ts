@@ -80,12 +80,14 @@ interface Deed {
 /** Runs in the page and returns the note after each step. */
 async function actOnBlocks({ note, first, last, deed }: Deed): Promise<string[]> {
   const pause = () => new Promise((resolve) => setTimeout(resolve));
-  const before = document.querySelector(".ProseMirror");
+  const editor = () => document.querySelector<HTMLElement>(".ProseMirror");
+  const before = editor();
   noteEditor.open(note);
-  while (document.querySelector(".ProseMirror") === before) await pause();
+  // For a moment, there may be no editor at all.
+  while (!editor() || editor() === before) await pause();
   await pause();
 
-  const root = document.querySelector<HTMLElement>(".ProseMirror")!;
+  const root = editor()!;
   // A slow computer reads the note in several steps.
   while (root.childElementCount < 5) await pause();
   const textsIn = (block: Element) => {
