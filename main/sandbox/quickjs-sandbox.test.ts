@@ -372,7 +372,7 @@ test("an answer that comes after its script's end reaches no other script", asyn
     ["ask", () => new Promise((resolve) => answers.push(resolve))],
   ]);
   const first = "return Promise.race([tools.ask(), tools.echo(1)])";
-  const limits = { wallMs: 20_000 };
+  const limits = { wallMs: 6_000 };
   expect(await alone.run({ source: first, api: asking, limits })).toMatchObject({ value: 1 });
   const second = alone.run({ source: "return tools.ask()", api: asking });
   await vi.waitFor(() => expect(answers).toHaveLength(2), 60_000);

@@ -40,4 +40,8 @@ const runner = new AgentRunner({
   tools: new ToolRegistry(tools),
 });
 if (store.getTask("killed")) await runner.resumeTask("killed");
-else await runner.startTask({ prompt: "Measure both. Water was given", policy: { model: "stand-in" } }, "killed");
+else
+  await runner.startTask(
+    { prompt: "Measure both. Water was given", policy: { model: "stand-in" } },
+    "killed",
+  );
