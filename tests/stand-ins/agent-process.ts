@@ -34,14 +34,12 @@ store.appendMessage = (id, message) => {
 };
 
 const tools = documents ? (await createToolSet({ dbPath: documents })).tools : [measure];
+// A run that nobody watches only ticks what its prompt names.
+const prompt = documents ? "I gave the plants water" : "Measure both";
 const runner = new AgentRunner({
   store,
   client: new StreamingModelClient({ baseUrl }),
   tools: new ToolRegistry(tools),
 });
 if (store.getTask("killed")) await runner.resumeTask("killed");
-else
-  await runner.startTask(
-    { prompt: "Measure both. Water was given", policy: { model: "stand-in" } },
-    "killed",
-  );
+else await runner.startTask({ prompt, policy: { model: "stand-in" } }, "killed");
