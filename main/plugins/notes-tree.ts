@@ -158,14 +158,18 @@ export function moveNestedDocument(
   return nest(store, document, parentId, sortKey ?? appendSortKey(store, parentId, document.space));
 }
 
-/** The folder's contents move up to where it was, in their order, after what is there. */
+/**
+ * The folder's contents move up to where it was, in their order, after what is there. With `toTop`,
+ * they go to the top level.
+ */
 export function deleteFolderPreservingChildren(
   store: SyncableStore,
   id: string,
+  toTop = false,
 ): { deleted: string; title: string; reparentedTo: string | null } {
   const folder = store.get(id);
   if (folder?.type !== FOLDER_TYPE) throw new PluginError(`no folder with id ${id}`);
-  const destination = parentsIn(store)(folder) ?? null;
+  const destination = toTop ? null : (parentsIn(store)(folder) ?? null);
 
   let sortKey = appendSortKey(store, destination, folder.space);
   for (const child of childrenOf(store, id, folder.space).sort(compareSiblings)) {

@@ -218,6 +218,7 @@ class Writer {
       documents: store,
       currentAccountId: () => "account",
       onChanged: () => events.emit({ type: "docs-changed" }),
+      isReceived: () => false,
       beforeRead: (ids) => events.tellSynced(ids),
     });
     events.follow(store);

@@ -347,6 +347,25 @@ test("somebody who can sign in as the owner gives the guests of a folder no key,
   expect(changes.filter(({ gen }) => [5, 6, Number.MAX_SAFE_INTEGER].includes(gen))).toEqual([]);
 });
 
+test("private notes in a friend's folder stay private when that is deleted inside a shared one", async () => {
+  const [ada, eve, ben] = [await person("ada"), await person("eve"), await person("ben")];
+  const folder = async ({ page }: Person, title: string, guest: Person) => {
+    const { id } = await page.docsCreate({ type: "folder", title });
+    await page.shareFolder(id, [{ email: guest.email, role: "editor" }]);
+    await joinFolder(guest);
+    return id;
+  };
+  const recipes = await folder(eve, "Recipes", ada);
+  const family = await folder(ada, "Family", ben);
+  await settle(ada, eve, ben);
+  await ada.page.notesMove(recipes, family);
+  await ada.page.notesCreate({ type: "note", title: "Diary" }, recipes);
+  await ada.page.notesCreate({ type: "note", title: "Dates" }, family);
+  await ada.page.notesFolderDelete(recipes);
+  await settle(ada, eve, ben);
+  expect([await ada.titles(), await ben.titles()]).toEqual([["Dates", "Diary"], ["Dates"]]);
+});
+
 test("a second owner that the server invents gets no key of a shared workspace", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { trip } = await shared(ada, [ben]);

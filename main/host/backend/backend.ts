@@ -102,6 +102,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
   const grants = new GrantQuestions(events);
   const confirmGrant: AskUser = (request) =>
     options.confirmGrant(request, (question) => grants.ask(question));
+  const isReceived = (id: string) => sharingOf(account)?.isReceived(id) === true;
   const toolStore = sparingViewOnly(store, (id) => sharingOf(account)?.isViewOnly(id) === true);
   const extensions = new Extensions({
     documents: toolStore,
@@ -153,7 +154,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     logins,
     modelAccess: defaultModelAccess,
     askUser: confirmGrant,
-    isReceived: (docId) => sharingOf(account)?.isReceived(docId) === true,
+    isReceived,
   });
   const installId = await account.installId();
   const mcpHost = new McpHost({
@@ -253,6 +254,7 @@ async function open(options: BackendOptions, closing: ClosingSteps) {
     documents: store,
     currentAccountId: currentAccount,
     onChanged: docsChanged,
+    isReceived,
     beforeRead: (ids) => events.tellSynced(ids),
   });
   closing.first("writes", () => documents.written);

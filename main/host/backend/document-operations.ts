@@ -25,6 +25,8 @@ export interface DocumentOperationsOptions {
   documents: DocumentStore;
   currentAccountId: () => string | null;
   onChanged: () => void;
+  /** Whether somebody else shares the document with the user. */
+  isReceived: (id: string) => boolean;
   beforeRead?: (ids: readonly string[]) => void;
 }
 
@@ -34,14 +36,16 @@ export class DocumentOperations {
   readonly #documents: DocumentStore;
   readonly #currentAccountId: () => string | null;
   readonly #onChanged: () => void;
+  readonly #isReceived: (id: string) => boolean;
   readonly #beforeRead: (ids: readonly string[]) => void;
   #written: Promise<void> = Promise.resolve();
 
   constructor(options: DocumentOperationsOptions) {
-    const { documents, currentAccountId, onChanged, beforeRead = () => {} } = options;
+    const { documents, currentAccountId, onChanged, isReceived, beforeRead = () => {} } = options;
     this.#documents = documents;
     this.#currentAccountId = currentAccountId;
     this.#onChanged = onChanged;
+    this.#isReceived = isReceived;
     this.#beforeRead = beforeRead;
   }
 
@@ -119,10 +123,13 @@ export class DocumentOperations {
     return this.#announced(() => moveNestedDocument(this.#documents, id, parentId, sortKey));
   }
 
-  /** Deletes a folder. Its content moves to where the folder was. */
+  /**
+   * Deletes a folder. Its content moves to where the folder was. The user's own notes in somebody
+   * else's folder are private, and the folder around it may be shared, so these go to the top level.
+   */
   deleteFolder(id: string): { deleted: string; reparentedTo: string | null } {
     const { deleted, reparentedTo } = this.#announced(() =>
-      deleteFolderPreservingChildren(this.#documents, id),
+      deleteFolderPreservingChildren(this.#documents, id, this.#isReceived(id)),
     );
     return { deleted, reparentedTo };
   }
