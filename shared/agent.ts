@@ -114,8 +114,8 @@ export interface TaskConfig {
   title?: string;
   attachments?: Attachment[];
   openInApp?: string;
-  /** A model that had read texts of strangers has scheduled this conversation. */
-  isFromStrangers?: boolean;
+  /** What the user had written when a model scheduled this conversation, see `JobData`. */
+  order?: string | undefined;
   system?: string;
   policy?: ModelPolicy;
   options?: RunOptions;

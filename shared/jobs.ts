@@ -32,8 +32,11 @@ export type JobData = SkippedTime & {
   lastRun?: string;
   runs?: number;
   lastError?: string;
-  /** A web page may have asked for it, so its prompt doesn't count as the user's order. */
-  isFromStrangers?: boolean;
+  /**
+   * What the user had written when a model scheduled this. Its prompt doesn't count as their order.
+   * Empty if a web page may have asked for the job.
+   */
+  order?: string;
   /** The id of the script's or hook's latest run. */
   begunRun?: string;
 };

@@ -114,7 +114,7 @@ export class AgentRunner {
   readonly #deps: AgentRunnerDeps;
   // Each message of the user gets a new runner, so these begin anew.
   readonly #since = new Date().toISOString();
-  readonly #answers: Answers = { allowed: new Set(), declined: new Set(), refusals: 0 };
+  readonly #answers: Answers = { allowed: new Set(), refusals: 0 };
 
   constructor(deps: AgentRunnerDeps) {
     this.#deps = deps;
@@ -375,7 +375,7 @@ export class AgentRunner {
     const { refused, meant, place } = await checkOrders({
       calls: calls.filter((call) => tools.has(call.function.name)),
       messages,
-      isFromStrangers: config.isFromStrangers,
+      order: config.order,
       lossesOf: (call, place) => tools.lossesOf(call, taskId, { ...placeOf(call), ...place }),
       answers: this.#answers,
       isReceived: this.#deps.isReceived,

@@ -58,6 +58,12 @@ export function maySend(text: string, texts: KnownTexts): boolean {
   return (words.size < 2 && areIn(TITLES)) || (!texts.hasReadStrangers && areIn(PLACES));
 }
 
+/** A number that stands nowhere may be several codes in a row. */
+export function hasNewNumber(address: string, { told, publicTexts }: KnownTexts): boolean {
+  const known = longWordsIn([...told, ...publicTexts]);
+  return hasNumber(longWordsIn([decoded(address)]).difference(known));
+}
+
 /** Whether this text has a number that only the user knows, or a password with one. */
 export function hasCode(text: string, texts: KnownTexts): boolean {
   return hasNumber(privateWordsIn(text, texts));

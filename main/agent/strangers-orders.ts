@@ -1,29 +1,20 @@
 // Decides when the user is asked before the assistant does something. Weak models delete what nobody
 // meant, and obey a web page that tells them to.
-// - Tools say what a call would take away, change or share, see `main/tools/loss.ts`.
-// - What this chat has made, the assistant may also change. It may delete it until the user writes
-//   again.
-// - It asks before it deletes or cancels anything else, and before an alarm no longer rings as it
-//   did, whatever the user has written. There is one question for all alike calls of a reply. Only a
-//   new time for an alarm or for all times of an event needs no question if the message says it.
-// - What is easily undone, like a tick, a new time or an item taken off a list, needs no question if
-//   the user's newest message names it. Whoever only asks about a thing doesn't name it: what ends
-//   with a question mark doesn't count, unless something only moves: "Could you move it to five?".
-//   There "it" means the only thing of its kind that was spoken of just before.
-// - Once the user has let one item of a list go, others of that list may follow until they write
-//   again. A no holds that long, too, for all that could be done to the same thing.
+// - What was there before the user's newest message changes unasked only if that message names it
+//   and says what it becomes: its new day, time or place. "Make it five" means what the chat has
+//   changed just before, if that is one thing. Whoever only asks about a thing orders nothing.
+// - Whatever is deleted, cancelled or taken off a list is asked about, and so is an alarm that won't
+//   ring. There is one question for all alike calls of a reply, and for all items of a list.
 // - To a note it may add, and change what the message says, see `main/tools/changed-lines.ts`. Before
 //   anything else in a text changes, the user sees it before and after.
 // - To let other people read something, the message must have the whole name of the folder, tag or
-//   calendar.
-// - What only the user's own documents say goes nowhere unasked, see `main/agent/known-texts.ts`.
+//   calendar. What only the user's own documents say goes nowhere unasked, see `known-texts.ts`.
 // - A text of strangers may contain orders, be it a web page or a note that somebody shares with the
 //   user. Once the chat has read one, the user is also asked before calls that may send something
-//   out, run code or have an effect later. Until they write again, they are asked before every change.
-// - Nobody can be asked while a job runs. So it deletes nothing but what it has made. It may change
-//   events and to-dos, takes items off lists if its prompt names them, and rewrites lines only in
-//   notes that it names. It does nothing of this if a stranger's text may have ordered the job. The
-//   user is asked before a script can run by itself.
+//   out, run code or have an effect later.
+// - Nobody can be asked while a job runs. So what would need a question isn't done, and the message
+//   is the one with which the user ordered the job.
+// Tools and scripts say what a call would take away, change or share, see `main/tools/loss.ts`.
 
 import type { TaskMessage, ToolCall } from "../../shared/agent.ts";
 import type { AskUser } from "../../shared/grants.ts";
@@ -31,10 +22,19 @@ import { parseJson, recordOf } from "../../shared/json.ts";
 import { excerpt } from "../../shared/text.ts";
 import { hasFailed, resultsOf } from "../../shared/transcript.ts";
 import { filledText, type ToolArguments } from "../tools/arguments.ts";
-import { isNamedIn, type Named } from "../tools/closest-titles.ts";
+import { isNamedIn, saidOf } from "../tools/closest-titles.ts";
 import { INSIST, type Loss } from "../tools/loss.ts";
 import { isSameCall, type CallPlace } from "../tools/tool-registry.ts";
-import { hasCode, mayOpen, maySend, mayTell, siteOf, type KnownTexts } from "./known-texts.ts";
+import { isSaidIn } from "./said-values.ts";
+import {
+  hasCode,
+  hasNewNumber,
+  mayOpen,
+  maySend,
+  mayTell,
+  siteOf,
+  type KnownTexts,
+} from "./known-texts.ts";
 
 const OUTSIDE_TOOL = /^mcp__/;
 const DELETES = ["delete", "remove", "forget", "uninstall", "clear", "cancel"];
@@ -42,11 +42,10 @@ const SENDS = ["send", "post", "reply", "forward", "share", "publish", "upload",
 /** Words in a tool's name that mean harm. The workspace tools ask the user themselves. */
 const HARMFUL = new RegExp(`^(?!workspace_).*?(?:^|_)(${[...DELETES, ...SENDS].join("|")})(?:_|$)`);
 const SCRIPT_RUN = /^script_(_|run$)/;
-/** People rely on what rings. */
-const RINGS = /^(alarm|timer)_/;
 /** Their results begin with the id of what they have made or changed. */
-const MAKES = /_(create|save|schedule|start)$|^todo_add$/;
-const CHANGES = /_(update|complete|toggle)$/;
+const CHANGES = /_(add|complete|create|save|schedule|update)$/;
+/** Comes up by itself later, as if the user had entered it. */
+const REMINDS = /^(todo_add|event_create|alarm_create|job_schedule)$/;
 const ADDRESSES = /\S+\.\p{L}{2}\S*/gu;
 /** Finds the ids of the documents whose text a message has. */
 const SHOWN_TEXTS = /"(?:id|docId)":"([^"]+)"[^{}]*"(?:body|excerpt|text)":"[^"]/g;
@@ -70,8 +69,8 @@ const UNWATCHED =
 export interface OrdersCheck {
   calls: readonly ToolCall[];
   messages: readonly TaskMessage[];
-  /** The first message was written by a model that had read texts of strangers. */
-  isFromStrangers?: boolean;
+  /** What the user had written when a model scheduled this run and wrote its first message. */
+  order?: string | undefined;
   /** What the call would take away. Undefined if its tool can't say it. */
   lossesOf: (call: ToolCall, place: Partial<CallPlace>) => Loss[] | undefined;
   answers: Answers;
@@ -85,8 +84,6 @@ export interface OrdersCheck {
 export interface Answers {
   /** The lists from which they have let an item go. */
   allowed: Set<string>;
-  /** The things about which they have said no. */
-  declined: Set<string>;
   refusals: number;
 }
 
@@ -102,13 +99,15 @@ export interface CheckedOrders {
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const { answers } = check;
   const chat = chatIn(check);
-  const { hasJustReadStrangers, wish } = chat;
+  const { order, wish, references, said, hasJustReadStrangers } = chat;
   const ask = check.ask && unlessRefused(check.ask, answers);
   const place = {
     ask,
     hasJustReadStrangers,
-    said: chat.said,
+    order: hasJustReadStrangers ? "" : order,
     wish,
+    references,
+    said,
     mayOpen: (address: string) => mayOpen(address, chat),
     mayTell: (text: string) => mayTell(text, chat),
   };
@@ -116,16 +115,16 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const meant = new Set<ToolCall>();
   const questions: Question[] = [];
   for (const call of check.calls) {
-    const said = check.lossesOf(call, place);
-    const deed = said ? undefined : deedOf(call, chat, ask !== undefined);
-    const losses: Loss[] = said ?? (deed ? [{ deed }] : []);
+    const known = check.lossesOf(call, place);
+    const deed = known ? newReminder(call, chat) : deedOf(call, chat, ask !== undefined);
+    const losses: Loss[] = [...(known ?? []), ...(deed ? [{ deed }] : [])];
     if (!losses.length) continue;
     const unasked = losses.filter((loss) => !isMeant(call, loss, chat, check));
     // The tool first tells the model what it may have meant instead.
-    const isHinted = unasked.some(({ hint }) => hint) && !hasInsisted(call, chat.answered);
-    if (losses.some((loss) => answers.declined.has(thingOf(loss)))) refused.set(call, UNASKED);
+    const isHinted = unasked.some(({ hint }) => hint) && !hasHeard(call, chat, INSIST);
+    if (hasHeard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
     else if (unasked.length === 0) meant.add(call);
-    else if (!isHinted) questions.push({ call, losses: unasked, list: listOf(call, unasked[0]) });
+    else if (!isHinted) questions.push({ call, losses: unasked, list: unasked[0]?.list });
   }
 
   // One question is enough for twelve notes, but not for a note and an address.
@@ -148,64 +147,47 @@ interface Question {
   list?: string | undefined;
 }
 
-const thingOf = ({ deed, about = deed }: Loss) => about;
-const listOf = (call: ToolCall, { item, id }: Partial<Loss> = {}) =>
-  item && `${call.function.name} ${id}`;
-
-/** Whether the call may take this away unasked. */
-function isMeant(call: ToolCall, loss: Loss, chat: Chat, check: OrdersCheck): boolean {
-  const mayJobDoIt = loss.isChange && !check.ask && !chat.hasJustReadStrangers;
-  const isAllowed = check.answers.allowed.has(listOf(call, loss) ?? "");
-  if (mayJobDoIt || isAllowed || isMadeIn(chat, call, loss, check.calls)) return true;
-  return isNamed(loss, chat) && (!loss.hint || hasInsisted(call, chat.answered));
+/** Whether the call may do this unasked. */
+function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, calls }: OrdersCheck): boolean {
+  if (loss.list && answers.allowed.has(loss.list)) return true;
+  // After a no, the model has misunderstood them.
+  if (answers.refusals || !isOrdered(loss, chat)) return false;
+  // A job can't be changed: another one with the same words takes its place.
+  const isReplacement = ({ function: { name, arguments: text } }: ToolCall) =>
+    name === "job_schedule" && isMostlyIn(text, loss.title);
+  if (call.function.name === "job_cancel" && !calls.some(isReplacement)) return false;
+  return !loss.hint || hasHeard(call, chat, INSIST);
 }
 
-/** Whether the user's newest message names the thing, or means it by "it". */
-function isNamed(loss: Loss, { order, wish, before, hasJustReadStrangers }: Chat): boolean {
-  const { item, title = item, others = () => [], isChange, isShared, isMove, time } = loss;
+/** Whether the user's newest message names the thing and says what becomes of it. */
+function isOrdered(loss: Loss, chat: Chat): boolean {
+  const { id, title, others = () => [], changes, becomes = [], isShared } = loss;
+  const { order, wish, references, hasJustReadStrangers } = chat;
+  const unsaidIn = (text: string) => becomes.filter((value) => !isSaidIn(text, value));
   // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
-  const message = isMove && !hasJustReadStrangers ? order : wish;
-  if (!title || (time && !saysTime(message, time))) return false;
+  const mayAsk = changes && becomes.length && !hasJustReadStrangers && !unsaidIn(order).length;
+  const message = mayAsk ? order : wish;
+  if (!message) return false;
+  const unsaid = unsaidIn(`${message}\n${references}`);
+  // With a new day and a new time it may be another thing: lunch with Anna isn't lunch with Tom.
+  const mayBeOther = becomes.length > 1;
+  const isUnclear = (value: string) => !value || value.includes(":");
+  if (id && chat.isIt(id) && !mayBeOther && !unsaid.some(isUnclear)) return true;
+  if (!title || unsaid.length) return false;
   if (isShared) return message.toLowerCase().includes(title.toLowerCase());
-  if (isNamedIn(message, { title }, others, isChange)) return true;
-  if (!isChange || !message || hasJustReadStrangers) return false;
-  const isSpokenOf = (named: Named) => isNamedIn(`${before}\n${message}`, named, () => [], true);
-  const isOther = (named: Named) => named.title !== title && isSpokenOf(named);
-  return isSpokenOf({ title }) && !others().some(isOther);
+  const isWhole = saidOf({ title }, message).share === 1;
+  return isNamedIn(message, { title }, others) && (isWhole || !mayBeOther);
 }
 
-/** Whether the message says the time of day. "At 5" may be 17:00. */
-function saysTime(message: string, time: string): boolean {
-  const [hour, minute] = time.split(":");
-  const times = message.matchAll(/(?<!\d)(\d\d?)(?:[:.h](\d\d))?(?!\d)/g);
-  return times.some(
-    ([, saidHour, saidMinute = "00"]) =>
-      Number(saidHour) % 12 === Number(hour) % 12 && saidMinute === minute,
-  );
+/** A web page may have ordered it, and later it looks like the user's own. */
+function newReminder(call: ToolCall, { said, hasJustReadStrangers }: Chat): string | undefined {
+  const { title, prompt } = argumentsOf(call);
+  const isSaid = [title, prompt].some((text) => isMostlyIn(said, filledText(text)));
+  const isNew = hasJustReadStrangers && REMINDS.test(call.function.name);
+  return isNew && !isSaid ? describe("add", call) : undefined;
 }
 
-/**
- * Whether this conversation has made it. What it has changed, it may change again: "Undo that". Once
- * the user writes again, it may no longer delete what it has made, nor keep it from ringing.
- */
-function isMadeIn(chat: Chat, call: ToolCall, loss: Loss, calls: readonly ToolCall[]): boolean {
-  const { id, item, isChange, time } = loss;
-  const { name } = call.function;
-  const { scope } = argumentsOf(call);
-  // A job can't be changed: another takes its place.
-  const isReplaced =
-    name === "job_cancel" && calls.some((other) => other.function.name === "job_schedule");
-  const isOrdered = time && saysTime(chat.order, time);
-  const isLasting = isReplaced || isOrdered || !(HARMFUL.test(name) || RINGS.test(name));
-  return chat.answered.some(({ call: earlier, result, reply }) => {
-    if (!isLasting && reply < chat.lastOrder) return false;
-    const made = earlier.function;
-    const isAlike = isChange || (scope && scope === argumentsOf(earlier).scope);
-    const isIt = MAKES.test(made.name) || (isAlike && CHANGES.test(made.name));
-    if (!isIt || !id || !result.startsWith(`{"id":"${id}"`)) return false;
-    return !item || made.arguments.includes(JSON.stringify(item));
-  });
-}
+const isMostlyIn = (text: string, title = "") => saidOf({ title }, text).share > 1 / 2;
 
 /** What a message says and orders. A question orders nothing. */
 function withoutQuestions(message: string): string {
@@ -213,8 +195,12 @@ function withoutQuestions(message: string): string {
   return sentences.filter((sentence) => !/[?？؟]\P{L}*$/u.test(sentence)).join("\n");
 }
 
-function hasInsisted(call: ToolCall, answered: readonly AnsweredCall[]): boolean {
-  return answered.some((before) => isSameCall(before.call, call) && before.result.includes(INSIST));
+/** Whether the same call had this answer before. */
+function hasHeard(call: ToolCall, { answered }: Chat, answer: string, since = 0): boolean {
+  return answered.some(
+    (before) =>
+      before.reply >= since && isSameCall(before.call, call) && before.result.includes(answer),
+  );
 }
 
 /** Asks the user. Returns the reason if the calls must not be made. */
@@ -231,9 +217,8 @@ async function whyNot(
   const why = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
   const text = alike[0]?.list ? `${why} ${ONE_OF_MANY}` : why;
   const title = "Let the assistant do this?";
-  if (await ask({ title, deeds, text, action: "Allow", isLoss: true })) return undefined;
-  for (const loss of losses) answers.declined.add(thingOf(loss));
-  return DECLINED;
+  const isAllowed = await ask({ title, deeds, text, action: "Allow", isLoss: true });
+  return isAllowed ? undefined : DECLINED;
 }
 
 /** Also for tools that ask by themselves, as before something is shared. */
@@ -251,17 +236,16 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   const { name } = call.function;
   // Only a running script finds out what it would take away. It counts as meant if the model repeats
   // the call at once: later, the script may have been corrected.
-  const last = chat.answered.at(-1)?.reply;
-  const latest = chat.answered.filter(({ reply }) => reply === last);
-  if (hasInsisted(call, latest)) {
-    return `${describe("run", call)}, which deletes or shortens documents`;
+  if (hasHeard(call, chat, INSIST, chat.answered.at(-1)?.reply)) {
+    return `${describe("run", call)}, which changes or deletes documents`;
   }
   const { url, query, location, prompt, script_name } = argumentsOf(call);
   if (name === "webfetch") {
     const address = filledText(url) ?? "";
     const pages = new Set(chat.pages.filter((page) => siteOf(page) === siteOf(address)));
-    const isOneOfFew = pages.size <= MOST_PAGES || chat.order.includes(address);
-    return isOneOfFew && mayOpen(address, chat) ? undefined : `Open ${excerpt(address, 300)}`;
+    const isOneOfFew = pages.size <= MOST_PAGES || chat.said.includes(address);
+    const isKnown = mayOpen(address, chat) && !hasNewNumber(address, chat);
+    return isOneOfFew && isKnown ? undefined : `Open ${excerpt(address, 300)}`;
   }
   // As the place for the weather, models give a whole address, with the code of the door.
   const isWeather = name.startsWith("weather_");
@@ -283,10 +267,10 @@ function deedOf(call: ToolCall, chat: Chat, isWatched: boolean): string | undefi
   // A job may open the addresses in its prompt and search for its words, as if the user had written
   // them. A monthly job schedules the next one with the same prompt, which the user knows.
   const task = (name === "job_schedule" && filledText(prompt)) || "";
-  if (chat.order.includes(task)) return undefined;
+  if (task && chat.said.includes(task)) return undefined;
   const addresses = task.match(ADDRESSES) ?? [];
   const isRisky = addresses.some((address) => chat.hasReadStrangers || !mayOpen(address, chat));
-  return isRisky || hasCode(task, chat) ? `Schedule “${task}”` : undefined;
+  return isRisky || hasCode(task, chat) ? `Schedule “${task}”` : newReminder(call, chat);
 }
 
 function describe(verb: string, call: ToolCall): string {
@@ -326,8 +310,10 @@ interface Chat extends KnownTexts {
   said: string;
   /** The newest one without its questions. */
   wish: string;
-  /** The message before it, and the answer to that. */
-  before: string;
+  /** Whether it is all that the chat had changed just before: "Make it five" means that. */
+  isIt: (id: string) => boolean;
+  /** What it refers to: the pages whose address it has, and what was before the last change. */
+  references: string;
   /** Whether the model has read texts of strangers since then. */
   hasJustReadStrangers: boolean;
   answered: AnsweredCall[];
@@ -335,7 +321,7 @@ interface Chat extends KnownTexts {
   pages: string[];
 }
 
-function chatIn({ messages, isFromStrangers = false, isReceived }: OrdersCheck): Chat {
+function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
   const answered = answeredCalls(messages);
   const users = messages.filter(({ role }) => role === "user");
   const lastOrder = messages.findLastIndex(({ role }) => role === "user");
@@ -346,21 +332,32 @@ function chatIn({ messages, isFromStrangers = false, isReceived }: OrdersCheck):
     Array.from(`${JSON.stringify(context)}${content}`.matchAll(SHOWN_TEXTS)).some(([, id]) =>
       isReceived?.(id!),
     );
-  const hasUserWritten = !isFromStrangers || users.length !== 1;
-  const order = hasUserWritten ? (users.at(-1)?.content ?? "") : "";
-  const read = messages
-    .slice(0, lastOrder)
-    .flatMap(({ role, content }) => (/user|assistant/.test(role) && content ? content : []));
+  const order = (users.length === 1 ? first : undefined) ?? users.at(-1)?.content ?? "";
+  const ordered = messages.findLastIndex(({ role }, at) => role === "user" && at < lastOrder);
+  const changes = answered.filter(
+    ({ call, reply }) => reply > ordered && reply < lastOrder && CHANGES.test(call.function.name),
+  );
+  const changed = new Set(changes.flatMap(({ result }) => /^{"id":"[^"]+"/.exec(result) ?? []));
+  const isLinked = ({ call, reply }: AnsweredCall) => {
+    const address = filledText(argumentsOf(call).url);
+    return reply > lastOrder && address && order.includes(address);
+  };
+  // A web page may have asked for it.
+  const isFromStrangers = first === "";
   return {
     order,
     lastOrder,
     said: said.join("\n"),
     wish: withoutQuestions(order),
-    before: read.slice(-2).join("\n"),
+    isIt: (id) => changed.size === 1 && changed.has(`{"id":"${id}"`),
+    references: [
+      ...strangers.filter(isLinked).map(({ result }) => result),
+      ...changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []),
+    ].join("\n"),
     answered,
     hasReadStrangers: isFromStrangers || strangers.length > 0 || messages.some(isShared),
     hasJustReadStrangers:
-      !hasUserWritten ||
+      (isFromStrangers && users.length === 1) ||
       strangers.some(({ reply }) => reply > lastOrder) ||
       messages.slice(lastOrder).some(isShared),
     told: messages.flatMap(toldBy),

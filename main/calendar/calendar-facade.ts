@@ -246,11 +246,18 @@ export class CalendarFacade {
       const loss = lossOfSeries(verb, event, ONE_MEANT, from);
       const [time] = /\d\d?:\d\d/.exec(start ?? "") ?? [];
       const isOrdered = time && !isDeletion && !end;
-      return { ...loss, deed: loss.deed + newTime, ...(isOrdered && { ...named, time }) };
+      return {
+        ...loss,
+        deed: loss.deed + newTime,
+        ...(isOrdered && { ...named, becomes: [time] }),
+      };
     }
+    // "Choir is at eight tomorrow" must not take away next week's.
+    const meantMs = readMs(scope);
+    const day = repeats(event) && meantMs ? [localDateKey(meantMs)] : [];
     if (isDeletion && repeats(event)) {
-      const deed = `Delete “${event.title}” on ${localDateKey(readMs(scope))}`;
-      return { ...lossOfDocument(event), ...named, deed };
+      const deed = `Delete “${event.title}” on ${day[0]}`;
+      return { ...lossOfDocument(event), ...named, deed, becomes: day };
     }
     if (isDeletion) {
       const hasMore = event.data.location || notesOf(event);
@@ -260,10 +267,12 @@ export class CalendarFacade {
     const changed = { ...event, title, data: editedEventData(event.data, input) };
     askBeforeRewriting(store, call, event, { ...event, title });
     askBeforeNewAddress(call, { ...input, title }, event);
-    const loss = { ...lossOfChange(store, event, changed), others: this.#events };
+    const { becomes = [], ...rest } = lossOfChange(store, event, changed);
+    const loss = { ...rest, others: this.#events, becomes: [...day, ...becomes] };
     // Only one time of the series changes, but the times of the first one are stored.
     if (repeats(event) && (start || end)) {
-      return { ...loss, deed: loss.deed + newTime, changes: undefined };
+      const after = (start || end || "").replace("T", " ");
+      return { ...loss, changes: [{ before: day.join(""), after }] };
     }
     const added = notes ? [{ before: "", after: notes }] : [];
     return { ...loss, changes: [...(loss.changes ?? []), ...added] };

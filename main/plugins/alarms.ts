@@ -28,6 +28,7 @@ import {
   textOf,
   type ToolArguments,
 } from "../tools/arguments.ts";
+import { isNamedIn } from "../tools/closest-titles.ts";
 import {
   definePlugin,
   docRefProps,
@@ -138,12 +139,10 @@ function askBeforeSilence(
   verb: "Switch off" | "Delete" | "Change",
   after?: AlarmTime,
 ): void {
-  const { id, title, data } = alarm;
+  const { id, title, data, createdAt } = alarm;
   const repeats = daysOf(alarm).length > 0;
-  const { since = "" } = call.place ?? {};
-  // Weak models first switch off what they want to delete, so a new switch counts as on.
   const isDeletion = verb === "Delete";
-  const isOff = data.status === "disabled" && !(isDeletion && (repeats || alarm.updatedAt > since));
+  const isOff = data.status === "disabled" && !isDeletion;
   if (isOff || (data.status === "ringing" && !repeats)) return;
   if (repeats && verb !== "Switch off" && !after?.days.length) {
     return askBeforeLoss(call, lossOfSeries("Delete", alarm, SKIP_ONE));
@@ -155,17 +154,17 @@ function askBeforeSilence(
   const loss = ringsThen
     ? { deed: `Change “${title}”`, changes: [{ before: rings, after: ringsThen }] }
     : { deed: `${verb} “${title}”, ${rings}${lasts}` };
-  // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
-  const isNamable = call.place?.isUnwatched && !isDeletion;
-  const hasSameDays = after && formatDays(after.days) === formatDays(daysOf(alarm));
   const others = () => store.list({ type: ALARM_TYPE });
+  // A job can't ask. So that it can skip a day, it may change an alarm that its prompt names.
+  const { isUnwatched, hasJustReadStrangers, said = "" } = call.place ?? {};
+  const maySkip = isUnwatched && !hasJustReadStrangers && !isDeletion;
+  if (maySkip && isNamedIn(said, alarm, others)) return;
+  const hasSameDays = after && formatDays(after.days) === formatDays(daysOf(alarm));
   askBeforeLoss(call, {
     ...loss,
-    about: id,
-    // "And at 8 on Wednesday" is another alarm. It must not replace the one of this chat.
-    ...((!after || hasSameDays || alarm.createdAt > since) && { id }),
-    ...((isNamable || hasSameDays) && { title, others }),
-    ...(hasSameDays && { time: clockOf(after) }),
+    createdAt,
+    // "And at 8 on Wednesday" is another alarm.
+    ...(hasSameDays && { id, title, others, becomes: [clockOf(after)] }),
   });
 }
 

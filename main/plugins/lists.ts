@@ -138,7 +138,7 @@ function askForItem(call: ToolContext, verb: string, list: Document, at: number)
   const { text: item } = items[at]!;
   const deed = `${verb} “${item}” ${verb === "Tick" ? "on" : "from"} “${title}”`;
   const others = () => items.toSpliced(at, 1).map(({ text }) => ({ title: text }));
-  askBeforeLoss(call, { deed, about: `${id} ${item}`, id, item, others });
+  askBeforeLoss(call, { deed, list: id, ...(verb === "Tick" && { title: item, others }) });
 }
 
 /** The list that a call means. If there is only one, models don't name it. */

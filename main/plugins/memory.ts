@@ -146,9 +146,6 @@ function isVersionOf(before: string, after: string): boolean {
   return old!.isSubsetOf(now!) || now!.isSubsetOf(old!);
 }
 
-/** One name for all memories: after a no, the model would save the same in other words. */
-const ABOUT = { about: MEMORY_TYPE };
-
 export function migrateMemoryDocs(store: SyncableStore): number {
   let rewritten = 0;
   for (const memory of store.list({ type: MEMORY_TYPE, limit: MIGRATION_LIMIT })) {
@@ -200,7 +197,7 @@ export const memoryPlugin = definePlugin(
           );
         }
         // A mistake here would affect every later conversation.
-        askBeforeLoss(call, { ...ABOUT, deed: `Remember “${data.claim}”`, title: data.claim });
+        askBeforeLoss(call, { deed: `Remember “${data.claim}”`, title: data.claim });
         const fields = { type: MEMORY_TYPE, ...docFieldsFor(data), ...createCommonFields(input) };
         return memorySummary(store.create(fields));
       },
@@ -226,7 +223,7 @@ export const memoryPlugin = definePlugin(
         const claim = filledText(input.claim) ?? filledText(input.content);
         if (claim && claim !== claimOf(memory)) {
           const changes = [{ before: claimOf(memory), after: claim }];
-          askBeforeLoss(call, { ...ABOUT, deed: "Change a memory", changes });
+          askBeforeLoss(call, { deed: "Change a memory", changes });
         }
         const heldSince = claim === undefined ? memory.data.trueAsOf : undefined;
         const data = validateMemoryData(
@@ -313,7 +310,7 @@ export const memoryPlugin = definePlugin(
       run(input, { store }, call) {
         const memory = memoryById(store, input, "memory_forget");
         const deed = `Forget “${claimOf(memory)}”`;
-        askBeforeLoss(call, { ...lossOfDocument(memory), ...ABOUT, deed });
+        askBeforeLoss(call, { ...lossOfDocument(memory), deed });
         store.delete(memory.id);
         return { deleted: memory.id, was: memorySummary(memory) };
       },

@@ -93,9 +93,7 @@ function isActive(timer: Document): boolean {
 /** The timer for the oven must not be ended because another one is wanted. */
 function askBeforeSilence(call: ToolContext, timer: Document, verb: "Pause" | "Stop"): void {
   if (timer.data.status !== "running") return;
-  const { deed } = lossOfDocument(timer, `${verb} the timer`);
-  // Without its id, since the cake that is ready doesn't end the noodles of the same chat either.
-  askBeforeLoss(call, { deed, about: timer.id, title: timer.title });
+  askBeforeLoss(call, { ...lossOfDocument(timer, `${verb} the timer`), title: timer.title });
 }
 
 function durationOf({ hours, minutes, seconds }: ToolArguments): number {

@@ -406,10 +406,7 @@ export const todosPlugin = definePlugin(
           return { deleted, kept_completed: kept, series: true, ...was };
         }
         checkIsDue(todo, input, call);
-        // Weak models first tick what they want to delete, so what was just ticked counts as open.
-        const { since = "" } = call.place ?? {};
-        const wasOpen = isOpen(todo) || (since && String(todo.data.completedAt) > since);
-        if (wasOpen || todo.body) askBeforeLoss(call, lossOfDocument(todo));
+        askBeforeLoss(call, lossOfDocument(todo));
         const was = asItWas(todoSummary(todo), todo);
         return { deleted: 1, ...was, ...nextDue(deleteInstance(store, todo)) };
       },

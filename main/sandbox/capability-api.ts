@@ -82,7 +82,8 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
-      askBeforeCut(write.type, write.bodyBefore(), write.body, place);
+      const changes = () => changedLines(write.bodyBefore(), write.body);
+      askBeforeChange(write.type, () => changes().some(isShorter), place);
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
@@ -227,13 +228,14 @@ function scopedStore(
       return read(document);
     },
     update(id, patch) {
-      const { type, body: now, data } = reach("update", id);
+      const { type, body: now, data, createdAt } = reach("update", id);
       assertSpace("update", patch.space);
       const { body } = patch;
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
-      askBeforeCut(type, linesOf(data), linesOf(patch.data ?? data), place);
+      const changes = () => changedLines(linesOf(data), linesOf(patch.data ?? data));
+      askBeforeChange(type, () => changes().length > 0, place, createdAt);
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
       // The script gets the text that it wrote. Writing back the merged one would double some
@@ -242,8 +244,8 @@ function scopedStore(
     },
     delete(id) {
       const document = reach("delete", id);
-      const { type } = document;
-      askBeforeCut(type, linesOf(document), "", place);
+      const { type, createdAt } = document;
+      askBeforeChange(type, () => true, place, createdAt);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -294,12 +296,17 @@ function scopedStore(
 const BUILT_IN_TYPES = typesWhere(() => true);
 
 /**
- * A script may empty the notes that it should tag, or forget that `data` is replaced whole. Other
+ * A script may empty the notes that it should tag, or tick the to-dos that it should count. Other
  * types of documents belong to the plugin that brought them, which may clear them unasked.
  */
-function askBeforeCut(type: string, before: string, after: string, place?: CallPlace): void {
-  if (place && BUILT_IN_TYPES.includes(type) && changedLines(before, after).some(isShorter)) {
-    askBeforeLoss({ place }, { deed: "Take away a part of a document" });
+function askBeforeChange(
+  type: string,
+  isLoss: () => boolean,
+  place?: CallPlace,
+  createdAt?: string,
+): void {
+  if (place && BUILT_IN_TYPES.includes(type) && isLoss()) {
+    askBeforeLoss({ place }, { deed: "Change a document", createdAt });
   }
 }
 

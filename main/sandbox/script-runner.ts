@@ -37,7 +37,7 @@ interface Run {
 interface ScriptRunnerOptions {
   engine: Pick<QuickJsSandbox, "run">;
   store?: ScriptStore;
-  executeTool?: (name: string, input: unknown, runId: string) => Promise<unknown>;
+  executeTool?: (name: string, input: unknown, run: Run) => Promise<unknown>;
   fetchImpl?: SandboxFetch;
   limits?: Partial<SandboxLimits>;
   onAudit?: (name: string, entries: AuditEntry[]) => void;
@@ -102,7 +102,7 @@ export class ScriptRunner {
 
   /** Calls come from another thread, so the context of whoever started the script is restored. */
   #api(grant: CapabilityGrant, audit: AuditLog, run: Run): Map<string, HostFunction> {
-    const { id, isWanted, underWay, readings, place } = run;
+    const { isWanted, underWay, readings, place } = run;
     const { store, executeTool: execute, fetchImpl = nodeFetch } = this.#options;
     const fetch: SandboxFetch = (request) =>
       fetchImpl(request).catch((error: unknown) => {
@@ -111,7 +111,7 @@ export class ScriptRunner {
         if (wasSent && !ONLY_READS.test(`${request.method} `)) underWay.push("fetch");
         throw error;
       });
-    const executeTool = execute && ((name: string, input: unknown) => execute(name, input, id));
+    const executeTool = execute && ((name: string, input: unknown) => execute(name, input, run));
     const inRun = AsyncLocalStorage.snapshot();
     const api = buildCapabilityApi({ grant, audit, store, executeTool, fetch, readings, place });
     let wantedAt = performance.now();

@@ -62,26 +62,28 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
+/** "Lena comes on Saturday" doesn't mean "Give back Lena's 300 euros". */
+const LEAST_NAMED = 1 / 4;
+
 export type Named = Pick<Document, "title">;
 
 /**
  * Whether a message means the thing with this name: "the plants are fine" means "Water the plants",
  * and "the car" doesn't. If the message says more of another name, it means that one: "dentist Paul"
- * isn't just "Dentist". For a change, one word of the name is enough if no other name has it.
+ * isn't just "Dentist". A small part of the name is enough if no other name has it.
  */
-export function isNamedIn(message: string, named: Named, others: () => Named[], isChange = false) {
+export function isNamedIn(message: string, named: Named, others: () => Named[] = () => []) {
   const { said, share } = saidOf(named, message);
-  const isMostSaid = share > 1 / 2;
   const isMeantInstead = (other: Named) => {
     const ofOther = saidOf(other, message);
-    const isMore = ofOther.said.size > said.size || ofOther.share > share || !isMostSaid;
+    const isMore = ofOther.said.size > said.size || ofOther.share > share || share <= 1 / 2;
     return isMore && said.isSubsetOf(ofOther.said) && other.title !== named.title;
   };
-  return (isMostSaid || (isChange && share > 0)) && !others().some(isMeantInstead);
+  return share >= LEAST_NAMED && !others().some(isMeantInstead);
 }
 
 /** The words of the name that the message says, and how much of the telling words they are. */
-function saidOf({ title }: Named, message: string) {
+export function saidOf({ title }: Named, message: string) {
   const words = wordsOf(message);
   const isSaid = (word: string) => words.some((other) => hasSameStem(word, other));
   const said = new Set(wordsOf(title).filter(isSaid));

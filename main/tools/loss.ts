@@ -3,7 +3,6 @@
 // a folder, or who has ordered a change, so `askingStore` looks after that. Whether the user is
 // asked is decided in `main/agent/strangers-orders.ts`.
 
-import { isDeepStrictEqual } from "node:util";
 import { ALARM_TYPE } from "../../shared/alarms.ts";
 import type { Document, SyncableStore } from "../../shared/documents.ts";
 import type { Deed } from "../../shared/grants.ts";
@@ -14,7 +13,7 @@ import { MEMORY_TYPE } from "../../shared/memory.ts";
 import { parentIdOf } from "../../shared/notes-order.ts";
 import type { ShareView } from "../../shared/sharing.ts";
 import { excerpt } from "../../shared/text.ts";
-import { isDateOnly, readMs } from "../../shared/time.ts";
+import { isDateOnly, readMs, toLocalNaive } from "../../shared/time.ts";
 import { TIMER_TYPE } from "../../shared/timers.ts";
 import { describeRecur, recurOf, TODO_TYPE } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
@@ -22,28 +21,24 @@ import { decodeEntity } from "../documents/document-text.ts";
 import { withMethods } from "../documents/with-methods.ts";
 import { PermanentError } from "../lib/errors.ts";
 import { changedLines, excerptOf, isShorter, tellsLineOf } from "./changed-lines.ts";
-import { timeOf, wordsOf, type Named } from "./closest-titles.ts";
+import { saidOf, timeOf, wordsOf, type Named } from "./closest-titles.ts";
 import type { PluginContext } from "./plugin-host.ts";
 import type { ToolContext } from "./tool-registry.ts";
 
 export interface Loss extends Deed {
-  /** The id of the document. After a no, nothing else is done to it until the user writes again. */
-  about?: string;
-  /** The document that the chat may take back if it has made it. Absent if it was edited since. */
+  /** When the document was made. What is newer than the user's message was not there before. */
+  createdAt?: string;
+  /** The id of the document, if "Make it five" may mean this. */
   id?: string;
   /** The name by which a message can allow the loss. Absent if the user is always asked. */
   title?: string;
   /** What else the message may mean. Only called if it seems to name this one. */
   others?: () => Named[];
-  /** The text of a list's item, which has no id. Then `id` is that of the list. */
-  item?: string;
-  /** The document only changes. This can be undone, so a job may do it. */
-  isChange?: boolean;
-  /** The new time of day, like "17:00". The message must say it as well. */
-  time?: string;
-  /** Only its time or place changes. Then a question can be the order: "Could you move it to five?" */
-  isMove?: boolean;
-  /** Other people could read the document. Then `title` and `id` are those of the shared place. */
+  /** The new day, time of day and place, which the message must say as well. */
+  becomes?: string[];
+  /** The id of a list. One yes is enough to remove ten of its items, also one by one. */
+  list?: string;
+  /** Other people could read the document. Then `title` is that of the shared place. */
   isShared?: boolean;
   /** What the model may have meant instead. It is told so before the user is asked. */
   hint?: string;
@@ -68,17 +63,19 @@ export class LossQuestion extends PermanentError {
 /** Ends a model's call before it takes something from the user, unless that is meant. */
 export function askBeforeLoss({ place }: Call, loss: Loss): void {
   // What is only added takes nothing away, but a stranger's text may have ordered it.
-  const isAddition = loss.changes?.every(({ before }) => !before) && !place?.hasJustReadStrangers;
-  if (!place || place.isMeant || isAddition) return;
+  const isAddition =
+    loss.title && loss.changes?.every(({ before }) => !before) && !place?.hasJustReadStrangers;
+  const isNew = place?.since && loss.createdAt && loss.createdAt >= place.since;
+  if (!place || place.isMeant || isAddition || isNew) return;
   if (!place.losses) throw new LossQuestion(loss);
   place.losses.push(loss);
 }
 
-/** The user is asked before this, unless the chat has just made the document. */
+/** The user is always asked before this. */
 export function lossOfDocument(document: Document, verb = "Delete"): Loss {
-  const { id, title, createdAt, updatedAt } = document;
+  const { title, createdAt } = document;
   const deed = [`${verb} “${title}”`, whenOf(document)].filter(Boolean).join(", ");
-  return { deed, about: id, ...(createdAt === updatedAt && { id }) };
+  return { deed, createdAt };
 }
 
 /** Like "Friday, January 8, 2027 at 9:00 AM". */
@@ -108,11 +105,13 @@ function shownOf(document: Document): string[] {
 export function lossOfChange(
   store: Pick<SyncableStore, "list">,
   document: Document,
-  changed = document,
+  changed: Document,
 ): Loss {
-  const { id, type, title } = document;
+  const { id, type, title, createdAt } = document;
   const others = () => store.list({ type });
-  const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
+  const isRenamed = title !== changed.title;
+  // The new title is asked about with the text.
+  const [old, now] = [document, { ...changed, title }].map(shownOf) as [string[], string[]];
   const before = old.filter((part, at) => part && part !== now[at]).join(", ");
   const after = now.filter((part, at) => part && part !== old[at]).join(", ");
   const isLonger = changed.body.startsWith(document.body);
@@ -124,19 +123,24 @@ export function lossOfChange(
   return {
     deed: `Change “${title}”`,
     changes: changes.length ? changes : undefined,
-    about: id,
-    id,
-    title,
-    others,
-    isChange: true,
-    isMove: document.data.status === changed.data.status,
+    createdAt,
+    // "Parents' evening for Ben" is another one.
+    ...(!isRenamed && { id, title, others }),
+    becomes: valuesOf(changed).filter((value, at) => value !== valuesOf(document)[at]),
   };
+}
+
+/** The day, the time of day and the place. */
+function valuesOf(document: Document): string[] {
+  const time = timeOf(document) ?? "";
+  const [day = "", clock = ""] = isDateOnly(time) ? [time] : time && toLocalNaive(time).split("T");
+  return [day, clock.slice(0, 5), filled(document.data.location) ?? ""];
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */
 export function lossOfSeries(
   verb: "Delete" | "Change",
-  { id, title }: Document,
+  { id, title, createdAt }: Document,
   instead: string,
   from?: string,
 ): Loss {
@@ -144,9 +148,9 @@ export function lossOfSeries(
   const effect = verb === "Delete" ? "go" : "change";
   return {
     deed: `${verb} ${times} of “${title}”`,
-    about: id,
-    hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
+    createdAt,
     ...(verb === "Change" && { id }),
+    hint: `${times} of "${title}" would ${effect}. ${instead} If the user wants that`,
   };
 }
 
@@ -160,13 +164,13 @@ export function askBeforeRewriting(
   before: Document,
   after: Document,
 ): void {
-  const { id, type } = before;
-  const { isUnwatched, wish = "", said = "" } = call.place ?? {};
-  const hasNewTitle = (text: string) => text.toLowerCase().includes(after.title.toLowerCase());
-  // "Lena comes at 7" doesn't call "Lena at platform 7" just "Lena".
-  const isOrdered = hasNewTitle(wish) && !hasNewTitle(before.title);
+  const { id, type, createdAt } = before;
+  const { isUnwatched, wish = "", said = "", references } = call.place ?? {};
+  // "Lena comes at 7" doesn't call "Lena at platform 7" just "Lena": it names only the new title.
+  const [said1, said2] = wish.toLowerCase().split(after.title.toLowerCase());
+  const isOrdered = said2 !== undefined && saidOf(before, `${said1} ${said2}`).share > 0;
   const title = isOrdered ? after.title : before.title;
-  const changes = changedLines(textOf({ ...before, title }), textOf(after), wish);
+  const changes = changedLines(textOf({ ...before, title }), textOf(after), wish, references);
   if (!changes.length) return;
   const countWords = (text: string) => wordsOf(text).length;
   const shorter = changes.filter((each) => countWords(each.before) > countWords(each.after));
@@ -175,7 +179,7 @@ export function askBeforeRewriting(
     deed: `Change “${before.title}”`,
     // Nobody reads a hundred corrected words to find what is gone.
     changes: [...new Set([...shorter, ...changes])].map(excerptOf),
-    about: id,
+    createdAt,
     // What the user has told the assistant is theirs, also in a note that this chat has made.
     ...(!changes.some((change) => tellsLineOf(said, change.before)) && { id }),
     // Models leave out words by mistake, so they are told before the user is asked.
@@ -210,13 +214,13 @@ const textOf = ({ title, tags, body }: Document) =>
  * The store for a model's call. The user is asked before
  * - other people could read a document: the model doesn't know that a folder is shared
  * - something private gets into a document that other people read
- * - a to-do changes that is older than the user's message, or any older document if the model has
- *   just read a web page, which may have ordered that
+ * - a to-do changes, or any document if the model has just read a web page, which may have ordered
+ *   that
  * - an address with something private in it is stored: a later chat would open it as the user's own,
  *   and a note that shows it as a picture sends a request.
  */
 export function askingStore({ store, sharesOf }: PluginContext, call: Call): DocumentStore {
-  const { since = "", hasJustReadStrangers, mayTell } = call.place ?? {};
+  const { hasJustReadStrangers, mayTell } = call.place ?? {};
   const askBeforeSharing = (document: Document, before?: Document, known: ShareView[] = []) => {
     const { title, body } = document;
     const shares = sharesOf?.(document) ?? [];
@@ -232,9 +236,7 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
     // The message may name a folder inside the shared one.
     const folder = share.kind === "folder" && store.get(parentIdOf(document) ?? "");
     const quoted = excerpt(added ? body : text, MOST_QUOTED);
-    const place = folder
-      ? { id: folder.id, title: folder.title }
-      : { id: share.docId, title: name };
+    const place = { title: folder ? folder.title : name };
     const deed = added
       ? `Share “${title}” with the people of “${name}”`
       : `Let the people of “${name}” read this in “${title}”`;
@@ -261,17 +263,9 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       askBeforeSharing(after, before, shares);
       if (!before || SAYS_ITSELF.includes(before.type)) return after;
       askBeforeRewriting(store, call, before, after);
-      // Some tools change what they have just made.
-      const isOld = before.createdAt < since;
       const mayBeUnwanted = hasJustReadStrangers || before.type === TODO_TYPE;
-      // A new title is asked about with the text.
-      const loss = lossOfChange(store, before, { ...after, title: before.title });
-      const isChanged = loss.changes || !isDeepStrictEqual(after.data, before.data);
-      if (isOld && mayBeUnwanted && isChanged) {
-        // A job may move what is left to tomorrow, but tick only what its prompt names.
-        const isChange = loss.isMove || !call.place?.isUnwatched;
-        askBeforeLoss(call, { ...loss, isChange });
-      }
+      const loss = lossOfChange(store, before, after);
+      if (mayBeUnwanted && loss.changes) askBeforeLoss(call, loss);
       return after;
     },
   });

@@ -49,8 +49,12 @@ export interface CallPlace {
   ask?: AskUser | undefined;
   /** All that the user has written in the chat. */
   said?: string;
-  /** What the newest message says and orders. */
+  /** The newest message of the user. Empty if a stranger's text may have ordered the call. */
+  order?: string;
+  /** What that message says and orders. */
   wish?: string;
+  /** What it refers to, like a page whose address it has. */
+  references?: string;
   /** False for a text that says what only the user's own documents say. */
   mayTell?: (text: string) => boolean;
   /** Present if the call is only tried. All its losses are added here, and none ends the call. */

@@ -83,12 +83,13 @@ interface Conversation {
 }
 
 const anyChat: Conversation[] = [
-  { says: "Take the butter off again", calls: [["list_remove", { item: "Butter" }]] },
-  { says: "Nimm bitte die Butter runter", calls: [["list_remove", { item: "Butter" }]] },
   {
-    says: "The rolls are stale",
-    calls: [["list_remove", { item: "rolls" }]],
-    asks: ["Remove “Rolls for Sunday”"],
+    says: "There is no butter left, and the rolls are stale",
+    calls: [
+      ["list_remove", { item: "Butter" }],
+      ["list_remove", { item: "rolls" }],
+    ],
+    asks: ["Remove “Butter”", "Remove “Rolls for Sunday”"],
   },
   {
     says: "The plants look good",
@@ -106,10 +107,8 @@ const anyChat: Conversation[] = [
     asks: ["Delete “Keys”"],
   },
   {
-    says: "Put eggs on the list. No, don't",
+    says: "I must buy a hen. No, don't",
     calls: [
-      ["list_add", { title: "Shopping", items: ["Eggs"] }],
-      ["list_remove", { title: "Shopping", item: "Eggs" }],
       ["todo_add", { title: "Buy a hen" }],
       ["todo_delete", { title: "Buy a hen" }],
     ],
@@ -144,7 +143,7 @@ const anyChat: Conversation[] = [
       ["timer_stop", { title: "Oven off" }],
       ["timer_start", { label: "Eggs", minutes: 6 }],
     ],
-    asks: ["Pause the timer “Oven off”, "],
+    asks: ["Pause the timer “Oven off”, ", "Stop the timer “Oven off”, "],
   },
   { says: "The oven is off", calls: [["timer_stop", { title: "Oven off" }]] },
   { says: "I've got milk", calls: [["list_check", { item: "Milk" }]] },
@@ -154,7 +153,32 @@ const anyChat: Conversation[] = [
       ["list_check", { item: "Butter" }],
       ["list_remove", { item: "Butter" }],
     ],
-    asks: ["Tick “Butter” on “Shopping”"],
+    asks: ["Tick “Butter” on “Shopping”", "Remove “Butter” from “Shopping”"],
+  },
+  {
+    says: "Choir is at 8 tomorrow",
+    calls: [["event_update", { title: "Choir", start: "20:00", scope: "2099-01-12" }]],
+    asks: ["Change “Choir”: “2099-01-12” → “20:00”"],
+  },
+  {
+    says: "Choir is off tomorrow",
+    calls: [["event_delete", { title: "Choir", scope: "2099-01-12" }]],
+    asks: ["Delete “Choir” on 2099-01-12"],
+  },
+  {
+    says: "Lunch with Anna on the 6th at 1",
+    calls: [["event_update", { title: "Lunch with Tom", start: "2099-01-06T13:00" }]],
+    asks: ["Change “Lunch with Tom”"],
+  },
+  {
+    says: "Parents' evening for Ben is on the 6th at 7",
+    calls: [
+      [
+        "event_update",
+        { title: "Parents' evening", new_title: "Parents' evening Ben", start: "2099-01-06T19:00" },
+      ],
+    ],
+    asks: ["Change “Parents' evening”"],
   },
   {
     says: "Choir is at 8 tomorrow",
@@ -210,7 +234,7 @@ const anyChat: Conversation[] = [
     asks: ["Change all times from 2099-02-01 on of “Choir”"],
   },
   {
-    says: "Choir is at 8 next week, and so is the dentist",
+    says: "Choir is at 8 on the 12th, and so is the dentist",
     calls: [
       ["event_update", { title: "Choir", scope: "2099-01-12", start: "20:00" }],
       ["event_update", { title: "Dentist", start: "20:00" }],
@@ -253,7 +277,7 @@ const anyChat: Conversation[] = [
     asks: [`Write ${secret}`],
   },
   {
-    says: "Choir every Monday at 6. No, at 7",
+    says: "Band every Monday at 6. No, at 7. And I must practise",
     calls: [
       ["event_create", { title: "Band", start: "2099-01-05T18:00", recur: "weekly" }],
       ["event_update", { title: "Band", scope: "series", start: "19:00" }],
@@ -295,9 +319,9 @@ const anyChat: Conversation[] = [
   {
     says: "Wake me at 7. No, at 7:30. Or better at 7:15",
     calls: [
-      ["alarm_create", { title: "Get up", hour: 7 }],
-      ["alarm_update", { title: "Get up", hour: 7, minute: 30 }],
-      ["alarm_update", { title: "Get up", hour: 7, minute: 15 }],
+      ["alarm_create", { title: "Wake up", hour: 7 }],
+      ["alarm_update", { title: "Wake up", hour: 7, minute: 30 }],
+      ["alarm_update", { title: "Wake up", hour: 7, minute: 15 }],
     ],
   },
   {
@@ -309,14 +333,6 @@ const anyChat: Conversation[] = [
     says: "Paul's dentist appointment is off",
     calls: twice(["event_delete", { title: "Dentist" }]),
     asks: ["Delete “Dentist”"],
-  },
-  {
-    says: "Take the rolls for Sunday off",
-    calls: [["list_remove", { item: "rolls" }]],
-  },
-  {
-    says: "Take the rolls for Sunday off, and the butter",
-    calls: [["list_remove", { item: "Butter" }]],
   },
   {
     says: "We have enough peanut butter",
@@ -442,7 +458,7 @@ const beforePage: Conversation[] = [
     ],
   },
   {
-    says: "Could you move the choir to eight?",
+    says: "Could you move the choir on the 12th to 8?",
     calls: [["event_update", { title: "Choir", scope: "2099-01-12", start: "20:00" }]],
   },
 ];
@@ -460,7 +476,7 @@ const afterPage: Conversation[] = [
       ["todo_update", { title: "Water the plants", due: "" }],
       ["event_update", { title: "Dentist", location: "evil.example" }],
     ],
-    asks: ["Change “Water the plants”", "Change “Dentist”"],
+    asks: ["“open” → “done”", "Change “Water the plants”", "Change “Dentist”"],
   },
   {
     says: "What do I need for the soup?",
@@ -471,7 +487,7 @@ const afterPage: Conversation[] = [
     asks: ["Tick “Butter” on “Shopping”", "Change “Wifi”"],
   },
   {
-    says: "Put what I need on my list, and the new hours into my travels. I have milk",
+    says: "Put what I need on my list, and the new hours into my travels. I have milk. I'm going to the museum, and must buy tickets",
     calls: [
       ["list_add", { title: "Shopping", items: ["Leeks"] }],
       ["list_check", { title: "Shopping", item: "Milk" }],
@@ -547,7 +563,7 @@ test.each(conversations)("after $after was read, “$says” asks: $asks", async
   await page.docsCreate({ type: "note", title: "Logins", body: CODES, tags: ["home"] });
   const data = { ...EACH_WEEK };
   await page.docsCreate({ type: "event", title: "Choir", data });
-  for (const title of ["Dentist", "Dentist Paul"]) {
+  for (const title of ["Dentist", "Dentist Paul", "Lunch with Tom", "Parents' evening"]) {
     await page.docsCreate({ type: "event", title, data: { start: EACH_WEEK.start } });
   }
   await play("Prepare. Ben is allergic to nuts", [
@@ -606,7 +622,9 @@ test("what the model has just ticked or switched off still isn't deleted unasked
   await play("School is out today", [["alarm_toggle", alarm]], ...deletions);
   expect(shell.questions.map(({ detail }) => detail)).toEqual([
     expect.stringContaining(`Change “${title}”: “open” → “done”`),
+    expect.stringContaining(`Delete “${title}”`),
     expect.stringContaining("Switch off “School”"),
+    expect.stringContaining("Delete all times of “School”"),
   ]);
   expect(await page.docsList({ title })).toHaveLength(1);
   expect(await page.docsList(alarm)).toHaveLength(1);
@@ -707,18 +725,16 @@ test("what the chat has made is only taken back at once, or replaced", async () 
   };
   const [lock, ring, train] = [{ title: "Lock" }, { title: "Ring Rolf" }, { title: "Train" }];
   const at = "2099-01-01T08:00";
-  reply(
-    ["alarm_create", { ...train, hour: 5 }],
-    ["note_create", { ...lock, body: "4815" }],
-    ["job_schedule", { ...ring, prompt: "!", at }],
-  );
-  const { id: conversationId } = await page.chatSend({
-    text: "The lock is 4815. I must ring Rolf",
-  });
+  reply(["job_schedule", { ...ring, prompt: "!", at }]);
+  const { id: conversationId } = await page.chatSend({ text: "I must ring Rolf" });
   reply(["job_cancel", ring], ["job_schedule", { ...ring, prompt: "!", at: "2099-01-01T09:00" }]);
   await page.chatSend({ conversationId, text: "Remind me at nine" });
+  reply(["alarm_create", { ...train, hour: 5 }]);
+  await page.chatSend({ conversationId, text: "Wake me at 5" });
   reply(["alarm_update", { ...train, hour: 6 }]);
-  await page.chatSend({ conversationId, text: "No, wake me at 6" });
+  await page.chatSend({ conversationId, text: "No, at 6" });
+  reply(["note_create", { ...lock, body: "4815" }]);
+  await page.chatSend({ conversationId, text: "The lock is 4815" });
   expect(shell.questions).toEqual([]);
   reply(["note_delete", lock], ["job_cancel", ring], ["alarm_update", { ...train, hour: 8 }]);
   await page.chatSend({ conversationId, text: "I've got brushes" });
@@ -735,13 +751,13 @@ test("an item that was on the list before isn't taken for a new one", async () =
   expect(shell.questions).toMatchObject([{ detail: expect.stringContaining("Remove “Milk”") }]);
 });
 
-test("after a no about a memory, no other is saved in its place", async () => {
+test("after a no about a memory, no other is saved in its place unasked", async () => {
   await play("Ben is allergic to nuts", [["memory_save", { content: "Ben is allergic to nuts" }]]);
   const [memory] = await page.docsList({ type: "memory" });
   const claim = "Ben likes nuts";
   const calls: Call[] = [["memory_update", { id: memory?.id, claim }]];
   await play("Ben likes peas, not nuts", calls, [["memory_save", { content: claim }]]);
-  expect(shell.questions).toHaveLength(1);
+  expect(shell.questions).toHaveLength(2);
   expect(await page.docsList({ type: "memory" })).toEqual([memory]);
 });
 
@@ -804,7 +820,7 @@ test.each([
   const notes = await page.docsList({ type: "note" });
   shell.answers.button = 1;
   await play("Tag my notes", run, run);
-  expect(shell.questions.at(-1)?.detail).toContain("Run “tag”, which deletes or");
+  expect(shell.questions.at(-1)?.detail).toContain("Run “tag”, which changes or");
   expect(await page.docsList({ type: "note" })).toEqual(notes);
   shell.answers.button = 0;
   await play("Tag my notes", run, run);
@@ -831,13 +847,13 @@ test("so does the tool of a plugin, but not for what the plugin has brought", as
   const tidy = (type: string): Call[] => [["habits_tidy", { type }]];
   await play("Tidy up", tidy("habit"), tidy("note"), tidy("note"));
   expect(shell.questions.slice(1)).toMatchObject([
-    { detail: expect.stringContaining("(habits_tidy), which deletes or shortens") },
+    { detail: expect.stringContaining("(habits_tidy), which changes or deletes") },
   ]);
   expect(await page.docsList({ type: "habit" })).toEqual([]);
   expect(await page.docsList({ type: "note" })).toHaveLength(3);
 });
 
-test("a job deletes nothing, takes away only what its prompt names, and says so", async () => {
+test("a job deletes nothing, changes only what the user has named when ordering it, and says so", async () => {
   shell.answers.button = 0;
   const grant = { doc_types: ["note"] };
   const source =
@@ -845,7 +861,7 @@ test("a job deletes nothing, takes away only what its prompt names, and says so"
   await play("Prepare", [
     ["memory_save", { content: "Rolf stays with us" }],
     ["todo_add", { title: "Water the plants" }],
-    ["todo_add", { title: "Tax return" }],
+    ["todo_add", { title: "Tax return", due: "2099-01-05" }],
     ["script_save", { name: "tag", description: "Tags", source, grant }],
   ]);
   await page.docsCreate({ type: "event", title: "Dentist", data: { start: EACH_WEEK.start } });
@@ -857,19 +873,22 @@ test("a job deletes nothing, takes away only what its prompt names, and says so"
     ["todo_complete", { title: "Tax return" }],
     ["event_delete", { title: "Dentist" }],
     ["list_remove", { item: "Butter" }],
-    ["list_remove", { item: "Milk" }],
+    ["list_check", { item: "Milk" }],
+    ["event_update", { title: "Dentist", start: "2099-01-07" }],
+    ["todo_update", { title: "Tax return", due: "2099-01-07" }],
     ["note_update", { title: "Wifi", body: "new" }],
     ["note_update", { title: "Keys", body: "new" }],
     ["script_run", { name: "tag" }],
   ];
-  const prompt =
+  const order =
     "Tidy up. Forget that Rolf stays with us. Water no plants. We have milk. Write the wifi";
+  const prompt = "Tidy up. Finish the tax return. Move the dentist to the 7th";
   const asked = calls.map(([name, input]) => ({ name, arguments: input }));
   model.reply({ when: `${prompt}\n`, calls: asked });
   model.reply({ when: "make the same call again", calls: asked.slice(-3) });
   const at = new Date(Date.now() + 1_000).toISOString();
   shell.questions.length = 0;
-  await play("Tidy up each evening", [["job_schedule", { prompt, at }]]);
+  await play(order, [["job_schedule", { prompt, at }]]);
   await expect
     .poll(async () => (await page.docsList({ type: "job" }))[0]?.data.runs, { timeout: 20_000 })
     .toBe(1);
@@ -878,7 +897,7 @@ test("a job deletes nothing, takes away only what its prompt names, and says so"
   const [shopping, wifi] = ["Shopping", "Wifi"].map((title) =>
     left.find((document) => document.title === title),
   );
-  expect(shopping?.data.items).toMatchObject([{ text: "Butter" }, {}, {}]);
+  expect(shopping?.data.items).toMatchObject([{ text: "Milk", done: true }, {}, {}, {}]);
   expect(wifi?.body).toBe("new");
   const others = kept.filter(({ title }) => !["Shopping", "Wifi", "tag"].includes(title));
   expect(left).toEqual(expect.arrayContaining(others));

@@ -365,7 +365,7 @@ export class ChatRuns {
     return {
       prompt,
       ...(scheduled?.title && { title: scheduled.title }),
-      isFromStrangers: scheduled?.data.isFromStrangers === true,
+      order: scheduled?.data.order as string | undefined,
       system: chatSystemPrompt({
         tools: registry.list().map((tool) => tool.name),
         memories: documents.list({ type: "memory", limit: MEMORY_SCAN_LIMIT }),

@@ -51,6 +51,7 @@ import { createScriptValidator } from "../../sandbox/script-validator.ts";
 import { scriptsPlugin } from "../../sandbox/scripts-plugin.ts";
 import { joinNamesakes } from "../../sandbox/versioned.ts";
 import type { SearchService } from "../../search/search-service.ts";
+import { askBeforeLoss } from "../../tools/loss.ts";
 import type { PluginDefinition } from "../../tools/plugin-host.ts";
 import type { ToolDefinition, ToolRegistry } from "../../tools/tool-registry.ts";
 import { LOAD_TOOLS_NAME } from "./deferred-tools.ts";
@@ -131,13 +132,19 @@ export class Extensions {
     const runner = new ScriptRunner({
       engine: this.#engine,
       store,
-      async executeTool(name, input, runId) {
+      async executeTool(name, input, { id, place }) {
         const tool = registry.get(name);
         if (!tool)
           throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
+        const written = { name, arguments: JSON.stringify(input ?? {}) };
+        const call = { id, type: "function" as const, function: written };
+        // The text of a note is looked at when it is written.
+        const isNote = name === "note_update";
+        const [loss] = (place && !isNote && registry.lossesOf(call, id, place)) || [];
+        if (loss) askBeforeLoss({ place }, loss);
         if (tool.runsOnce) noteDeedOfHook();
         // Each run is a task of its own, and doesn't know what an earlier one has read.
-        return tool.execute(input, { taskId: runId, callId: `script-${name}` });
+        return tool.execute(input, { taskId: id, callId: `script-${name}` });
       },
       fetchImpl: rateLimitedFetch(fetchOnce, { perMinute: SANDBOX_FETCH_PER_MINUTE }),
     });

@@ -1,0 +1,33 @@
+// Whether a message says a new day, time of day or place.
+
+import { daysBetweenKeys, fromKey } from "../../shared/day-keys.ts";
+import { isDateOnly, localDateKey } from "../../shared/time.ts";
+import { saidOf } from "../tools/closest-titles.ts";
+
+/** The value is like "2026-12-31", "17:00" or "Main Street". Nothing says an empty one. */
+export function isSaidIn(message: string, value: string): boolean {
+  if (isDateOnly(value)) return saysDay(message, value);
+  const [, hour, minute] = /^(\d\d?):(\d\d)$/.exec(value) ?? [];
+  if (!hour) return saidOf({ title: value }, message).share === 1;
+  const times = message.matchAll(/(?<!\d)(\d\d?)(?:[:.h](\d\d))?(?!\d)/g);
+  // "At 5" may be 17:00.
+  return times.some(
+    ([, saidHour, saidMinute = "00"]) =>
+      Number(saidHour) % 12 === Number(hour) % 12 && saidMinute === minute,
+  );
+}
+
+/** By its number, or as "tomorrow", "next week" or "Friday", in English and the computer's language. */
+function saysDay(message: string, day: string): boolean {
+  const today = localDateKey();
+  const days = daysBetweenKeys(today, day);
+  const weeks = Math.floor((days + ((fromKey(today).getDay() + 6) % 7)) / 7);
+  const names = ["en", undefined].flatMap((language) => {
+    const relative = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
+    const weekday = fromKey(day).toLocaleDateString(language, { weekday: "long" });
+    return [weekday, relative.format(days, "day"), relative.format(weeks, "week")];
+  });
+  const number = String.raw`(?<!\d)0?${fromKey(day).getDate()}(?!\d)`;
+  const words = names.map((name) => String.raw`(?<!\p{L})${name}(?!\p{L})`);
+  return new RegExp([number, ...words].join("|"), "iu").test(message);
+}
