@@ -255,7 +255,7 @@ export class PartitionEngines {
     store: SyncedStore,
     errorPrefix: string,
   ): RunningEngine {
-    const { workspace, owner, shared, shape } = plan;
+    const { id, workspace, owner, shared, shape } = plan;
     const { timerRelay, options } = this.#account;
     return this.#run(
       {
@@ -263,11 +263,11 @@ export class PartitionEngines {
         store,
         workspaceId: workspace,
         shared,
-        hasAccepted: (...collection) => this.#hasAccepted(workspace, ...collection),
-        noteEnd: (collectionId) => this.#guestsOf(workspace)?.noteEnd(collectionId),
-        hasEnded: (collectionId) => this.#guestsOf(workspace)?.hasEnded(collectionId),
-        senderOf: (collectionId) => this.#guestsOf(workspace)?.senderOf(collectionId),
-        ownerKey: (...answer) => this.#guestsOf(workspace)?.firstCollectionKey(...answer),
+        hasAccepted: (...collection) => this.#hasAccepted(id, ...collection),
+        noteEnd: (collectionId) => this.#guestsOf(id)?.noteEnd(collectionId),
+        hasEnded: (collectionId) => this.#guestsOf(id)?.hasEnded(collectionId),
+        senderOf: (collectionId) => this.#guestsOf(id)?.senderOf(collectionId),
+        ownerKey: (...answer) => this.#guestsOf(id)?.firstCollectionKey(...answer),
         onStatusChange: () => this.#account.syncStateChanged(),
         onReturn: options.onReturn,
         onLocalChange: (change) => {

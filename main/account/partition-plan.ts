@@ -3,7 +3,14 @@
 
 import { fromHex } from "../crypto/encodings.ts";
 import { deriveSharingPrivateKey, sharingPublicKey } from "../crypto/keys.ts";
-import { closedEpochOf, GuestList, mergedSharing } from "../sharing/guest-list.ts";
+import {
+  GuestList,
+  hasSharedLog,
+  logOf,
+  mergedSharing,
+  nextLogOf,
+  type ListedLog,
+} from "../sharing/guest-list.ts";
 import { ServerWorkspaceKeyring } from "../sync/client/workspace-keyring.ts";
 import { partitionStamp } from "../sync/engine/engine-store.ts";
 import type { SharedPartition } from "../sync/engine/types.ts";
@@ -15,6 +22,8 @@ interface AccountParts extends AccountContext {
 }
 
 export interface PartitionPlan {
+  /** The workspace's id on the account's devices. */
+  id: string;
   /** The partition's name on the server. */
   workspace: string;
   /** The account that owns the partition, if it isn't this one. */
@@ -34,34 +43,23 @@ export class PartitionPlans {
   }
 
   of(workspaceId: string): PartitionPlan {
-    const entry = () => this.#account.registry()?.entryOf(workspaceId);
     const { accountId, vaultKeyHex } = this.#account.session ?? {};
-    const known = entry()?.shared;
-    const isOver = known?.key && vaultKeyHex && known.key !== publishedKeyOf(vaultKeyHex);
-    const sharing = isOver ? undefined : known;
+    const entry: ListedLog = this.#account.registry()?.entryOf(workspaceId) ?? { id: workspaceId };
+    const { shared: sharing } = entry;
+    const isOver = sharing?.key && vaultKeyHex && sharing.key !== publishedKeyOf(vaultKeyHex);
     const leastEpoch = () => this.#guestsOf(workspaceId)?.leastEpoch();
-    if (!sharing || sharing.role === "owner") {
-      return {
-        workspace: workspaceId,
-        // Also for a private workspace: another device may have shared it, and what that writes can
-        // arrive before the news.
-        shared:
-          accountId && vaultKeyHex
-            ? {
-                keyring: this.#keyringFor(accountId, workspaceId),
-                leastEpoch,
-                closedEpoch: () => closedEpochOf(entry()),
-                isPrivate: sharing?.status !== "active",
-                endNote: () => this.#guestsOf(workspaceId)?.endNote(),
-                hear: (notes) => this.hear(workspaceId, notes),
-              }
-            : undefined,
-        isWaiting: false,
-        shape: `${sharing ? "owner" : "private"}|${workspaceId}|${sharing?.status}`,
-      };
+    if (isOver || !sharing || sharing.role === "owner") {
+      const hasOthers = hasSharedLog(entry);
+      const workspace = isOver && hasOthers ? nextLogOf(entry, false) : logOf(entry);
+      const plan = { id: workspaceId, workspace, isWaiting: false, shape: `private|${workspace}` };
+      if (isOver || !hasOthers || !accountId || !vaultKeyHex) return plan;
+      const isPrivate = sharing?.status !== "active";
+      const keyring = this.#keyringFor(accountId, workspace, workspaceId);
+      const shape = `owner|${workspace}|${isPrivate}`;
+      return { ...plan, shared: { keyring, leastEpoch, isPrivate }, shape };
     }
     const { owner, workspace, status } = sharing;
-    const place = { workspace, owner };
+    const place = { id: workspaceId, workspace, owner };
     if (status === "pending") {
       return { ...place, isWaiting: true, shape: `pending|${owner}|${workspace}` };
     }
@@ -83,9 +81,8 @@ export class PartitionPlans {
     if (!registry?.entryOf(workspaceId)) return;
     this.#guestsOf(workspaceId)?.hear(notes);
     const { shared, ended, guests = {} } = registry.entryOf(workspaceId)!;
-    const now = mergedSharing(shared, guests);
-    if (now?.status === shared?.status) return;
-    registry.setShared(workspaceId, now, ended);
+    const now = mergedSharing({ id: workspaceId, shared, guests });
+    if (now?.status !== shared?.status) registry.setShared(workspaceId, now, ended);
     this.#account.engines.refreshSoon();
   }
 
@@ -107,7 +104,7 @@ export class PartitionPlans {
    * time could have the same number as a new one. `entryId` is the workspace's id in this account's
    * list.
    */
-  #keyringFor(owner: string, workspace: string, entryId = workspace): ServerWorkspaceKeyring {
+  #keyringFor(owner: string, workspace: string, entryId: string): ServerWorkspaceKeyring {
     const account = this.#account;
     const { vaultKeyHex, accountId } = account.requireSession();
     if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
@@ -122,8 +119,8 @@ export class PartitionPlans {
           const answer = await account.requireTransport().sharedWorkspaceOwnerKey(...of);
           return guests()?.firstOwnerKey(answer) ?? answer;
         },
-        lastEarlierEpoch: () => guests()?.lastEarlierEpoch() ?? Infinity,
         async madeAmong(keys) {
+          if (owner !== accountId) return keys;
           const made = () => guests()?.madeAmong(keys) ?? keys;
           if (made().size === keys.size) return keys;
           // Another device may just have made one: what is written under it must not be skipped.

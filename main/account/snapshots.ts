@@ -372,7 +372,8 @@ export class Snapshots {
     options: Omit<SnapshotToInstall, "body">,
   ): Promise<{ docs: number; upToSeq: number } | undefined> {
     const { engines, parked } = this.#account;
-    const copy = { ...options, body };
+    // Files of earlier versions don't name their log, which was the workspace's first one.
+    const copy = { ...options, body: { log: workspaceId, ...body } };
     if (copy.isFile && copy.isFromThisPartition !== false) {
       copy.isFromThisPartition = await this.#isInLog(workspaceId, body.upToSeq);
     }
@@ -437,8 +438,7 @@ export class Snapshots {
         registry?.addWorkspace(isKeyNew ? entry : broughtBack(entry, last));
         const guests = registry && new GuestList(registry, entry.id);
         guests?.nobodyIsIn();
-        // This device hasn't heard what became of the keys that others have had.
-        if (!last && entry.shared?.role === "owner") guests?.closeEpochs(guests.lastEpoch());
+        if (entry.shared?.role === "owner") guests?.beginLog(false);
       } else if (isKeyNew) registry?.applyRemote(entry);
       // The password and the sharing may have changed since the backup, so they stay as they are.
       else {

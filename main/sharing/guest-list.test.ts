@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkspaceSharing } from "../../shared/workspaces.ts";
-import { GuestList, mergedSharing } from "./guest-list.ts";
+import { GuestList, logOf, mergedSharing } from "./guest-list.ts";
 import type { SyncedWorkspace } from "./workspace-partitions.ts";
 
 const BEN = "ben@home.example";
@@ -113,21 +113,25 @@ test("what one device has made private stays so, whatever another one notes that
   const owned = { ...place, role: "owner", epoch: 9 } as const;
   const joined = { ...place, role: "member", inviteId: "first" } as const;
   const guests = guestList(notes);
-  guests.noteSharing(true, 1);
-  expect([owned, joined].map((one) => mergedSharing(one, notes))).toEqual([owned, joined]);
-  guests.noteSharing(false, 2);
+  const sharing = () => [owned, joined].map((shared) => mergedSharing({ ...home, shared }));
+  const home = { id: "home", guests: notes };
+  expect([logOf(home), sharing()]).toEqual(["home", [owned, joined]]);
+  guests.beginLog(true);
+  expect([logOf(home), sharing()]).toEqual(["home_1", [owned, joined]]);
+  // Two devices can do this at the same time, and go on in the same log.
+  const elsewhere = { ...notes };
+  for (const one of [notes, elsewhere]) guestList(one).beginLog(false);
+  Object.assign(notes, elsewhere);
   guests.noteLeft("first");
-  const after = [{ ...owned, status: "unshared" }, undefined];
-  expect([owned, joined].map((one) => mergedSharing(one, notes))).toEqual(after);
-  // A private record tells this to a device from which the server holds back the list.
-  const behind = { "shared 1": 1, "made 9 key": 2 };
-  guestList(behind).hear(guests.endNote()!);
-  expect(mergedSharing(owned, behind)).toEqual(after[0]);
-  guests.noteSharing(true, 3);
-  expect(mergedSharing(owned, notes)).toEqual(owned);
+  expect([logOf(home), sharing()]).toEqual([
+    "home_2",
+    [{ ...owned, status: "unshared" }, undefined],
+  ]);
+  guests.beginLog(true);
+  expect([logOf(home), sharing()]).toEqual(["home_3", [owned, undefined]]);
 });
 
-test("no key counts but those that were noted, and what earlier versions made before them", () => {
+test("no key counts but those of the present sharing that were noted", () => {
   const guests = guestList();
   const [first, second, other] = [1, 2, 3].map((byte) => new Uint8Array([byte])) as [
     Uint8Array,
@@ -137,11 +141,13 @@ test("no key counts but those that were noted, and what earlier versions made be
   const madeAmong = (...keys: [number, Uint8Array][]) => [
     ...guests.madeAmong(new Map(keys)).keys(),
   ];
-  expect(madeAmong([1, first], [2, other])).toEqual([1, 2]);
+  guests.noteKey(1, first);
   guests.noteKey(2, second);
   expect(guests.lastEpoch()).toBe(2);
   expect(madeAmong([1, first], [2, second], [3, other])).toEqual([1, 2]);
-  expect(madeAmong([1, first], [2, other])).toEqual([1]);
+  expect(madeAmong([1, second], [2, other])).toEqual([]);
+  guests.nobodyIsIn();
+  expect(madeAmong([1, first], [2, second])).toEqual([]);
 });
 
 test("a share that its owner has ended begins again only once it is accepted anew", () => {

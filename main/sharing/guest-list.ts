@@ -4,9 +4,9 @@
 // account can send an invite, a dishonest server can invent one, and after the server was restored
 // from a backup, people are members again who were removed.
 //
-// Earlier versions had no such list. What they have shared is taken over once, with everybody who
-// is a member at that moment. `begin` marks that this is done, and new shares start with this mark.
-// After that, nobody can become a member in this way.
+// Earlier versions had no such list. Folders, lists and tags that they have shared are taken over
+// once, with everybody who is a guest at that moment. `begin` marks that this is done. After that,
+// nobody can become a guest in this way.
 
 import { createHash } from "node:crypto";
 import { normalizeEmail } from "../../shared/sharing.ts";
@@ -156,47 +156,18 @@ export class GuestList {
     }
   }
 
-  /**
-   * From now on, only people in this list are members. Workspace keys up to `lastEarlierEpoch` may be
-   * those of an earlier version.
-   */
-  begin(collectionId = "", lastEarlierEpoch = 0): void {
-    if (this.hasBegun(collectionId)) return;
-    this.#registry.noteGuest(this.#workspaceId, `begun ${collectionId}`, lastEarlierEpoch);
+  /** From now on, only people in this list are guests of the collection. */
+  begin(collectionId: string): void {
+    if (!this.hasBegun(collectionId)) this.#note(BEGUN + collectionId);
   }
 
-  hasBegun(collectionId = ""): boolean {
-    if (collectionId.startsWith(LISTED_COLLECTION)) return true;
-    return this.#notes[`begun ${collectionId}`] !== undefined;
+  hasBegun(collectionId: string): boolean {
+    return collectionId.startsWith(LISTED_COLLECTION) || this.#timeOf(BEGUN + collectionId) > 0;
   }
 
-  /** Later keys count only with a proof that the owner has made them. */
-  lastEarlierEpoch(): number {
-    return this.#notes["begun "] ?? (this.#shared ? Infinity : 0);
-  }
-
-  /**
-   * Call this before the server hears that the workspace gets shared, with the epoch of its first
-   * key. Whatever happens then, each of the account's devices knows that the user wanted it.
-   */
-  noteWanted(firstEpoch: number): void {
-    this.#note(WANTED + firstEpoch);
-  }
-
-  /** Whether the user has wanted to share the workspace since it was private. */
-  isToBeShared(): boolean {
-    return this.#wanted().some((epoch) => epoch > (this.#shared?.epoch ?? 0));
-  }
-
-  /** The server hasn't shared the workspace, and must not do so later. */
-  sharingFailed(): void {
-    this.#end(this.#wanted().map((epoch) => WANTED + epoch));
-  }
-
-  #wanted(): number[] {
-    return epochsIn(Object.keys(this.#notes), WANTED).filter(
-      (epoch) => this.#timeOf(WANTED + epoch) > OVER,
-    );
+  /** Call this when the workspace becomes shared or private, so that all its devices change logs. */
+  beginLog(isShared: boolean): void {
+    this.#note(LOG + nextLog(this.#notes, isShared));
   }
 
   /**
@@ -212,12 +183,15 @@ export class GuestList {
    * have made a later one, and given it to them.
    */
   leastEpoch(): number {
-    if (!this.#shared) return 0;
     const removals = this.#removals();
     const isTooEarly = (note: string) => Number(note.split(" ")[3]) < removals;
-    const tooEarly = epochsIn(this.#notesFrom(MADE).filter(isTooEarly), MADE);
-    const { status, epoch = 0 } = this.#shared;
-    return Math.max(status === "unshared" ? epoch + 1 : epoch, ...tooEarly.map((one) => one + 1));
+    const tooEarly = numbersIn(this.#made().filter(isTooEarly), MADE);
+    return Math.max(this.#shared?.epoch ?? 0, ...tooEarly.map((one) => one + 1));
+  }
+
+  /** The keys of the present sharing. An earlier one had another log, with epochs of its own. */
+  #made(): string[] {
+    return this.#notesFrom(MADE).filter((note) => this.#timeOf(note) > this.#timeOf(EMPTIED));
   }
 
   /** Grows with each removal of a member, so it is lower on a device that hasn't heard of one. */
@@ -228,43 +202,18 @@ export class GuestList {
 
   /**
    * Leaves out the keys that no device of the account has noted. The server could have got them from
-   * a device from which it held back who was removed. Earlier versions noted none of their keys.
+   * a device from which it held back who was removed.
    */
   madeAmong(keys: Map<number, Uint8Array>): Map<number, Uint8Array> {
-    const noted = Object.keys(this.#notes).filter((note) => /^made \d+ ./.test(note));
-    const first = Math.min(...epochsIn(noted, MADE));
     const isMade = ([epoch, key]: [number, Uint8Array]) =>
-      epoch < first || noted.some((note) => note.startsWith(making(epoch, key)));
+      this.#made().some((note) => note.startsWith(making(epoch, key)));
     return new Map([...keys].filter(isMade));
   }
 
   /** The last epoch for which a device of the account has made a key, even if that has failed. */
   lastEpoch(): number {
-    const notes = Object.keys(this.#notes);
-    const kinds = [WANTED, MADE, CLOSED, PRIVATE].flatMap((kind) => epochsIn(notes, kind));
-    return Math.max(this.#shared?.epoch ?? 0, this.#timeOf("begun "), ...kinds);
-  }
-
-  /** The last epoch of a sharing that is over, if its keys still count. */
-  openEpoch(): number | undefined {
-    const last = Math.max(0, ...epochsIn(Object.keys(this.#notes), PRIVATE));
-    return last > closedEpochOf({ guests: this.#notes }) ? last : undefined;
-  }
-
-  /** Call this when everything up to this epoch was sent again under the account's own key. */
-  closeEpochs(lastEpoch: number): void {
-    this.#note(CLOSED + lastEpoch);
-  }
-
-  /** Call this when the workspace has become shared or private, with its last epoch. */
-  noteSharing(isShared: boolean, lastEpoch: number): void {
-    this.#note((isShared ? SHARED : PRIVATE) + lastEpoch);
-  }
-
-  /** The entry that says that the sharing is over. Each private record brings it along. */
-  endNote(): Record<string, number> | undefined {
-    const last = Math.max(...epochsIn(Object.keys(this.#notes), PRIVATE));
-    return last > 0 ? { [PRIVATE + last]: this.#timeOf(PRIVATE + last) } : undefined;
+    const { epoch = 0 } = this.#shared ?? {};
+    return Math.max(epoch, ...numbersIn(this.#made(), MADE));
   }
 
   /** Adds entries that another device of the account has. The server could hold back the list. */
@@ -367,29 +316,54 @@ export class GuestList {
   }
 }
 
-/**
- * How the workspace is shared after the entries of two devices were merged. If one of them hasn't
- * heard that the sharing is over, and has noted new keys since, its entry wins.
- */
-export function mergedSharing(
-  shared: WorkspaceSharing | undefined,
-  guests: Record<string, number>,
-): WorkspaceSharing | undefined {
+/** How the workspace is shared after the entries of two devices were merged. */
+export function mergedSharing(entry: ListedLog): WorkspaceSharing | undefined {
+  const { shared, guests = {} } = entry;
   if (shared?.role === "member") {
     return guests[`${LEFT}${shared.inviteId}`] === undefined ? shared : undefined;
   }
-  const lastOf = (kind: string) => Math.max(0, ...epochsIn(Object.keys(guests), kind));
-  const isOver = lastOf(PRIVATE) > 0 && lastOf(PRIVATE) >= lastOf(SHARED);
-  return shared && isOver ? { ...shared, status: "unshared" } : shared;
+  return shared && !hasSharedLog(entry) ? { ...shared, status: "unshared" } : shared;
 }
 
-/** Records under the keys up to this epoch no longer count. */
-export function closedEpochOf(entry: Pick<SyncedWorkspace, "guests"> | undefined): number {
-  return Math.max(0, ...epochsIn(Object.keys(entry?.guests ?? {}), CLOSED));
+export type ListedLog = Pick<SyncedWorkspace, "id" | "shared" | "guests">;
+
+/**
+ * The name of an own workspace's log on the server. Each log has the same readers from its first
+ * record to its last, so a new one begins whenever the workspace becomes shared or private.
+ */
+export function logOf({ id, guests = {} }: ListedLog, number = lastLog(guests)): string {
+  return number === 0 ? id : `${id}_${number}`;
 }
 
-/** Each epoch has its own entry, because two devices may note different ones at the same time. */
-function epochsIn(notes: string[], kind: string): number[] {
+/** The log in which an own workspace goes on when it becomes shared or private. */
+export function nextLogOf(entry: ListedLog, isShared: boolean): string {
+  return logOf(entry, nextLog(entry.guests, isShared));
+}
+
+/**
+ * Whether others could read and write in the log of an own workspace. They can't any more once the
+ * sharing is over, but some of their last words may only be there.
+ */
+export function hasSharedLog({ shared, guests }: ListedLog): boolean {
+  const number = lastLog(guests);
+  // Earlier versions shared the first log.
+  return number === 0 ? shared?.role === "owner" : isOdd(number);
+}
+
+/** The logs are numbered. Shared ones have odd numbers, so two devices never mix up the two kinds. */
+function lastLog(guests: Record<string, number> = {}): number {
+  return Math.max(0, ...numbersIn(Object.keys(guests), LOG));
+}
+
+function nextLog(guests: Record<string, number> = {}, isShared: boolean): number {
+  const last = lastLog(guests);
+  return last + (isOdd(last) === isShared ? 2 : 1);
+}
+
+const isOdd = (number: number) => number % 2 === 1;
+
+/** Each number has its own entry, because two devices may note different ones at the same time. */
+function numbersIn(notes: string[], kind: string): number[] {
   const found = notes.filter((note) => note.startsWith(kind));
   return found.map((note) => Number.parseInt(note.slice(kind.length)));
 }
@@ -409,11 +383,9 @@ const INVITE_LIFE_MS = 90 * 24 * 60 * 60_000;
 const MEMBER = "member ";
 const FORMER = "former ";
 const EMPTIED = "emptied";
-const WANTED = "wanted ";
 const MADE = "made ";
-const CLOSED = "closed ";
-const SHARED = "shared ";
-const PRIVATE = "private ";
+const LOG = "log ";
+const BEGUN = "begun ";
 const LEFT = "left ";
 /** The value of an entry that is over. Others have the time at which they were noted. */
 const OVER = 0;

@@ -37,7 +37,7 @@ import {
 import type { Memo } from "../sync/engine/marks.ts";
 import type { SyncEngine } from "../sync/engine/sync-engine.ts";
 import type { ReadToEnd, SyncedStore } from "../sync/engine/types.ts";
-import { closedEpochOf, GuestList } from "./guest-list.ts";
+import { GuestList, hasSharedLog, logOf, nextLogOf } from "./guest-list.ts";
 import { isReceivedGone } from "./share-configs.ts";
 import { workspacePayload, type WorkspaceInvitePayload } from "./invite-payload.ts";
 import type { SyncedWorkspace, WorkspaceRegistryBacking } from "./workspace-partitions.ts";
@@ -105,17 +105,9 @@ export class SharedWorkspaces {
     // Another device may have shared it, and let people in.
     await this.#deps.readList();
     if (registry.get(id)?.shared?.status === "active") return;
-    // If the guest list began later, it would take the members and keys that the server names then
-    // for those of an earlier version, even if sharing fails now.
-    if (entry.shared) await this.#beginNotes(id);
-    else this.#guests(id).begin();
-    this.#guests(id).nobodyIsIn();
-    this.#deps.memos.keepMemo(`unshare:${id}`);
+    refuseUnread(await this.#readToTheEnd(id), { stranded: NOT_SYNCING, failed: NOT_SYNCING });
     this.#clearCalendars(id, removeDescriptions);
-    // Earlier changes go out under the account's own key, or members would get what was deleted.
-    await engine.syncNow().catch(() => {});
-    if (engine.unsentDocuments().some((doc) => engine.isDeleted(doc))) throw new Error(NOT_SYNCING);
-    await this.#shareOnServer(id);
+    await this.#beginSharing(id);
     await engineFor(id)?.syncNow();
   }
 
@@ -126,7 +118,12 @@ export class SharedWorkspaces {
     if (members.some(({ account }) => this.#guests(id).emailOf(account) === address)) {
       throw new Error(`${email} is already in this workspace.`);
     }
-    const payload: WorkspaceInvitePayload = { kind: "workspace", workspace: id, name, icon };
+    const payload: WorkspaceInvitePayload = {
+      kind: "workspace",
+      workspace: this.#logOf(id),
+      name,
+      icon,
+    };
     const inviteId = randomUUID();
     // This person may be waiting with an invite that no device of this account has sent.
     const earlier = (await this.#invitesTo(id))
@@ -204,8 +201,6 @@ export class SharedWorkspaces {
       const email = normalizeEmail(invite.targetEmail);
       const isTakenBack = status !== "gone" && this.#guests(id).has(invite) === false;
       if (!status || isTakenBack || inside.includes(email)) continue;
-      // This invite is from an earlier time when the workspace was shared.
-      if (status === "gone" && roster.departed.length === 0) continue;
       const known = people.get(email);
       if (known && rank[known.status] >= rank[status]) continue;
       people.set(email, { email: invite.targetEmail, status });
@@ -235,10 +230,22 @@ export class SharedWorkspaces {
     this.#clearCalendars(id, (store) => clearCalendarsOfAccounts(store, [account]));
   }
 
+  /** Everybody else is out, and keeps a private copy. */
   async unshare(id: string): Promise<void> {
+    const { transport, accountId, storeFor } = this.#deps;
     this.#requireOwned(id);
-    const { length: sent } = await this.#invitesTo(id);
-    await this.#withMemo(`unshare:${id}`, String(sent), () => this.#makePrivate(id));
+    const { members, departed } = await this.#roster(id);
+    if (members.length > 1 || departed.length > 0) {
+      if (!storeFor(id)) throw new Error("Open the workspace before making it private");
+      refuseUnread(await this.#readToTheEnd(id), {
+        stranded:
+          "This device is missing part of this workspace's history, so nobody was removed. Restore it from a device that has everything or from a backup, or make the workspace private on another device.",
+        failed: "This device can't sync just now, so nobody was removed. Try again.",
+      });
+    }
+    await transport.unshareWorkspace(accountId, this.#logOf(id));
+    this.#endWith(id);
+    await this.#beginPrivateLog(id);
   }
 
   // The member
@@ -313,9 +320,7 @@ export class SharedWorkspaces {
     // The server treats the workspace as shared, although the account's list doesn't.
     const isRefused = (id: string) =>
       /^(KeyRotated|WorkspaceKey)Error/.test(engineFor(id)?.status().lastError ?? "");
-    const watched = registry
-      .list()
-      .filter(({ id, shared }) => shared || this.#guests(id).isToBeShared() || isRefused(id));
+    const watched = registry.list().filter(({ id, shared }) => shared || isRefused(id));
     if (watched.length === 0 && joins.length === 0) return false;
 
     const rows = await transport.listSharedWorkspaces();
@@ -328,12 +333,9 @@ export class SharedWorkspaces {
     }
     for (const { id } of watched) {
       try {
-        const isOwn = rows.some((row) => row.role === "owner" && row.workspace === id);
-        if (isOwn && registry.get(id)?.shared) await this.#beginNotes(id);
         const isJoined = registry.get(id)?.shared?.role === "member";
         await (isJoined ? this.#reconcileJoined(id, rows) : this.#reconcileOwned(id, rows));
         await this.#followEpoch(id, rows);
-        this.#closeEpochs(id);
       } catch (error) {
         onError(`shared-workspace:${id}`, error);
       }
@@ -343,50 +345,30 @@ export class SharedWorkspaces {
 
   /** The account's list says whether a workspace is shared. The server can only end that. */
   async #reconcileOwned(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
-    const { memos, accountId, transport } = this.#deps;
-    const row = ownShareIn(rows, id);
-    if (!row) {
-      memos.keepMemo(`unshare:${id}`);
-      if (this.#isActive(id)) await this.#followEnd(id);
-      else this.#guests(id).sharingFailed();
-      if (this.#deps.registry.get(id)?.shared) {
-        this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
-      }
-      return;
-    }
-    if (this.#isUnderEarlierKey(id)) this.#endWith(id, await this.#endedForOwner(id));
-    if (!this.#isActive(id)) {
-      // Somebody else can have shared it, or the server was restored from a backup. A device that
-      // has an earlier key of the account can't know.
-      if (await this.#isKeyReplaced()) return;
-      await this.#requireList();
-      // The wish may be from a time when the account had another key.
-      const isWanted = this.#guests(id).isToBeShared() && !(await this.#isUnderOtherKey(id));
-      if (!this.#isActive(id) && !isWanted) return transport.unshareWorkspace(accountId, id);
-      if (!this.#isActive(id)) this.#adoptShare(id, row);
-    }
-    const sentBefore = this.#owed(`unshare:${id}`);
-    if (sentBefore !== undefined) {
-      // Another device may have sent new invites since.
-      const isMeant = (await this.#invitesTo(id)).length <= Number(sentBefore);
-      if (isMeant) await this.#makePrivate(id);
-      memos.keepMemo(`unshare:${id}`);
-      if (isMeant) return;
-    }
-    await this.#reconcileMembers(id);
+    const { accountId, transport } = this.#deps;
+    const isShared = ownShareIn(rows, this.#logOf(id));
+    const isWanted = this.#isActive(id) && !this.#isOver(id);
+    if (isShared && isWanted) return this.#reconcileMembers(id);
+    // Somebody else can have shared it, or the server was restored from a backup. A device that has
+    // an earlier key of the account can't know.
+    if (isShared && (await this.#isKeyReplaced())) return;
+    if (isShared) await transport.unshareWorkspace(accountId, this.#logOf(id));
+    if (this.#isActive(id)) await this.#followEnd(id);
+    await this.#beginPrivateLog(id);
   }
 
-  /** Only the server says that the sharing has ended. */
+  /** The sharing has ended without this device. */
   async #followEnd(id: string): Promise<void> {
-    // Another device may have shared it a moment ago, or made it private.
+    // Another device may have made it private, which is no news.
     await this.#deps.readList();
+    if (!this.#isActive(id)) return;
     const rows = await this.#deps.transport.listSharedWorkspaces();
-    if (!this.#isActive(id) || ownShareIn(rows, id)) return;
-    const isForgotten = !rows.some(({ role, workspace }) => role === "owner" && workspace === id);
-    const hasOtherKey =
-      !isForgotten && ((await this.#isKeyReplaced()) || (await this.#isUnderOtherKey(id)));
-    const ended = isForgotten || hasOtherKey ? await this.#endedForOwner(id) : undefined;
-    this.#endWith(id, ended);
+    if (ownShareIn(rows, this.#logOf(id))) return;
+    const isForgotten = !rows.some(
+      ({ role, workspace }) => role === "owner" && workspace === this.#logOf(id),
+    );
+    const isNews = isForgotten || this.#isOver(id) || (await this.#isKeyReplaced());
+    this.#endWith(id, isNews ? await this.#endedForOwner(id) : undefined);
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
@@ -413,10 +395,9 @@ export class SharedWorkspaces {
     if (goneNow().length + refusedNow().length > 0) await this.#requireList();
     const [gone, refused] = [goneNow(), refusedNow()];
     const remove = refused.flatMap(({ acceptor }) => acceptor ?? []);
-    // The newest key is replaced if somebody has it who was removed, if the server has lost a later
-    // one, or if it comes from an earlier version, as anybody could have made that.
-    const wanted = { lastEarlierEpoch: 0, leastEpoch: guests.leastEpoch() };
-    const isKeyDue = (await this.#isUnderOtherKey(id, wanted)) && !(await this.#isKeyReplaced());
+    // The newest key is replaced if somebody has it who was removed, or if the server has lost a
+    // later one.
+    const isKeyDue = !(await this.#hasKey(id)) && !(await this.#isKeyReplaced());
     try {
       const emails = gone.map(({ email }) => email).filter((one) => one && !waiting.includes(one));
       if (emails.length > 0) this.#tellWhoHasGone(id, emails);
@@ -445,7 +426,7 @@ export class SharedWorkspaces {
       this.#deps.memos.keepMemo(`leave:${id}`);
       if (isIn) return;
     }
-    if (this.#isUnderEarlierKey(id)) return this.#keepPrivately(id, { isNews: true });
+    if (this.#isOver(id)) return this.#keepPrivately(id, { isNews: true });
     if (placeOf(shared, rows) === shared.status) return;
     // Removing it here removes it on all devices, so the latest changes to the list are read first.
     if (!(await this.#deps.readList())) return;
@@ -468,26 +449,25 @@ export class SharedWorkspaces {
 
   // Keys
 
-  async #shareOnServer(id: string): Promise<void> {
-    const { transport, sharingPublicKey } = this.#deps;
-    const guests = this.#guests(id);
-    // Without an answer, this is probably the first time. If not, `reconcile` corrects it.
-    const rows = await transport.listSharedWorkspaces().catch(() => []);
-    const before = rows.find(({ role, workspace }) => role === "owner" && workspace === id);
-    const epoch = this.#nextEpoch(id, before?.keyEpoch ?? 0);
+  async #beginSharing(id: string): Promise<void> {
+    const { transport, sharingPublicKey, accountId, registry } = this.#deps;
+    const workspace = nextLogOf(registry.get(id)!, true);
     const key = generateWorkspaceKey();
-    guests.noteWanted(epoch);
-    guests.noteKey(epoch, key);
-    try {
-      await this.#requireList();
-      const wrapped = this.#wrap(key, sharingPublicKey, { workspace: id, epoch });
-      this.#adoptShare(id, await transport.shareWorkspace(id, wrapped));
-    } catch (error) {
-      // The workspace may be shared although the answer was lost.
-      const row = ownShareIn(await transport.listSharedWorkspaces().catch(() => []), id);
-      if (!row) throw error;
-      this.#adoptShare(id, row);
-    }
+    const wrapped = this.#wrap(key, sharingPublicKey, { workspace, epoch: 1 });
+    // If this fails, the list doesn't say yet that the workspace is shared, so it isn't.
+    await transport.shareWorkspace(workspace, wrapped);
+    const guests = this.#guests(id);
+    guests.nobodyIsIn();
+    guests.noteKey(1, key);
+    guests.beginLog(true);
+    this.#setBinding(id, {
+      owner: accountId,
+      workspace,
+      role: "owner",
+      status: "active",
+      epoch: 1,
+    });
+    await this.#deps.readList();
   }
 
   /** No number is used twice, even if the server has forgotten some of them. */
@@ -503,8 +483,8 @@ export class SharedWorkspaces {
   async #rotate(id: string, remove: string[]): Promise<void> {
     const { transport, accountId, sharingPublicKey } = this.#deps;
     const guests = this.#guests(id);
-    await this.#beginNotes(id);
-    const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, id);
+    const workspace = this.#logOf(id);
+    const { keyEpoch } = await transport.sharedWorkspaceKeys(accountId, workspace);
     if (keyEpoch === null) throw new Error("This workspace is not shared");
     const { members } = await this.#roster(id);
     // Another device may have removed somebody, or let somebody in.
@@ -528,12 +508,12 @@ export class SharedWorkspaces {
         return { account, publicKey };
       });
     const wraps = staying.map(({ account: member, publicKey }) => {
-      return { member, wrappedKey: this.#wrap(key, publicKey, { workspace: id, epoch }) };
+      return { member, wrappedKey: this.#wrap(key, publicKey, { workspace, epoch }) };
     });
     for (const email of emails) guests.removed(email);
     guests.noteKey(epoch, key);
     await this.#requireList();
-    await transport.rotateWorkspaceKey(accountId, id, accounts, epoch, wraps);
+    await transport.rotateWorkspaceKey(accountId, workspace, accounts, epoch, wraps);
     guests.onlyIn(staying);
     this.#noteEpoch(id, epoch);
   }
@@ -543,30 +523,6 @@ export class SharedWorkspaces {
     return invites.filter(
       (invite) => stateOf(invite, spent) === "joining" && this.#guests(id).has(invite) === false,
     );
-  }
-
-  /** Adds the members and invites of an earlier version, which had no guest list. */
-  async #beginNotes(id: string): Promise<void> {
-    const { transport, accountId } = this.#deps;
-    const guests = this.#guests(id);
-    if (guests.hasBegun()) return;
-    // Another device may have done this already, and removed somebody since.
-    await this.#requireList();
-    if (guests.hasBegun()) return;
-    const { keys } = await transport.sharedWorkspaceKeys(accountId, id).catch((error: unknown) => {
-      if (isMissing(error)) return { keys: [] };
-      throw error;
-    });
-    if (this.#isActive(id)) {
-      const { members, spentInvites } = await this.#roster(id);
-      for (const member of members) if (member.role === "member") guests.letIn(member);
-      for (const invite of await this.#invitesTo(id)) {
-        const isOpen = ["invited", "joining"].includes(stateOf(invite, spentInvites) ?? "");
-        const isNoted = guests.has(invite) !== undefined;
-        if (isOpen && !isNoted) guests.invited(invite.targetEmail, invite.id);
-      }
-    }
-    guests.begin("", Math.max(0, ...keys.map(({ epoch }) => epoch)));
   }
 
   async #requireList(): Promise<void> {
@@ -580,58 +536,35 @@ export class SharedWorkspaces {
     const { id: inviteId, acceptor: account, acceptorPublicKey: publicKeyHex } = invite;
     // With a space in an account's id, its entry in the guest list could stand for two people.
     if (!isSafeId(account) || !publicKeyHex) return;
-    const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
+    const workspace = this.#logOf(id);
+    const { keys } = await transport.sharedWorkspaceKeys(accountId, workspace);
     const publicKey = fromHex(publicKeyHex);
     const opened = this.#open(id, keys);
-    const closed = closedEpochOf(this.#deps.registry.get(id));
     const wraps = Array.from(opened, ([epoch, key]) => {
-      // For closed epochs they get keys that open nothing. What was written then was sent again.
-      const own = epoch > closed ? key : generateWorkspaceKey();
-      return { epoch, wrappedKey: this.#wrap(own, publicKey, { workspace: id, epoch }) };
+      return { epoch, wrappedKey: this.#wrap(key, publicKey, { workspace, epoch }) };
     });
     this.#guests(id).tie(invite, publicKeyHex);
     this.#guests(id).letIn({ account, publicKey, email: invite.targetEmail });
     // Otherwise the account's other devices would remove this person again.
     await this.#deps.readList();
-    await transport.addWorkspaceMember(accountId, id, inviteId, wraps);
+    await transport.addWorkspaceMember(accountId, workspace, inviteId, wraps);
   }
 
   #wrap(key: Uint8Array, memberPublicKey: Uint8Array, place: KeyPlace): Uint8Array {
     return wrapWorkspaceKey(key, this.#deps.sharingPrivateKey, memberPublicKey, place);
   }
 
-  #open(
-    id: string,
-    keys: WorkspaceKeys["keys"],
-    lastEarlierEpoch = this.#guests(id).lastEarlierEpoch(),
-  ): Map<number, Uint8Array> {
+  #open(id: string, keys: WorkspaceKeys["keys"]): Map<number, Uint8Array> {
     const { sharingPrivateKey, sharingPublicKey } = this.#deps;
     const opened = openWorkspaceKeys(keys, {
-      workspace: id,
+      workspace: this.#logOf(id),
       memberPrivateKey: sharingPrivateKey,
       ownerPublicKey: sharingPublicKey,
-      lastEarlierEpoch,
     });
     return this.#guests(id).madeAmong(opened);
   }
 
   // Becoming shared and private
-
-  /** Members can't read older records, so the whole history is sent again first. */
-  #adoptShare(id: string, row: SharedWorkspaceRow): void {
-    const { engineFor, accountId } = this.#deps;
-    // The workspace may have been shared on another device, so this is done here too.
-    this.#clearCalendars(id, removeDescriptions);
-    engineFor(id)?.requestReemit(row.sharedFromSeq);
-    const sharing = { owner: accountId, workspace: id, role: "owner", status: "active" } as const;
-    // If the server was restored from a backup, it may begin with an epoch whose key earlier
-    // members still have. The next `reconcile` then makes a later one.
-    const epoch = this.#guests(id).lastEpoch();
-    // Merging may choose another computer's entry, in which the sharing is over. This brings it back.
-    this.#guests(id).noteWanted(epoch);
-    this.#guests(id).noteSharing(true, epoch);
-    this.#setBinding(id, { ...sharing, epoch });
-  }
 
   async #refuseNested(engine: SyncEngine): Promise<void> {
     const { transport } = this.#deps;
@@ -659,74 +592,39 @@ export class SharedWorkspaces {
     }
   }
 
-  async #makePrivate(id: string): Promise<void> {
-    const { transport, accountId, storeFor, engineFor } = this.#deps;
-    const { members, departed } = await this.#roster(id);
-    const others = members.filter(({ role }) => role === "member").map(({ account }) => account);
-    const isHere = storeFor(id) !== undefined;
-    if (others.length + departed.length > 0) {
-      if (!isHere) throw new Error("Open the workspace before making it private");
-      refuseUnread(await this.#readToTheEnd(id), {
-        stranded:
-          "This device is missing part of this workspace's history, so nobody was removed. Restore it from a device that has everything or from a backup, or make the workspace private on another device.",
-        failed: "This device can't sync just now, so nobody was removed. Try again.",
-      });
-      if (others.length > 0) await this.#rotate(id, others);
-      // Changes that the members have made until they got the new key belong to the workspace too.
-      refuseUnread(await this.#readToTheEnd(id), {
-        stranded:
-          "Everyone else is out, but this device is missing part of this workspace's history. Restore it from a device that has everything or from a backup, then try again to make it private.",
-        failed:
-          "Everyone else is out, but this device couldn't finish syncing. Try again to make it private.",
-      });
-    } else if (isHere) {
-      await this.#readToTheEnd(id);
-    }
-    const store = storeFor(id);
-    if (store) clearCalendarsOutside(store, [accountId]);
-    this.#endWith(id);
-    // The account's other devices hear of it first, so that none of them thinks that the server did it.
-    await this.#deps.readList();
-    await transport.unshareWorkspace(accountId, id);
-    await engineFor(id)?.syncNow();
-    this.#closeEpochs(id);
-  }
-
   #endWith(id: string, ended?: EndedSharing): void {
     const { shared } = this.#deps.registry.get(id) ?? {};
     if (!shared) return;
-    // If another device has shared it anew under the account's present key, that goes on.
-    const epoch = this.#isUnderEarlierKey(id) ? shared.epoch : this.#guests(id).lastEpoch();
-    this.#guests(id).noteSharing(false, epoch ?? 0);
-    this.#setBinding(id, { ...shared, status: "unshared", epoch }, ended);
+    // Under a new key of the account, nobody can read the shared log any more.
+    if (this.#isOver(id)) this.#guests(id).beginLog(false);
+    this.#setBinding(id, { ...shared, status: "unshared" }, ended);
   }
 
   /**
-   * Former members keep the keys, and with the help of the server they could go on writing. So the
-   * keys no longer count once everything has been sent again under the account's own. Each device
-   * that has the workspace sees in the list whether that is still to be done.
+   * Former members keep the keys of the shared log, and could go on writing there with the help of
+   * the server. So the workspace goes on in another log once this device has read that one. Each
+   * device then sends what the new log lacks.
    */
-  #closeEpochs(id: string): void {
-    const engine = this.#deps.engineFor(id);
-    const lastEpoch = this.#guests(id).openEpoch();
-    if (!engine || engine.status().bootstrapRequired || lastEpoch === undefined) return;
-    if (engine.memo("closing") !== String(lastEpoch)) {
-      engine.requestReemit(0);
-      engine.keepMemo("closing", String(lastEpoch));
-      void engine.syncNow();
-    } else if (!engine.reemitOwed() && engine.status().pendingPush === 0) {
-      this.#guests(id).closeEpochs(lastEpoch);
-      engine.keepMemo("closing");
-    }
+  async #beginPrivateLog(id: string): Promise<void> {
+    const { registry, accountId, engineFor } = this.#deps;
+    const isDue = () => !this.#isActive(id) && hasSharedLog(registry.get(id) ?? { id });
+    if (!isDue() || (await this.#readToTheEnd(id)) !== "read" || !isDue()) return;
+    this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
+    this.#guests(id).beginLog(false);
+    this.#deps.refreshEngines();
+    await this.#deps.readList();
+    await engineFor(id)?.syncNow();
   }
 
   #isActive(id: string): boolean {
     return this.#deps.registry.get(id)?.shared?.status === "active";
   }
 
-  #isUnderEarlierKey(id: string): boolean {
-    const { key } = this.#deps.registry.get(id)?.shared ?? {};
-    return key !== undefined && key !== toHex(this.#deps.sharingPublicKey);
+  /** The sharing can't go on if it began under another key of the account, or in an earlier version. */
+  #isOver(id: string): boolean {
+    const { role, key } = this.#deps.registry.get(id)?.shared ?? {};
+    const isOfEarlierVersion = role === "owner" && this.#logOf(id) === id;
+    return isOfEarlierVersion || (key !== undefined && key !== toHex(this.#deps.sharingPublicKey));
   }
 
   async #readToTheEnd(id: string): Promise<ReadToEnd> {
@@ -758,7 +656,6 @@ export class SharedWorkspaces {
       };
       const createdAt = Date.now();
       registry.addWorkspace({ id, name, icon, encrypted: false, createdAt, shared });
-      this.#guests(id).begin();
     }
     refreshEngines();
     return { id, copyId };
@@ -863,7 +760,11 @@ export class SharedWorkspaces {
 
   /** The owner's view. */
   #roster(id: string): Promise<WorkspaceRoster> {
-    return this.#deps.transport.sharedWorkspaceRoster(this.#deps.accountId, id);
+    return this.#deps.transport.sharedWorkspaceRoster(this.#deps.accountId, this.#logOf(id));
+  }
+
+  #logOf(id: string): string {
+    return logOf(this.#deps.registry.get(id) ?? { id });
   }
 
   #guests(id: string): GuestList {
@@ -884,7 +785,6 @@ export class SharedWorkspaces {
       workspace,
       memberPrivateKey: sharingPrivateKey,
       ownerPublicKey: this.#guests(id).firstOwnerKey(named),
-      lastEarlierEpoch: this.#guests(id).lastEarlierEpoch(),
     });
     if (opened.has(epoch)) this.#noteEpoch(id, epoch);
   }
@@ -909,19 +809,17 @@ export class SharedWorkspaces {
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
-  /** Whether the newest workspace key is under another key than this account's, or too old. */
-  async #isUnderOtherKey(
-    id: string,
-    { lastEarlierEpoch, leastEpoch = 0 }: { lastEarlierEpoch?: number; leastEpoch?: number } = {},
-  ): Promise<boolean> {
+  /** Whether the newest workspace key opens and may be used. */
+  async #hasKey(id: string): Promise<boolean> {
     const { transport, accountId } = this.#deps;
-    const { keys } = await transport.sharedWorkspaceKeys(accountId, id);
+    const { keys } = await transport.sharedWorkspaceKeys(accountId, this.#logOf(id));
     const newest = Math.max(...keys.map(({ epoch }) => epoch));
-    const isOurs = () => newest >= leastEpoch && this.#open(id, keys, lastEarlierEpoch).has(newest);
-    if (isOurs()) return false;
+    const isHere = () =>
+      newest >= this.#guests(id).leastEpoch() && this.#open(id, keys).has(newest);
+    if (isHere()) return true;
     // Another device may have made it a moment ago.
     await this.#requireList();
-    return !isOurs();
+    return isHere();
   }
 
   async #endedForOwner(id: string): Promise<EndedSharing> {
@@ -965,7 +863,9 @@ export class SharedWorkspaces {
 
   async #invitesTo(id: string): Promise<OutgoingInvite[]> {
     const invites = await this.#deps.transport.listOutgoingInvites();
-    return invites.filter(({ payload }) => workspacePayload(payload)?.workspace === id);
+    return invites.filter(
+      ({ payload }) => workspacePayload(payload)?.workspace === this.#logOf(id),
+    );
   }
 
   /** If this fails, the next `reconcile` does it again. */

@@ -149,7 +149,7 @@ export function documentToWorkspace({
     ...recordOf(data.guests),
     ...renamed(Object.fromEntries(listed), (key) => key.slice(GUEST.length)),
   } as Record<string, number>;
-  const shared = mergedSharing(parseWorkspaceSharing(data.shared), guests);
+  const shared = mergedSharing({ id, shared: parseWorkspaceSharing(data.shared), guests });
   return {
     id,
     name: title,

@@ -541,12 +541,11 @@ test("a server and a former member write nothing into a workspace that is privat
     });
     const { accountId } = await ada.page.accountStatus();
     const { transport } = await server.signIn(email);
-    const { keys } = await transport.sharedWorkspaceKeys(accountId!, trip);
+    const { keys } = await transport.sharedWorkspaceKeys(accountId!, `${trip}_1`);
     const key = openWorkspaceKeys(keys, {
-      workspace: trip,
+      workspace: `${trip}_1`,
       memberPrivateKey: deriveSharingPrivateKey(fromHex(other.vaultKeyHex)),
-      ownerPublicKey: await transport.sharedWorkspaceOwnerKey(accountId!, trip),
-      lastEarlierEpoch: 0,
+      ownerPublicKey: await transport.sharedWorkspaceOwnerKey(accountId!, `${trip}_1`),
     }).get(1)!;
     await eventually(async () => {
       await ben.page.syncNow();
@@ -555,14 +554,9 @@ test("a server and a former member write nothing into a workspace that is privat
     });
 
     await ada.page.sharedWorkspaceUnshare(trip);
-    const list = join(ada.profile, "accounts", accountId!, "workspaces.json");
-    await eventually(async () => {
-      await ada.page.syncNow();
-      expect(readFileSync(list, "utf8")).toContain('"closed ');
-    });
     const note = (await ada.page.docsList({ type: "note" }))[0]!;
     const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot({ ...note, title: "Planted" }))));
-    const place = `owner = '${accountId}' AND workspace = '${trip}'`;
+    const place = `owner = '${accountId}' AND workspace = '${trip}_2'`;
     const plant = () => {
       tamper(
         `INSERT INTO changes SELECT owner, workspace, latest + 1, 'x', 1, ? FROM partitions WHERE ${place}`,

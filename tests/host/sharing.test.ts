@@ -164,20 +164,21 @@ test.each([
   // The server knows all public keys, so it could create such a key itself.
   const { transport } = await server.signIn(ada.email);
   const { publicKey } = await transport.getSharingKey();
-  const place = { workspace: id, epoch: kind.wasShared ? 2 : 1 };
+  const log = kind.wasShared ? `${id}_2` : id;
+  const place = { workspace: log, epoch: 1 };
   const wrappedKey = wrapWorkspaceKey(KNOWN_KEY, KNOWN_KEY, fromHex(publicKey!), place);
-  const { keyEpoch: epoch } = await transport.shareWorkspace(id, wrappedKey);
+  const { keyEpoch: epoch } = await transport.shareWorkspace(log, wrappedKey);
 
   await ada.page.docsCreate({ type: "note", title: "Diary" });
   for (let round = 0; round < 3; round++) await ada.page.syncNow();
   await ada.page.sharedWorkspaceReconcile();
   expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
   expect(await sharingOf(ada, id)).toEqual(before);
-  const { changes } = await transport.listChanges(0, false, undefined, id);
+  const { changes } = await transport.listChanges(0, false, undefined, log);
   expect(changes.filter(({ keyEpoch }) => keyEpoch === epoch)).toEqual([]);
 });
 
-test("a share whose answer was lost is taken up", async () => {
+test("a workspace isn't shared if the answer was lost, until its owner tries again", async () => {
   const ada = await person("ada");
   const restore = server.fail("GET /v1/shared-workspaces", { status: 503 }, { times: 1e9 });
   server.fail("POST /v1/shared-workspaces", "lose answer");
@@ -185,10 +186,14 @@ test("a share whose answer was lost is taken up", async () => {
   expect(created).toMatchObject({ status: "open", notShared: expect.any(String) });
   restore();
   const { activeId: id } = created as { activeId: string };
+  await ada.page.sharedWorkspaceReconcile();
+  expect(await sharingOf(ada, id)).toBeUndefined();
+  await ada.page.sharedWorkspaceShare(id);
+  await ada.page.docsCreate({ type: "note", title: "Holidays" });
   await eventually(async () => {
-    await ada.page.sharedWorkspaceReconcile();
-    expect(await sharingOf(ada, id)).toMatchObject({ role: "owner", status: "active" });
+    expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
   });
+  expect(await sharingOf(ada, id)).toMatchObject({ role: "owner", status: "active" });
 });
 
 const sharingOf = async ({ page }: Person, id: string) =>
@@ -258,16 +263,6 @@ test("a workspace shared by three: who is removed or leaves keeps a copy and get
   });
   await second.page.workspaceSwitch(id);
   await eventually(async () => expect(await second.titles()).toEqual(await ada.titles()));
-});
-
-test("what was deleted in a workspace is sent before it is shared, or members would get it", async () => {
-  const { page } = await person("ada");
-  const end = server.fail("POST /v1/sync/changes", { status: 503 }, { times: Infinity });
-  const { id } = await page.docsCreate({ type: "note", title: "Secret" });
-  await page.docsDelete(id);
-  await expect(page.sharedWorkspaceShare("default")).rejects.toThrow("can't sync just now");
-  end();
-  await page.sharedWorkspaceShare("default");
 });
 
 test("sharing of items and of whole workspaces never nests", async () => {

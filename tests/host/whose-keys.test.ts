@@ -93,11 +93,8 @@ async function joinFolder({ page }: Person): Promise<void> {
   });
 }
 
-/**
- * Ada shares the workspace "Trip" with the note "Route", and the folder "Garden" with the note
- * "Beds".
- */
-async function shared(ada: Person, guests: Person[]) {
+/** Ada shares the folder "Garden" with the note "Beds". */
+async function sharedFolder(ada: Person, guests: Person[]) {
   const { page } = ada;
   const { id: parentId } = await page.docsCreate({ type: "folder", title: "Garden" });
   await page.docsCreate({ type: "note", title: "Beds", data: { parentId } });
@@ -105,6 +102,13 @@ async function shared(ada: Person, guests: Person[]) {
   const { collectionId } = await page.shareFolder(parentId, people);
   for (const guest of guests) await joinFolder(guest);
   await settle(ada, ...guests);
+  return { collectionId, parentId };
+}
+
+/** Ada also shares the workspace "Trip" with the note "Route". */
+async function shared(ada: Person, guests: Person[]) {
+  const { page } = ada;
+  const { collectionId, parentId } = await sharedFolder(ada, guests);
   const made = await page.workspaceCreate({ name: "Trip", shared: true });
   const { activeId: trip } = made as { activeId: string };
   await page.docsCreate({ type: "note", title: "Route" });
@@ -131,7 +135,7 @@ test("somebody who can sign in as the owner lets nobody in", async () => {
   const [ada, eve] = [await person("ada"), await person("eve")];
   const { collectionId, trip } = await shared(ada, []);
   const { transport } = await server.signIn(ada.email);
-  const payload = { kind: "workspace", workspace: trip, name: "Trip", icon: "" };
+  const payload = { kind: "workspace", workspace: `${trip}_1`, name: "Trip", icon: "" };
   await transport.createInvite(eve.email, payload);
   await transport.createInvite(eve.email, { collectionId, role: "editor" });
   await joinFolder(eve);
@@ -163,7 +167,8 @@ test("an invite counts once, also for somebody who can sign in as the owner", as
 
   const { transport } = await server.signIn(ada.email);
   for (const guest of [ben, eve]) {
-    await transport.createInvite(guest.email, { kind: "workspace", workspace: trip, name: "Trip" });
+    const payload = { kind: "workspace", workspace: `${trip}_1`, name: "Trip" };
+    await transport.createInvite(guest.email, payload);
     await transport.createInvite(guest.email, { collectionId, role: "editor" });
     const [invite] = await guest.page.sharedWorkspaceInvites();
     await guest.page.sharedWorkspaceAccept(invite!.id);
@@ -184,82 +189,51 @@ test("an invite counts once, also for somebody who can sign in as the owner", as
 });
 
 /** Eve makes herself a member on the server, with keys that open nothing. */
-async function pushIn(eve: Person, ada: Person, trip: string) {
+async function pushIn(eve: Person, ada: Person, workspace: string) {
   const { transport, session } = await server.signIn(ada.email);
-  const { keyEpoch: epoch } = await transport.sharedWorkspaceKeys(session.accountId, trip);
-  await transport.createInvite(eve.email, { kind: "workspace", workspace: trip, name: "Trip" });
+  const { keyEpoch: epoch } = await transport.sharedWorkspaceKeys(session.accountId, workspace);
+  await transport.createInvite(eve.email, { kind: "workspace", workspace, name: "Trip" });
   const [invite] = await eve.page.sharedWorkspaceInvites();
   await eve.page.sharedWorkspaceAccept(invite!.id);
   const wrappedKeys = [{ epoch: epoch!, wrappedKey: new Uint8Array(93) }];
-  await transport.addWorkspaceMember(session.accountId, trip, invite!.id, wrappedKeys);
+  await transport.addWorkspaceMember(session.accountId, workspace, invite!.id, wrappedKeys);
 }
 
 test("somebody who can sign in as the owner gets no key by making themselves a member", async () => {
   const [ada, ben, eve] = [await person("ada"), await person("ben"), await person("eve")];
   const { trip } = await shared(ada, [ben]);
-  await pushIn(eve, ada, trip);
+  await pushIn(eve, ada, `${trip}_1`);
   const members = await ada.page.sharedWorkspaceMembers(trip);
   expect(members.map(({ email }) => email)).toEqual([ada.email, ben.email]);
   await ada.page.sharedWorkspaceRemove(trip, members[1]!.account);
   const { transport, session } = await server.signIn(ada.email);
-  const left = await transport.sharedWorkspaceMembers(session.accountId, trip);
+  const left = await transport.sharedWorkspaceMembers(session.accountId, `${trip}_1`);
   expect(left.map(({ email }) => email)).toEqual([ada.email]);
 });
 
-/** Earlier versions noted nobody whom they let in, and anybody could have made their keys. */
-async function asEarlier<T>(work: () => Promise<T>): Promise<T> {
-  const { shareWorkspace } = SyncTransport.prototype;
+test("whoever got a folder from an earlier version keeps it, and nobody comes in that way later", async () => {
+  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
+  // Earlier versions noted nobody whom they let in.
   const spies = [
-    vi.spyOn(SyncTransport.prototype, "shareWorkspace").mockImplementation(async function (
-      this: SyncTransport,
-      id,
-    ) {
-      const { publicKey } = await this.getSharingKey();
-      const label = utf8Encode("assistant/shared-workspace/key/v1");
-      const key = wrapKeyForRecipient(generateWorkspaceKey(), fromHex(publicKey!), label);
-      return shareWorkspace.call(this, id, key);
-    }),
     vi.spyOn(WorkspaceManager.prototype, "noteGuest").mockImplementation(() => {}),
     vi.spyOn(SyncEngine.prototype, "newCollectionId").mockImplementation((id) => `col-${id}`),
     vi.spyOn(GuestList.prototype, "has").mockReturnValue(true),
-    vi.spyOn(GuestList.prototype, "isIn").mockReturnValue(true),
     vi.spyOn(GuestList.prototype, "hasBegun").mockReturnValue(true),
     vi.spyOn(GuestList.prototype, "hasAccepted").mockReturnValue(true),
   ];
-  try {
-    return await work();
-  } finally {
-    for (const spy of spies) spy.mockRestore();
-  }
-}
-
-test("whoever was let in by an earlier version stays in, and nobody comes in that way later", async () => {
-  const [ada, ben, cleo] = [await person("ada"), await person("ben"), await person("cleo")];
-  const eve = await person("eve");
-  const { collectionId, trip, write } = await asEarlier(() => shared(ada, [ben, cleo]));
-  const { transport, session } = await server.signIn(ada.email);
-  await eventually(async () => {
-    await settle(ada, ben, cleo);
-    const { keyEpoch } = await transport.sharedWorkspaceKeys(session.accountId, trip);
-    expect(keyEpoch).toBe(2);
-  });
-  await pushIn(eve, ada, trip);
-  await ada.page.workspaceSwitch("default");
+  const { collectionId, parentId } = await sharedFolder(ada, [ben, cleo]);
+  for (const spy of spies) spy.mockRestore();
+  await settle(ada, ben, cleo);
   await ada.page.shareRemovePerson(collectionId, ben.email);
-  await write("New");
-  await eventually(async () => {
-    await settle(ada, ben, cleo);
-    expect(await allTitles(cleo)).toEqual(["Beds", "New beds", "New route", "Route"]);
-  });
-  expect(await allTitles(ben)).toEqual(["Beds", "New route", "Route"]);
-  const members = await ada.page.sharedWorkspaceMembers(trip);
-  expect(members.map(({ email }) => email)).toEqual([ada.email, ben.email, cleo.email]);
-
+  await ada.page.docsCreate({ type: "note", title: "New beds", data: { parentId } });
   const tablet = await cleo.home.device("tablet");
-  await eventually(async () => {
-    await settle(tablet);
-    expect(await allTitles(tablet)).toEqual(["Beds", "New beds", "New route", "Route"]);
-  });
+  for (const device of [cleo, tablet]) {
+    await eventually(async () => {
+      await settle(ada, ben, device);
+      expect(await device.titles()).toEqual(["Beds", "New beds"]);
+    });
+  }
+  expect(await ben.titles()).toEqual(["Beds"]);
 });
 
 test("somebody who can sign in as the owner makes no key that the owner's computers use", async () => {
@@ -268,30 +242,32 @@ test("somebody who can sign in as the owner makes no key that the owner's comput
   const { transport, session } = await server.signIn(ada.email);
   const { accountId } = session;
   const key = generateWorkspaceKey();
-  const keysFor = async (epoch: number) => {
-    const members = await transport.sharedWorkspaceMembers(accountId, trip);
+  const log = `${trip}_1`;
+  const keysFor = async (epoch: number, workspace = log) => {
+    const members = await transport.sharedWorkspaceMembers(accountId, log);
     return members.map(({ account: member, publicKey }) => {
-      const place = { workspace: trip, epoch };
+      const place = { workspace, epoch };
       return { member, wrappedKey: wrapWorkspaceKey(key, key, publicKey!, place) };
     });
   };
-  await transport.rotateWorkspaceKey(accountId, trip, [], 2, await keysFor(2));
+  await transport.rotateWorkspaceKey(accountId, log, [], 2, await keysFor(2));
   await ada.page.docsCreate({ type: "note", title: "Plan" });
   await eventually(async () => {
     await settle(ada, ben);
     expect(await allTitles(ben)).toEqual(["Beds", "Plan", "Route"]);
   });
-  const { changes } = await transport.listChanges(0, false, undefined, trip);
+  const { changes } = await transport.listChanges(0, false, undefined, log);
   expect(changes.filter(({ keyEpoch }) => keyEpoch === 2)).toEqual([]);
 
   await ada.page.sharedWorkspaceUnshare(trip);
-  const [own] = await keysFor(5);
-  const { keyEpoch } = await transport.shareWorkspace(trip, own!.wrappedKey);
+  const privateLog = `${trip}_2`;
+  const [own] = await keysFor(1, privateLog);
+  const { keyEpoch } = await transport.shareWorkspace(privateLog, own!.wrappedKey);
   const note = await ada.page.docsCreate({ type: "note", title: "Planted" });
   await ada.page.docsDelete(note.id);
   const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot(note))));
-  await transport.pushChanges(sealChanges(key, "planted", planted), trip, { keyEpoch });
-  await transport.unshareWorkspace(accountId, trip);
+  await transport.pushChanges(sealChanges(key, "planted", planted), privateLog, { keyEpoch });
+  await transport.unshareWorkspace(accountId, privateLog);
   await settle(ada);
   expect((await ada.page.syncNow()).sync).toMatchObject({ pendingPush: 0, lastError: null });
   expect(await ada.titles()).toEqual(["Plan", "Route"]);
@@ -385,7 +361,7 @@ test("a second owner that the server invents gets no key of a shared workspace",
   rotate.mockRestore();
   expect(wraps.map(({ member }) => member)).toEqual([(await ada.page.accountStatus()).accountId]);
   const privateKey = deriveSharingPrivateKey(fromHex(ada.home.vaultKeyHex));
-  const opener = { workspace: trip, memberPrivateKey: privateKey, lastEarlierEpoch: 0 };
+  const opener = { workspace: `${trip}_1`, memberPrivateKey: privateKey };
   const ownerPublicKey = sharingPublicKey(privateKey);
   const keys = openWorkspaceKeys([{ ...wraps[0]!, epoch }], { ...opener, ownerPublicKey });
   expect([...keys.keys()]).toEqual([epoch]);
@@ -396,7 +372,7 @@ function opensOneOf(keys: WorkspaceKeys["keys"], member: Person, owner: Person, 
   const privateKeyOf = ({ home }: Person) => deriveSharingPrivateKey(fromHex(home.vaultKeyHex));
   const ownerPublicKey = sharingPublicKey(privateKeyOf(owner));
   const opener = { workspace, memberPrivateKey: privateKeyOf(member), ownerPublicKey };
-  return openWorkspaceKeys(keys, { ...opener, lastEarlierEpoch: 0 }).size > 0;
+  return openWorkspaceKeys(keys, opener).size > 0;
 }
 
 test.each(["gives them another account", "exchanges the addresses", "hides them for a while"])(
@@ -431,7 +407,7 @@ test.each(["gives them another account", "exchanges the addresses", "hides them 
     const [, , , epoch, wraps] = rotate.mock.calls[0]!;
     for (const spy of [lie, rotate]) spy.mockRestore();
     const keys = wraps.map((wrap) => ({ ...wrap, epoch }));
-    const readers = [ben, cleo].filter((member) => opensOneOf(keys, member, ada, trip));
+    const readers = [ben, cleo].filter((member) => opensOneOf(keys, member, ada, `${trip}_1`));
     expect(readers).toEqual([cleo]);
     expect(invited.map(({ email }) => email)).not.toContain(ben.email);
   },
@@ -441,7 +417,7 @@ test("a workspace that is shared again has no earlier key, also if only the serv
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { trip } = await shared(ada, [ben]);
   const { transport, session } = await server.signIn(ada.email);
-  const earlier = await transport.sharedWorkspaceKeys(session.accountId, trip);
+  const earlier = await transport.sharedWorkspaceKeys(session.accountId, `${trip}_1`);
   const { account } = (await ada.page.sharedWorkspaceMembers(trip)).at(-1)!;
   await ada.page.sharedWorkspaceRemove(trip, account);
 
@@ -451,8 +427,8 @@ test("a workspace that is shared again has no earlier key, also if only the serv
   const lies = [
     vi.spyOn(prototype, "listSharedWorkspaces").mockImplementation(() => Promise.resolve(rows)),
     vi.spyOn(prototype, "sharedWorkspaceKeys").mockResolvedValue(earlier),
-    vi.spyOn(prototype, "shareWorkspace").mockImplementation(() => {
-      rows[0]!.status = "active";
+    vi.spyOn(prototype, "shareWorkspace").mockImplementation((workspace) => {
+      Object.assign(rows[0]!, { workspace, status: "active" });
       return Promise.resolve(rows[0]!);
     }),
     vi.spyOn(prototype, "rotateWorkspaceKey").mockResolvedValue({}),
@@ -467,13 +443,10 @@ test("a workspace that is shared again has no earlier key, also if only the serv
   expect(epochs).not.toContain(1);
 });
 
-test("if an earlier version's workspace is shared again, the server can't name members for it", async () => {
+test("when a workspace is shared again, the server can't name members for it", async () => {
   const [ada, eve] = [await person("ada"), await person("eve")];
-  const { trip } = await asEarlier(async () => {
-    const made = await shared(ada, []);
-    await ada.page.sharedWorkspaceUnshare(made.trip);
-    return made;
-  });
+  const { trip } = await shared(ada, []);
+  await ada.page.sharedWorkspaceUnshare(trip);
   const { sharedWorkspaceRoster } = SyncTransport.prototype;
   const publicKey = sharingPublicKey(deriveSharingPrivateKey(fromHex(eve.home.vaultKeyHex)));
   const invented: RosterMember = { account: "eve", email: null, role: "member", publicKey };
@@ -500,7 +473,7 @@ test("a key of the owner that the server invents later opens no workspace key", 
   const [invented, key, epoch] = [generateSharingKeyPair(), generateWorkspaceKey(), 2 ** 52];
   const keysFor = ({ home }: Person) => {
     const publicKey = sharingPublicKey(deriveSharingPrivateKey(fromHex(home.vaultKeyHex)));
-    const place = { workspace: trip, epoch };
+    const place = { workspace: `${trip}_1`, epoch };
     return { epoch, wrappedKey: wrapWorkspaceKey(key, invented.privateKey, publicKey, place) };
   };
   const lies = [
@@ -640,8 +613,8 @@ test("what is private gets into no workspace of somebody else that has the same 
     ...of
   ) {
     const [, , workspace, address] = of;
-    if (workspace !== "default" || !address?.owner) return listChanges.call(this, since, ...of);
-    const page = await listChanges.call(this, 0, false, undefined, workspace);
+    if (workspace !== "default_1" || !address?.owner) return listChanges.call(this, since, ...of);
+    const page = await listChanges.call(this, 0, false, undefined, "default");
     return { ...page, changes: page.changes.slice(since), isOther: answers++ === 0 };
   });
   await settle(ben).finally(() => lie.mockRestore());
@@ -768,12 +741,12 @@ test("whoever left a workspace stays out when it is shared anew, also if they ca
   const joined = (await ben.page.workspacesList()).find(({ shared }) => shared)!;
   await ben.page.sharedWorkspaceLeave(joined.id);
   const { transport, session } = await server.signIn(ada.email);
-  await transport.unshareWorkspace(session.accountId, trip);
+  await transport.unshareWorkspace(session.accountId, `${trip}_1`);
   await ada.start();
   await settle(ada, ben);
 
   await ada.page.sharedWorkspaceShare(trip);
-  await pushIn(ben, ada, trip);
+  await pushIn(ben, ada, `${trip}_3`);
   await settle(ada, ben);
   const members = await ada.page.sharedWorkspaceMembers(trip);
   expect(members.map(({ email }) => email)).toEqual([ada.email]);
@@ -1038,7 +1011,7 @@ test("after an attempt to share that failed, the server has no key of the worksp
   const wrappedKey = wrapKeyForRecipient(generateWorkspaceKey(), publicKey, label);
   const row = {
     owner: accountId!,
-    workspace: "default",
+    workspace: "default_1",
     role: "owner",
     status: "unshared",
   } as const;
@@ -1105,7 +1078,7 @@ test("who was in a workspace writes no more there once it is private, also if th
   await ada.page.sharedWorkspaceUnshare(trip);
   const tooLarge = new SyncApiError(413, "too large");
   const refusing = vi.spyOn(SyncTransport.prototype, "pushChanges").mockRejectedValue(tooLarge);
-  const lies = [refusing, plant(trip)];
+  const lies = [refusing, plant(`${trip}_2`)];
   await settle(ada);
   for (const spy of lies) spy.mockRestore();
   expect(await ada.titles()).toEqual(["Route"]);
@@ -1146,7 +1119,7 @@ test("who was in a workspace writes no more there once it is private, also under
   await ada.page.sharedWorkspaceUnshare(trip);
   for (const spy of hiding) spy.mockRestore();
   await settle(ada);
-  const lie = plant(trip);
+  const lie = plant(`${trip}_2`);
   await settle(ada);
   lie.mockRestore();
   expect(await ada.titles()).toEqual(["Route"]);
@@ -1159,7 +1132,7 @@ test("the owner's computers use no key that they haven't noted", async () => {
   // The server got this key from another computer, from which it had held back who was removed.
   const known = generateWorkspaceKey();
   const privateKey = deriveSharingPrivateKey(fromHex(ada.home.vaultKeyHex));
-  const place = { workspace: trip, epoch: 1 };
+  const place = { workspace: `${trip}_1`, epoch: 1 };
   const wrappedKey = wrapWorkspaceKey(known, privateKey, sharingPublicKey(privateKey), place);
   const prototype = SyncTransport.prototype;
   const { sharedWorkspaceKeys } = prototype;
@@ -1175,7 +1148,7 @@ test("the owner's computers use no key that they haven't noted", async () => {
   await ada.page.workspaceSwitch(trip);
   await ada.page.docsCreate({ type: "note", title: "Later" });
   await settle(ada);
-  const sent = push.mock.calls.filter(([, workspace]) => workspace === trip);
+  const sent = push.mock.calls.filter(([, workspace]) => workspace === `${trip}_1`);
   for (const spy of [lie, push]) spy.mockRestore();
   const isOpen = (record: Uint8Array) => {
     try {

@@ -1,7 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { generateSharingKeyPair } from "../../crypto/keys.ts";
-import { utf8Encode } from "../../crypto/encodings.ts";
-import { unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
+import { unwrapKey } from "../../crypto/sealed-box.ts";
 import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 import {
@@ -25,7 +24,6 @@ function keyringOf(answer: () => Promise<WorkspaceKeys>) {
   const source = {
     sharedWorkspaceKeys,
     ownerKey: () => Promise.resolve(owner.publicKey),
-    lastEarlierEpoch: () => 0,
     madeAmong: async (opened: Map<number, Uint8Array>) => opened,
   };
   const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);
@@ -75,22 +73,7 @@ const opener = {
   workspace: "home",
   memberPrivateKey: member.privateKey,
   ownerPublicKey: owner.publicKey,
-  lastEarlierEpoch: 0,
 };
-
-test("keys that an earlier version made open up to the last of them, and none behind a proven one", () => {
-  const label = utf8Encode("assistant/shared-workspace/key/v1");
-  const earlier = [1, 2, 3].map((epoch) => {
-    const wrappedKey = wrapKeyForRecipient(keys[0]!, member.publicKey, label);
-    return { epoch, wrappedKey };
-  });
-  const epochs = (all: WorkspaceKeys["keys"], lastEarlierEpoch: number) => [
-    ...openWorkspaceKeys(all, { ...opener, lastEarlierEpoch }).keys(),
-  ];
-  expect(epochs(earlier, 0)).toEqual([]);
-  expect(epochs(earlier, 2)).toEqual([1, 2]);
-  expect(epochs([earlier[2]!, wrapped[1]!, earlier[0]!], Infinity)).toEqual([1, 2]);
-});
 
 test("a key opens only when its owner made it, for that epoch of that workspace", () => {
   const [key, place] = [keys[0]!, { workspace: "home", epoch: 1 }];

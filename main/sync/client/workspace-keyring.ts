@@ -16,8 +16,6 @@ import { isMissing } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
 const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
-/** Earlier versions encrypted keys with this label, which anybody could have done. */
-const EARLIER_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
 /** A key is encrypted for one workspace and epoch, and can't be opened as the key of another. */
 export interface KeyPlace {
@@ -43,35 +41,22 @@ export interface KeyOpener {
   workspace: string;
   memberPrivateKey: Uint8Array;
   ownerPublicKey: Uint8Array;
-  /**
-   * Earlier versions made keys without proof that they come from the owner. Such keys are accepted
-   * up to this epoch, but not after the first key that has the proof.
-   */
-  lastEarlierEpoch: number;
 }
 
 /** Returns the keys by epoch, without those that can't be opened. */
 export function openWorkspaceKeys(
   keys: WorkspaceKeys["keys"],
-  { workspace, memberPrivateKey, ownerPublicKey, lastEarlierEpoch }: KeyOpener,
+  { workspace, memberPrivateKey, ownerPublicKey }: KeyOpener,
 ): Map<number, Uint8Array> {
-  const open = (blob: Uint8Array, label: () => Uint8Array) => {
-    try {
-      return unwrapKey(blob, memberPrivateKey, label());
-    } catch {
-      return undefined;
-    }
-  };
+  const secret = sharedSecret(memberPrivateKey, ownerPublicKey);
   const opened = new Map<number, Uint8Array>();
-  let mayBeEarlier = true;
-  for (const { epoch, wrappedKey } of keys.toSorted((one, other) => one.epoch - other.epoch)) {
-    const proven = open(wrappedKey, () =>
-      labelOf(sharedSecret(memberPrivateKey, ownerPublicKey), { workspace, epoch }),
-    );
-    if (proven) mayBeEarlier = false;
-    const isEarlier = mayBeEarlier && epoch <= lastEarlierEpoch;
-    const key = proven ?? (isEarlier ? open(wrappedKey, () => EARLIER_KEY_LABEL) : undefined);
-    if (key) opened.set(epoch, key);
+  for (const { epoch, wrappedKey } of keys) {
+    try {
+      const label = labelOf(secret, { workspace, epoch });
+      opened.set(epoch, unwrapKey(wrappedKey, memberPrivateKey, label));
+    } catch {
+      // It was made for somebody else, or not by the owner.
+    }
   }
   return opened;
 }
@@ -95,8 +80,6 @@ export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
   /** The owner's public key, which proves that the keys come from the owner. */
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
-  /** The last epoch whose key may come from an earlier version, without that proof. */
-  lastEarlierEpoch(): number;
   /** For the owner: leaves out the keys that none of their devices has made. */
   madeAmong(keys: Map<number, Uint8Array>): Promise<Map<number, Uint8Array>>;
 }
@@ -179,7 +162,6 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
         workspace,
         memberPrivateKey: this.#sharingPrivateKey,
         ownerPublicKey: ownerKey,
-        lastEarlierEpoch: this.#source.lastEarlierEpoch(),
       });
       const keys = await this.#source.madeAmong(opened);
       const epochs = answer.keys.map(({ epoch }) => epoch);

@@ -27,21 +27,13 @@ import { checkKey, openRecord, type OpenedRecord, type Place } from "../records/
 import { holdsPrivate, openCircle, returnToShare, stayOut } from "./undone-moves.ts";
 import { noteUnopened } from "./other-keys.ts";
 import { requestReemit } from "./resend.ts";
-import { isReceived, isShared, noteMove, PERSONAL, passOn, route } from "./routing.ts";
+import { isReceived, noteMove, PERSONAL, passOn, route } from "./routing.ts";
 import { SLICE_MS } from "./slices.ts";
 import { isLong, type LongMerged } from "./engine-thread.ts";
 import { announceWrites, writeToStore, type StoreWrite } from "./store-writes.ts";
 import type { ParkedChanges } from "./types.ts";
 
 export type EpochKeys = Map<number, Uint8Array>;
-
-/** Leaves out the records that former members could have written with the help of the server. */
-export function countingOf(
-  { closedEpoch }: Pick<EngineContext, "closedEpoch">,
-  changes: RemoteChange[],
-): RemoteChange[] {
-  return changes.filter(({ keyEpoch }) => keyEpoch === undefined || keyEpoch > closedEpoch);
-}
 
 /** Throws if a key is missing, because the changes can't be merged without each other. */
 export async function epochKeys(
@@ -75,7 +67,7 @@ export async function ingestChanges(
 ): Promise<void> {
   const documents = new Map<string, Uint8Array[]>();
   const opened = new Set<RemoteChange>();
-  const underOwnKey = new Set<string>();
+  const personal = new Set<string>();
   const own = personalKeyOf(engine);
   const heard = new Set<string>();
   const giveTurn = turnsEvery(SLICE_MS);
@@ -95,9 +87,7 @@ export async function ingestChanges(
       if (keyEpoch === undefined) {
         checkLog(engine, found);
         checkKey(engine.vaultKey, found);
-        const news = JSON.stringify([found.guests, found.ended]);
-        if (!heard.has(news)) hear(engine, found);
-        heard.add(news);
+        hear(engine, found, heard);
       }
       record = found;
     } catch (error) {
@@ -113,8 +103,8 @@ export async function ingestChanges(
       // In a shared workspace, any member could claim to know where the document comes from.
       if (keyEpoch === undefined) followOrigin(engine, record);
       if (record.isPersonal) engine.ownDocuments.add(record.docId);
-      if (keyEpoch === undefined) underOwnKey.add(record.docId);
-      else underOwnKey.delete(record.docId);
+      if (keyEpoch === undefined || record.isPersonal) personal.add(record.docId);
+      else personal.delete(record.docId);
     } else if (record && keyEpoch === undefined) {
       // Members write records too. So keys only count if they are under the account's own key.
       if (record.kind === "ck") followNewKey(engine, record);
@@ -127,13 +117,15 @@ export async function ingestChanges(
   }
   takeOut?.(documents);
   await applyRemote(engine, documents, [PERSONAL]);
-  if (isShared(engine)) engine.database.notePrivate(underOwnKey);
+  if (engine.isShared) engine.database.notePrivate(personal);
   noteUnopened(engine, changes, opened);
 }
 
-/** Ends what the writer of a record knew to be over, even if the server holds back that news. */
-function hear(engine: EngineContext, { guests, ended = {} }: Place): void {
-  if (guests) engine.shared?.hear?.(guests);
+/** Ends the shares that the writer of a record knew to be over. The server could hold back that news. */
+function hear(engine: EngineContext, { ended = {} }: Place, heard: Set<string>): void {
+  const news = JSON.stringify(ended);
+  if (heard.has(news)) return;
+  heard.add(news);
   for (const [id, over] of Object.entries(ended)) followEnd(engine, id, over);
 }
 
@@ -373,7 +365,7 @@ export async function absorbParked(
   needsKeys: boolean,
 ): Promise<number> {
   const { database } = engine;
-  const changes = countingOf(engine, pending.list());
+  const changes = pending.list();
   const cursor = pending.cursor();
   const keys = needsKeys ? await epochKeys(engine, changes) : undefined;
   await ingestChanges(engine, changes, keys);

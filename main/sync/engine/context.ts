@@ -97,13 +97,9 @@ export class EngineContext {
     return actorId + nextRunId();
   }
 
-  /**
-   * Records under the keys up to this epoch don't count, as former members still have these keys.
-   * The device that makes the workspace private stops to count them before the others do.
-   */
-  get closedEpoch(): number {
-    const closed = this.shared?.closedEpoch?.() ?? 0;
-    return Math.max(closed, this.database.getCursor("memo:closing"));
+  /** Whether others read what this device writes. */
+  get isShared(): boolean {
+    return this.shared !== undefined && this.shared.isPrivate !== true;
   }
 
   nextMark(): string {

@@ -208,17 +208,23 @@ export class EngineStore {
     });
   }
 
-  enforcePartitionStamp(workspaceId: string, owner?: string): void {
+  /** Returns whether the documents go on in another log than before. */
+  enforcePartitionStamp(workspaceId: string, owner?: string): boolean {
     const stamp = partitionStamp(workspaceId, owner);
     const stamped = this.getMeta("partition");
-    if (stamped === stamp) return;
+    if (stamped === stamp) return false;
     this.transaction(() => {
       if (stamped !== undefined) {
         this.#dropMarks("log");
+        // What is waiting is in the histories too. If another device has deleted a document before it
+        // shared the workspace, its words must not go out before this one has read that.
+        this.run("DELETE FROM outbox");
+        this.run("UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1");
         if (!owner) this.setMeta("reemitAfter", "0");
       }
       this.setMeta("partition", stamp);
     });
+    return stamped !== undefined;
   }
 
   /** Deletes what only an earlier vault key can open, and has all documents sent again. */
@@ -297,23 +303,6 @@ export class EngineStore {
   /** Writes large values in steps before their transaction, so that other work can run. */
   keepAhead(docId: string, values: Uint8Array[]): Promise<void> {
     return this.#long.keepAhead(docId, values);
-  }
-
-  /**
-   * Call this when the engine opens. Members never get what was deleted before the workspace was
-   * shared, also if it was shared earlier.
-   */
-  noteSharing(isShared: boolean): void {
-    if (isShared === (this.getMeta("isShared") !== undefined)) return;
-    this.transaction(() => {
-      if (!isShared) return this.deleteMeta("isShared");
-      this.run("UPDATE crdt_docs SET is_deleted = 2 WHERE is_deleted = 1");
-      // Their words mustn't go out either. Only the last record is needed, which deletes them.
-      this.run(`DELETE FROM outbox WHERE doc_id NOT IN (SELECT doc_id FROM doc_keys)
-        AND doc_id IN (SELECT doc_id FROM crdt_docs WHERE is_deleted = 2)
-        AND id NOT IN (SELECT max(id) FROM outbox GROUP BY doc_id)`);
-      this.setMeta("isShared", "1");
-    });
   }
 
   /** Call this for documents that came under the account's own key, so members never had them. */

@@ -1,7 +1,7 @@
 // Tells whether a partition has changed since a certain position. When a device deletes a
 // workspace, it notes up to where it had read.
 
-import { countingOf, epochKeys } from "./apply.ts";
+import { epochKeys } from "./apply.ts";
 import type { EngineContext } from "./context.ts";
 import { checkWhole } from "./log-reading.ts";
 import { personalKeyOf } from "./log-records.ts";
@@ -28,10 +28,10 @@ export async function documentsChangedSince(
     });
     if (page.floor > since || page.latest < Math.max(since, readUntil)) return "pruned";
     checkWhole(page, since, { isPart: !!shared?.owner });
-    const closedEpoch = shared?.closedEpoch?.() ?? 0;
-    const counting = countingOf({ closedEpoch }, page.changes);
-    const keys = await epochKeys({ shared }, counting);
-    for (const { data, keyEpoch } of counting) {
+    const keys = await epochKeys({ shared }, page.changes);
+    for (const { data, keyEpoch } of page.changes) {
+      // Only the server can have put this into a private log.
+      if (keyEpoch !== undefined && !shared) continue;
       const key = keyEpoch === undefined ? vaultKey : keys?.get(keyEpoch);
       if (!key) return undefined;
       try {

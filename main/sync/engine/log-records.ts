@@ -23,7 +23,10 @@ export function emitPersonal(
 ): void {
   const { database, store, vaultKey } = engine;
   const type = store.get(docId)?.type ?? readSaved(database.readState(docId)!.state).type;
-  const { isPersonal } = rulesOf(type);
+  // Members don't get what was deleted before the workspace was shared, but the account's other
+  // devices do, or they would bring it back.
+  const isPersonal =
+    rulesOf(type).isPersonal || (engine.isShared && database.wasNeverShared(docId));
   const origin = isPersonal ? { isPersonal } : originOf(engine, docId);
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);

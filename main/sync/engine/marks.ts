@@ -20,10 +20,6 @@ export const MARKS = {
   keyStamp: "account",
   /** The id of the document store with which the states were compared (reconcile.ts). */
   storeId: "account",
-  /** Records under keys up to this epoch no longer counted when reading last began (pull.ts). */
-  closedEpoch: "account",
-  /** The workspace was shared when its engine last opened (engine-store.ts). */
-  isShared: "account",
   /** Has no meaning. Writing it waits until the disk has stored everything before. */
   flushed: "account",
 
@@ -94,12 +90,9 @@ export type Memo =
   | `regrant:${string}`
   /** By invite: a change of somebody's role, or their removal, is under way. */
   | `invite:${string}`
-  /** Everything is sent again under the account's own key, and then this epoch is closed. */
-  | "closing"
 
   // In the database of the list of workspaces, by workspace. shared-workspaces.ts sets them before
   // a request and clears them when its answer has been written down.
-  | `unshare:${string}`
   | `leave:${string}`
   /** By invite. */
   | `join:${string}`;

@@ -11,7 +11,7 @@ import { toSnapshot } from "../merging/crdt-shape.ts";
 import { emitPersonal, movesOf } from "./log-records.ts";
 import { followOrigin, lookAtGrantsAgain } from "./received-collections.ts";
 import { storeIds } from "./reconcile.ts";
-import { isShared, noteMove, noteReceived, sharesStillWith } from "./routing.ts";
+import { noteMove, noteReceived, sharesStillWith } from "./routing.ts";
 import type { ShareRule } from "../records/log-record.ts";
 import { inSlices } from "./slices.ts";
 import type { InstallOptions, SnapshotInstall, SnapshotPayload } from "./types.ts";
@@ -29,6 +29,7 @@ export function snapshotPayload(
   return {
     v: 1,
     accountId,
+    log: engine.workspaceId,
     upToSeq: database.getCursor("changeCursor"),
     createdAt: new Date(now()).toISOString(),
     docs: [...database.states(), ...uncapturedStates(engine)].map(({ docId, state }) => {
@@ -93,8 +94,8 @@ export async function applySnapshotPayload(
   const held = hasSynced && payload.upToSeq > cursor ? database.stateIds() : [];
   await applyRemote(engine, unpacked(payload));
   const neverShared = payload.docs.filter(({ wasNeverShared }) => wasNeverShared);
-  if (isShared(engine)) database.notePrivate(neverShared.map(({ docId }) => docId));
-  if (isFromThisPartition) {
+  if (engine.isShared) database.notePrivate(neverShared.map(({ docId }) => docId));
+  if (isFromThisPartition && payload.log === engine.workspaceId) {
     await sendWhatItLacks(engine, payload, held);
     database.transaction(() => {
       const reached = Math.max(payload.upToSeq, database.getCursor("changeCursor"));

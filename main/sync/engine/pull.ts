@@ -2,7 +2,7 @@
 // stored, because the server may delete what was read. Reading continues while long changes are
 // being merged.
 
-import { applyRemote, countingOf, epochKeys, ingestChanges } from "./apply.ts";
+import { applyRemote, epochKeys, ingestChanges } from "./apply.ts";
 import type { ChangePage } from "../client/transport.ts";
 import { bytesOf, LONG_RECORD_BYTES } from "../records/long-records.ts";
 import type { EngineContext } from "./context.ts";
@@ -27,7 +27,7 @@ export async function pull(engine: EngineContext): Promise<void> {
     // The server has records that it called deleted when this device skipped them.
     const isBack = page.floor < database.getCursor("skippedTo");
     // If unread records are gone, only a complete copy makes up for them, also in another log.
-    const isOther = !isBehind && (isOtherLog(page, cursor) || isBack || hasClosedEpochs(engine));
+    const isOther = !isBehind && (isOtherLog(page, cursor) || isBack);
     // For a member, the log begins where the sharing has begun.
     if (!withoutOwn && !isOther && !isBehind) checkWhole(page, cursor, { isPart: !!shared?.owner });
     if (!withoutOwn) reading.hasReadOwn(page.latest);
@@ -62,9 +62,8 @@ export async function pull(engine: EngineContext): Promise<void> {
       if (page.latest > cursor) reading.moveTo(page.latest);
       return;
     }
-    const changes = countingOf(engine, page.changes);
-    const keys = await epochKeys(engine, changes);
-    await ingestChanges(engine, changes, keys, (documents) => takeOutLate(engine, documents));
+    const keys = await epochKeys(engine, page.changes);
+    await ingestChanges(engine, page.changes, keys, (documents) => takeOutLate(engine, documents));
     if (engine.isClosed) return;
     // Meanwhile, changes that were kept for a closed workspace may have moved the position.
     const reached = Math.max(last.seq, database.getCursor("changeCursor"));
@@ -93,17 +92,6 @@ function takeOutLate(engine: EngineContext, documents: Map<string, Uint8Array[]>
   }
 }
 
-/**
- * Whether records have stopped to count since this device has read the log. Some may be its own
- * that nobody else has read, because the server was restored from a backup in the meantime.
- */
-function hasClosedEpochs({ database, closedEpoch }: EngineContext): boolean {
-  if (closedEpoch <= database.getCursor("closedEpoch")) return false;
-  const hasRead = database.getMeta("ownUntil") !== undefined;
-  if (!hasRead) database.setCursor("closedEpoch", closedEpoch);
-  return hasRead;
-}
-
 /** Reads a new log of the server from the beginning. The devices send again what it lacks. */
 async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void> {
   const { database, reading, shared } = engine;
@@ -116,7 +104,6 @@ async function beginAnew(engine: EngineContext, page: ChangePage): Promise<void>
     database.setCursor("reemitAfter", latest);
     database.setCursor("changeCursor", floor);
     database.setCursor("skippedTo", floor);
-    database.setCursor("closedEpoch", engine.closedEpoch);
     keepHead(database, "logHead", page);
   });
   reading.held = new Set();

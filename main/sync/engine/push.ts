@@ -99,7 +99,7 @@ const KEYS_BEHIND =
   "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
 
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  // If the server still offers a key for a workspace that is private again, it may know that key.
+  // If the server still offers a key after the end of the sharing, it may know that key.
   if (!engine.shared || engine.shared.isPrivate) {
     return pushPrivate(engine, rows);
   }
@@ -124,8 +124,8 @@ async function pushShared(
 ): Promise<void> {
   const current = await keyring.current();
   if (!current) {
-    if (owner) throw new Error("You are no longer a member of this workspace.");
-    return pushPrivate(engine, rows);
+    const whose = owner ? "You are no longer a member" : "Nobody else is a member";
+    throw new Error(`${whose} of this workspace.`);
   }
   if (current.epoch < (leastEpoch?.() ?? 0)) throw new KeyRotatedError(current.epoch, KEYS_BEHIND);
   const own = personalKeyOf(engine);
@@ -136,11 +136,11 @@ async function pushShared(
 /**
  * All logs of the account are encrypted with the same key. So each record contains the name of its
  * log. Otherwise the server could move a record from a private workspace into a shared one. It also
- * says which sharing is over, or a device from which the server hides that would send it to others.
+ * says which shares are over, or a device from which the server hides that would send it to others.
  */
 async function pushPrivate(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  const { vaultKey, workspaceId: log, shared } = engine;
-  const place = { log, guests: shared?.endNote?.(), ended: endedShares(engine) };
+  const { vaultKey, workspaceId: log } = engine;
+  const place = { log, ended: endedShares(engine) };
   const named = await onRecords(bytesOf(rows), "reseal", rows, vaultKey, vaultKey, place);
   await pushRecords(engine, named);
 }

@@ -2,14 +2,12 @@
 // members of a workspace that was private, or those that begin to read after the server has deleted
 // old records.
 
-import { CALENDAR_TYPE } from "../../../shared/events.ts";
 import type { EngineContext } from "./context.ts";
 import { changesOf } from "../merging/crdt-document.ts";
-import { readSaved } from "../merging/crdt-reading.ts";
 import { emitKeys } from "./collection-keys.ts";
 import { emitPersonal } from "./log-records.ts";
 import { pushPersonal } from "./push.ts";
-import { isShared, sharesStillWith } from "./routing.ts";
+import { sharesStillWith } from "./routing.ts";
 import { inSlices } from "./slices.ts";
 
 /** Requests that all histories are sent again when the log has been read up to this position. */
@@ -50,11 +48,6 @@ async function reemitAll(engine: EngineContext): Promise<void> {
     // Documents that others share have a log of their own. If they were also in this one, another
     // device would take them for private ones and refuse them in the share.
     if (!saved || sharesStillWith(engine, docId).length > 0) return;
-    // What was deleted while the workspace was private doesn't concern its members. But those who
-    // had it before also have to learn that it was deleted.
-    const isPrivate = () =>
-      database.wasNeverShared(docId) || readSaved(saved.state).type === CALENDAR_TYPE;
-    if (isShared(engine) && saved.isDeleted && isPrivate()) return;
     const changes = changesOf(saved.state, held);
     emitPersonal(engine, docId, changes);
     hasQueued ||= changes.length > 0;

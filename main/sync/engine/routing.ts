@@ -326,7 +326,7 @@ export function collectionsForDoc(
   known?: Subject,
 ): CollectionRow[] {
   // If the whole workspace is shared, everybody reads the partition's own log.
-  const rows = isShared(engine) ? [] : collectionRows(engine);
+  const rows = engine.isShared ? [] : collectionRows(engine);
   if (rows.length === 0) return [];
   if (isReceived(engine, docId)) {
     const ids = sharesStillWith(engine, docId);
@@ -344,10 +344,6 @@ export function collectionsForDoc(
 export function isTagShared(engine: EngineContext, tag: string): boolean {
   const rules = collectionRows(engine).map(ruleOf);
   return rules.some((rule) => rule?.kind === "tag" && rule.tag === tag);
-}
-
-export function isShared({ shared }: EngineContext): boolean {
-  return shared !== undefined && shared.isPrivate !== true;
 }
 
 /** Shares the next to-do of a shared series too, or each person would tick one of their own. */

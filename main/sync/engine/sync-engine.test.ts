@@ -7,6 +7,7 @@ import {
   contentOf,
   LogServer,
   TestDevice,
+  transportTo,
   VAULT_KEY,
 } from "../../../tests/stand-ins/sync-devices.ts";
 import { toBase64 } from "../../crypto/encodings.ts";
@@ -712,89 +713,68 @@ const keyring: WorkspaceKeyring = {
   refresh: () => Promise.resolve(),
 };
 
-test("members get what was written and deleted while a workspace was private only if it comes back", async () => {
+test("members get nothing that was deleted before the sharing, unless it comes back, and no memories", async () => {
   const { server, a, b } = pair();
-  const underKey = new Set<number>();
-  const restart = async (device: TestDevice, shared: Partial<SharedPartition> = {}) => {
-    await device.engine?.syncNow();
-    const transport = device.transport();
-    const pushChanges: EngineTransport["pushChanges"] = async (blobs, workspace, address) => {
-      const answer = await transport.pushChanges(blobs, workspace, address);
-      if (address?.keyEpoch) blobs.forEach((_, at) => underKey.add(server.latest - at));
-      return answer;
-    };
+  // The workspace is shared in the logs 1 and 3, and private in the others.
+  const logs = [server, ...Array.from({ length: 3 }, () => new LogServer())];
+  const open = async (device: TestDevice, log: number, shared?: Partial<SharedPartition>) => {
+    const transport = transportTo(logs[log]!, device.name);
     const listChanges: EngineTransport["listChanges"] = async (...args) => {
       const { changes, ...page } = await transport.listChanges(...args);
-      const epochOf = (seq: number) => (underKey.has(seq) ? { keyEpoch: 1 } : {});
-      return { ...page, changes: changes.map((change) => ({ ...change, ...epochOf(change.seq) })) };
+      return { ...page, changes: changes.map((change) => ({ ...change, keyEpoch: 1 })) };
     };
     device.kill();
-    const calls = { ...transport, pushChanges, listChanges };
-    device.start({ shared: { keyring, ...shared }, transport: calls });
-    device.engine!.requestReemit(0);
+    device.start({
+      workspaceId: `default_${log}`,
+      transport: shared ? { ...transport, listChanges } : transport,
+      ...(shared && { shared: { keyring, ...shared } }),
+    });
     await sync(device);
-    return calls;
+    return transport;
+  };
+  const join = async (name: string, log: number) => {
+    const member = new TestDevice(name, server, { vaultKey: new Uint8Array(32).fill(log) });
+    return { member, ...(await open(member, log, { owner: "owner" })) };
   };
   const write = (...titles: string[]) => titles.map((title) => a.store.create(aNote(title)).id);
+  const titlesOf = ({ store }: TestDevice) =>
+    store
+      .list()
+      .map(({ title }) => title)
+      .sort();
 
   const [early, kept, ended] = write("Early", "Kept", "Ended");
   a.store.delete(early!);
   const memory = a.store.create({ ...aNote("About me"), type: "memory" });
-  await restart(a);
-  const member = new TestDevice("member", server, { vaultKey: new Uint8Array(32).fill(2) });
-  const { pushChanges } = await restart(member, { owner: "owner" });
+  await open(a, 1, {});
+  const { member: first, pushChanges } = await join("first", 1);
+  expect(titlesOf(first)).toEqual(["Ended", "Kept"]);
   const planted = changesOf(saveCrdtDoc(initCrdtDoc(toSnapshot({ ...memory, title: "Planted" }))));
-  const record = sealChanges(key, "planted", planted, { isPersonal: true });
-  await pushChanges(record, "default", { keyEpoch: 1 });
-  await restart(a, { isPrivate: true });
+  await pushChanges(sealChanges(key, "planted", planted, { isPersonal: true }), "", {});
+  await open(a, 2);
   const [late] = write("Late");
   for (const id of [late!, ended!]) a.store.delete(id);
-  await restart(a);
+  await open(a, 3, {});
   // One of the owner's computers was offline for all that time, and another one is new.
   const { id: unsent } = b.store.create(aNote("Unsent"));
   b.store.delete(unsent);
-  b.kill();
   const added = new TestDevice("new", server);
-  for (const device of [b, added]) await restart(device);
-  await sync(member);
-  const memories = [a, b, added].map(({ store }) => store.list({ type: "memory" }));
-  expect(memories.map((list) => list.map(({ title }) => title))).toEqual(
-    Array(3).fill(["About me"]),
-  );
-  // In a new sharing, nobody is in who had the third one.
-  expect(member.store.list().map(({ title }) => title)).toEqual(
-    expect.arrayContaining(["Kept", "Ended"]),
-  );
+  for (const device of [b, added]) await open(device, 3, {});
+  await sync(a, b);
+  for (const device of [a, b, added]) expect(titlesOf(device)).toEqual(["About me", "Kept"]);
+  const { member } = await join("second", 3);
+  expect(titlesOf(member)).toEqual(["Kept"]);
   const has = (id: string) => member.engine!.dataOfDeleted(id) !== undefined;
   expect([early!, late!, unsent, ended!].map(has)).toEqual([false, false, false, false]);
 
   a.store.create({ ...aNote("Early"), id: early! });
   await sync(a, member);
-  expect(member.store.list().map(({ id }) => id)).toEqual(expect.arrayContaining([kept, early]));
-});
-
-test("a device that hasn't heard that a workspace is private sends nothing under its old key", async () => {
-  const { server, a, b } = pair();
-  let leastEpoch = 1;
-  for (const device of [a, b]) {
-    device.kill();
-    device.start({
-      shared: {
-        keyring,
-        isPrivate: device === a,
-        leastEpoch: () => leastEpoch,
-        endNote: () => ({ "private 1": 1 }),
-        hear: () => void (leastEpoch = 2),
-      },
-    });
-  }
-  a.store.create(aNote("Private"));
-  await sync(a, b);
-  b.store.create(aNote("Here, too"));
-  b.engine!.requestReemit(0);
-  await b.engine!.syncNow();
-  expect(b.store.list()).toHaveLength(2);
-  expect(server.latest).toBe(1);
+  expect(
+    member.store
+      .list()
+      .map(({ id }) => id)
+      .sort(),
+  ).toEqual([kept, early].sort());
 });
 
 test("what was parked is taken over, whole or not at all, and reading goes on from there", async () => {

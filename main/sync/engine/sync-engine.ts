@@ -41,7 +41,7 @@ import {
 } from "./received-collections.ts";
 import { oweSweep, storeIds, sweep } from "./reconcile.ts";
 import { requestReemit } from "./resend.ts";
-import { collectionsForDoc, isReceived, isShared } from "./routing.ts";
+import { collectionsForDoc, isReceived } from "./routing.ts";
 import { syncRound } from "./round.ts";
 import { updateStore } from "./store-writes.ts";
 import type {
@@ -82,9 +82,9 @@ export class SyncEngine implements RemoteWrites {
     const { database, workspaceId, shared, vaultKey } = this.#engine;
     const { accountId, earlierAccounts, isKeyNew } = options;
     if (accountId) database.enforceAccountStamp(accountId, earlierAccounts);
-    database.enforcePartitionStamp(workspaceId, shared?.owner);
+    const isNewLog = database.enforcePartitionStamp(workspaceId, shared?.owner);
+    if (isNewLog) this.#engine.reading.held = new Set();
     database.enforceKeyStamp(vaultKey, isKeyNew);
-    database.noteSharing(isShared(this.#engine));
     this.#announced = this.#shownStatus();
   }
 

@@ -100,15 +100,10 @@ export interface SharedPartition {
   /** The account that owns the partition, if it isn't this one. */
   owner?: string;
   keyring: WorkspaceKeyring;
-  /** Only its owner uses the workspace, even if it was shared earlier. */
+  /** The sharing is over, and the account's devices only read what was written until then. */
   isPrivate?: boolean;
   /** The first epoch whose key may be used. People who were removed may know earlier ones. */
   leastEpoch?: () => number | undefined;
-  /** Entries of the guest list for the account's other devices, which say that it is private. */
-  endNote?: () => Record<string, number> | undefined;
-  hear?: (notes: Record<string, number>) => void;
-  /** Records under the keys up to this epoch don't count. Former members still have these keys. */
-  closedEpoch?: () => number;
 }
 
 export interface WorkspaceKeyring {
@@ -173,11 +168,12 @@ export type ReadToEnd = "read" | "stranded" | "failed";
 export interface SnapshotPayload {
   v: 1;
   accountId: string;
+  /** The log to which the position refers. */
+  log?: string;
   /** The workspace for which the copy is meant, if it is for another device. */
   workspace?: string;
   /** The entries of that workspace's guest list. */
   guests?: Record<string, number>;
-  /** A position that only refers to this partition's own log. */
   upToSeq: number;
   createdAt: string;
   /** Members of a shared workspace don't get what was deleted before that was shared. */

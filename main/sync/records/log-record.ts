@@ -79,8 +79,7 @@ export type LogRecord = ChangeRecord | CkRecord | DkRecord | LeftRecord;
 export interface Place {
   /** The log to which it belongs. */
   log: unknown;
-  /** Which sharing its writer knew to be over: of the workspace, and of single items. */
-  guests?: Record<string, number>;
+  /** The shared folders, lists and tags that its writer knew to be private again. */
   ended?: Record<string, string[]>;
 }
 
@@ -123,8 +122,8 @@ export function openRecord(key: Uint8Array, data: Uint8Array, own?: PersonalKey)
   const record = decryptJson(key, data) as LogRecord | null;
   if (typeof record !== "object" || record === null) throw new Error("not a sync record");
   if ("personal" in record) return openPersonal(record.personal as string, own);
-  const { log, guests, ended } = record as LogRecord & Place;
-  const place = { log, guests, ended };
+  const { log, ended } = record as LogRecord & Place;
+  const place = { log, ended };
   if ("ckWrap" in record) {
     const { collectionId, ckWrap, rule, madeAt } = record;
     if (!Number.isSafeInteger(madeAt)) throw new Error("not a sync record");
