@@ -1,7 +1,7 @@
 // A workspace as the screens see it, and how it is shared.
 
 export interface WorkspaceSharing {
-  /** Account id of the owner, and the owner's id for the workspace. */
+  /** Account id of the owner, and the name of the workspace's log on the server. */
   owner: string;
   workspace: string;
   role: "owner" | "member";
@@ -21,7 +21,7 @@ export interface EndedSharing {
   role: "owner" | "member";
   /** For a member's copy, the owner's address; for the owner's workspace, those of the members. */
   emails: string[];
-  /** For a member's copy, the owner's id for the workspace. */
+  /** For a member's copy, the name of the log that they had shared. */
   workspace?: string;
   endedAt: number;
   /** It ended without this account's doing, and the user hasn't seen the notice yet. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkspaceSharing } from "../../shared/workspaces.ts";
-import { GuestList, logOf, mergedSharing } from "./guest-list.ts";
+import { GuestList, mergedSharing } from "./guest-list.ts";
 import type { SyncedWorkspace } from "./workspace-partitions.ts";
 
 const BEN = "ben@home.example";
@@ -109,26 +109,24 @@ test("no key is used whose maker hadn't heard that somebody was removed", () => 
 
 test("what one device has made private stays so, whatever another one notes that hasn't heard of it", () => {
   const notes: Record<string, number> = {};
+  const guests = guestList(notes);
   const place = { owner: "ann", workspace: "home", status: "active" } as const;
   const owned = { ...place, role: "owner", epoch: 9 } as const;
   const joined = { ...place, role: "member", inviteId: "first" } as const;
-  const guests = guestList(notes);
-  const sharing = () => [owned, joined].map((shared) => mergedSharing({ ...home, shared }));
-  const home = { id: "home", guests: notes };
-  expect([logOf(home), sharing()]).toEqual(["home", [owned, joined]]);
+  const merged = (shared: WorkspaceSharing) => mergedSharing({ id: "home", guests: notes, shared });
+  expect([owned, joined].map(merged)).toEqual([owned, joined]);
   guests.beginLog(true);
-  expect([logOf(home), sharing()]).toEqual(["home_1", [owned, joined]]);
+  const again = { ...owned, workspace: "home_1" };
+  expect(merged(owned)).toEqual(again);
   // Two devices can do this at the same time, and go on in the same log.
   const elsewhere = { ...notes };
   for (const one of [notes, elsewhere]) guestList(one).beginLog(false);
   Object.assign(notes, elsewhere);
   guests.noteLeft("first");
-  expect([logOf(home), sharing()]).toEqual([
-    "home_2",
-    [{ ...owned, status: "unshared" }, undefined],
-  ]);
+  const over = { ...owned, workspace: "home_2", status: "unshared" };
+  expect([owned, again, joined].map(merged)).toEqual([over, over, undefined]);
   guests.beginLog(true);
-  expect([logOf(home), sharing()]).toEqual(["home_3", [owned, undefined]]);
+  expect(merged(again)).toEqual({ ...owned, workspace: "home_3" });
 });
 
 test("no key counts but those of the present sharing that were noted", () => {

@@ -322,7 +322,10 @@ export function mergedSharing(entry: ListedLog): WorkspaceSharing | undefined {
   if (shared?.role === "member") {
     return guests[`${LEFT}${shared.inviteId}`] === undefined ? shared : undefined;
   }
-  return shared && !hasSharedLog(entry) ? { ...shared, status: "unshared" } : shared;
+  const workspace = logOf(entry);
+  if (!shared || shared.workspace === workspace) return shared;
+  // One of them hadn't heard of the present log.
+  return { ...shared, workspace, status: hasSharedLog(entry) ? "active" : "unshared" };
 }
 
 export type ListedLog = Pick<SyncedWorkspace, "id" | "shared" | "guests">;

@@ -232,7 +232,7 @@ export class SharedWorkspaces {
 
   /** Everybody else is out, and keeps a private copy. */
   async unshare(id: string): Promise<void> {
-    const { transport, accountId, storeFor } = this.#deps;
+    const { transport, storeFor } = this.#deps;
     this.#requireOwned(id);
     const { members, departed } = await this.#roster(id);
     if (members.length > 1 || departed.length > 0) {
@@ -243,9 +243,10 @@ export class SharedWorkspaces {
         failed: "This device can't sync just now, so nobody was removed. Try again.",
       });
     }
-    await transport.unshareWorkspace(accountId, this.#logOf(id));
+    // The account's devices hear of it first. If the process ends now, the next start goes on.
     this.#endWith(id);
-    await this.#beginPrivateLog(id);
+    await this.#deps.readList();
+    await this.#reconcileOwned(id, await transport.listSharedWorkspaces());
   }
 
   // The member

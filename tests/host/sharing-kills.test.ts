@@ -222,7 +222,7 @@ const endings = [
   {
     name: "making a workspace private",
     by: "ada",
-    lastStep: 2,
+    lastStep: 1,
     end: ({ page }: Person) => page.sharedWorkspaceUnshare("default"),
   },
   {
