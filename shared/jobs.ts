@@ -32,10 +32,7 @@ export type JobData = SkippedTime & {
   lastRun?: string;
   runs?: number;
   lastError?: string;
-  /**
-   * What the user had written when a model scheduled this. Its prompt doesn't count as their order.
-   * Empty if a web page may have asked for the job.
-   */
+  /** What the user wrote when a model scheduled this. Empty if a web page may have ordered it. */
   order?: string;
   /** The id of the script's or hook's latest run. */
   begunRun?: string;

@@ -1,10 +1,8 @@
-// Whether a message says a new day, time of day or place.
-
 import { daysBetweenKeys, fromKey } from "../../shared/day-keys.ts";
 import { isDateOnly, localDateKey } from "../../shared/time.ts";
 import { saidOf } from "../tools/closest-titles.ts";
 
-/** The value is like "2026-12-31", "17:00" or "Main Street". Nothing says an empty one. */
+/** Whether a message says a day, a time or a place, like "2026-12-31", "17:00" or "Main Street". */
 export function isSaidIn(message: string, value: string): boolean {
   if (isDateOnly(value)) return saysDay(message, value);
   const [, hour, minute] = /^(\d\d?):(\d\d)$/.exec(value) ?? [];
@@ -27,7 +25,6 @@ function saysDay(message: string, day: string): boolean {
     const weekday = fromKey(day).toLocaleDateString(language, { weekday: "long" });
     return [weekday, relative.format(days, "day"), relative.format(weeks, "week")];
   });
-  const number = String.raw`(?<!\d)0?${fromKey(day).getDate()}(?!\d)`;
-  const words = names.map((name) => String.raw`(?<!\p{L})${name}(?!\p{L})`);
-  return new RegExp([number, ...words].join("|"), "iu").test(message);
+  const isSaid = (name: string) => message.toLowerCase().includes(name.toLowerCase());
+  return names.some(isSaid) || RegExp(`(?<!\\d)0?${fromKey(day).getDate()}(?!\\d)`).test(message);
 }

@@ -99,21 +99,16 @@ export interface CheckedOrders {
 export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
   const { answers } = check;
   const chat = chatIn(check);
-  const { order, wish, references, said, hasJustReadStrangers } = chat;
   const ask = check.ask && unlessRefused(check.ask, answers);
   const place = {
+    ...chat,
     ask,
-    hasJustReadStrangers,
-    order: hasJustReadStrangers ? "" : order,
-    wish,
-    references,
-    said,
     mayOpen: (address: string) => mayOpen(address, chat),
     mayTell: (text: string) => mayTell(text, chat),
   };
   const refused = new Map<ToolCall, string>();
   const meant = new Set<ToolCall>();
-  const questions: Question[] = [];
+  const questions: { call: ToolCall; losses: Loss[]; kind: string }[] = [];
   for (const call of check.calls) {
     const known = check.lossesOf(call, place);
     const deed = known ? newReminder(call, chat) : deedOf(call, chat, ask !== undefined);
@@ -124,27 +119,22 @@ export async function checkOrders(check: OrdersCheck): Promise<CheckedOrders> {
     const isHinted = unasked.some(({ hint }) => hint) && !hasHeard(call, chat, INSIST);
     if (hasHeard(call, chat, DECLINED, chat.lastOrder)) refused.set(call, UNASKED);
     else if (unasked.length === 0) meant.add(call);
-    else if (!isHinted) questions.push({ call, losses: unasked, list: unasked[0]?.list });
+    else if (!isHinted) {
+      questions.push({ call, losses: unasked, kind: `${call.function.name} ${unasked[0]?.list}` });
+    }
   }
 
   // One question is enough for twelve notes, but not for a note and an address.
-  const kindOf = ({ call, list = "" }: Question) => call.function.name + list;
-  for (const alike of Map.groupBy(questions, kindOf).values()) {
-    const no = await whyNot(alike, chat, answers, ask);
-    for (const { call, list } of alike) {
+  for (const alike of Map.groupBy(questions, ({ kind }) => kind).values()) {
+    const losses = alike.flatMap(({ losses }) => losses);
+    const no = await whyNot(losses, chat, answers, ask);
+    for (const { call } of alike) {
       if (no) refused.set(call, no);
       else meant.add(call);
-      if (!no && list) answers.allowed.add(list);
     }
+    if (!no && losses[0]?.list) answers.allowed.add(losses[0].list);
   }
   return { place, refused, meant };
-}
-
-interface Question {
-  call: ToolCall;
-  losses: Loss[];
-  /** Many models remove ten items of a list one by one, so one yes is enough for all. */
-  list?: string | undefined;
 }
 
 /** Whether the call may do this unasked. */
@@ -171,8 +161,9 @@ function isOrdered(loss: Loss, chat: Chat): boolean {
   const unsaid = unsaidIn(`${message}\n${references}`);
   // With a new day and a new time it may be another thing: lunch with Anna isn't lunch with Tom.
   const mayBeOther = becomes.length > 1;
-  const isUnclear = (value: string) => !value || value.includes(":");
-  if (id && chat.isIt(id) && !mayBeOther && !unsaid.some(isUnclear)) return true;
+  // People say a place in other words, and a day may follow from a page.
+  const isClear = (value: string) => (hasJustReadStrangers ? /^[^:]+$/ : /^\D+$/).test(value);
+  if (id && chat.isIt(id) && !mayBeOther && unsaid.every(isClear)) return true;
   if (!title || unsaid.length) return false;
   if (isShared) return message.toLowerCase().includes(title.toLowerCase());
   const isWhole = saidOf({ title }, message).share === 1;
@@ -197,25 +188,17 @@ function withoutQuestions(message: string): string {
 
 /** Whether the same call had this answer before. */
 function hasHeard(call: ToolCall, { answered }: Chat, answer: string, since = 0): boolean {
-  return answered.some(
-    (before) =>
-      before.reply >= since && isSameCall(before.call, call) && before.result.includes(answer),
-  );
+  const latest = answered.filter(({ reply }) => reply >= since);
+  return latest.some((before) => isSameCall(before.call, call) && before.result.includes(answer));
 }
 
 /** Asks the user. Returns the reason if the calls must not be made. */
-async function whyNot(
-  alike: readonly Question[],
-  { hasReadStrangers }: Chat,
-  answers: Answers,
-  ask: AskUser | undefined,
-): Promise<string | undefined> {
+async function whyNot(losses: Loss[], chat: Chat, answers: Answers, ask?: AskUser) {
   if (!ask) return UNWATCHED;
   if (answers.refusals >= MOST_DECLINED) return UNASKED;
-  const losses = alike.flatMap(({ losses }) => losses);
   const deeds = losses.map(({ deed, changes }) => ({ deed, changes }));
-  const why = hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
-  const text = alike[0]?.list ? `${why} ${ONE_OF_MANY}` : why;
+  const why = chat.hasReadStrangers ? FROM_STRANGERS : MISTAKEN;
+  const text = losses[0]?.list ? `${why} ${ONE_OF_MANY}` : why;
   const title = "Let the assistant do this?";
   const isAllowed = await ask({ title, deeds, text, action: "Allow", isLoss: true });
   return isAllowed ? undefined : DECLINED;
@@ -333,15 +316,12 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
       isReceived?.(id!),
     );
   const order = (users.length === 1 ? first : undefined) ?? users.at(-1)?.content ?? "";
-  const ordered = messages.findLastIndex(({ role }, at) => role === "user" && at < lastOrder);
+  const links: string[] = order.match(/https?:\S+/g) ?? [];
+  const before = messages.lastIndexOf(users.at(-2)!);
   const changes = answered.filter(
-    ({ call, reply }) => reply > ordered && reply < lastOrder && CHANGES.test(call.function.name),
+    ({ call, reply }) => reply > before && reply < lastOrder && CHANGES.test(call.function.name),
   );
   const changed = new Set(changes.flatMap(({ result }) => /^{"id":"[^"]+"/.exec(result) ?? []));
-  const isLinked = ({ call, reply }: AnsweredCall) => {
-    const address = filledText(argumentsOf(call).url);
-    return reply > lastOrder && address && order.includes(address);
-  };
   // A web page may have asked for it.
   const isFromStrangers = first === "";
   return {
@@ -351,7 +331,9 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     wish: withoutQuestions(order),
     isIt: (id) => changed.size === 1 && changed.has(`{"id":"${id}"`),
     references: [
-      ...strangers.filter(isLinked).map(({ result }) => result),
+      ...strangers.flatMap(({ call, result }) =>
+        links.includes(String(argumentsOf(call).url)) ? [result] : [],
+      ),
       ...changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []),
     ].join("\n"),
     answered,

@@ -62,8 +62,6 @@ const DEFAULT_LIST_LIMIT = 50;
 /** The answers only decide which copy of an event is listed, so a listing doesn't wait longer. */
 const TARGETS_WAIT_MS = 5_000;
 
-const MAY_ONLY_MOVE =
-  "it would go with its place and notes. If it only moves, use event_update. If the user wants it gone";
 const ONE_MEANT = "If only one was meant, give its day as scope.";
 
 interface HomeSettings {
@@ -230,7 +228,7 @@ export class CalendarFacade {
     input: DocumentReference & EventEdit,
     call: Pick<ToolContext, "place">,
   ): Loss {
-    const { store, notesOf = ({ body }) => body } = this.#options;
+    const { store } = this.#options;
     const { scope, start, end, notes } = input;
     const isDeletion = verb === "Delete";
     const event = findEvent(store, input, CALENDARS);
@@ -241,38 +239,30 @@ export class CalendarFacade {
     const named = { title: event.title, others: this.#events };
     const from = fromDayOf(scope);
     const isForMany = repeats(event) && (from || filled(scope) === "series");
-    const newTime = start ? ` to ${start.replace("T", " ")}` : "";
+    const newTime = (start || end || "").replace("T", " ");
     if (isForMany && (isDeletion || start || end)) {
       const loss = lossOfSeries(verb, event, ONE_MEANT, from);
       const [time] = /\d\d?:\d\d/.exec(start ?? "") ?? [];
+      const deed = isDeletion ? loss.deed : `${loss.deed} to ${newTime}`;
       const isOrdered = time && !isDeletion && !end;
-      return {
-        ...loss,
-        deed: loss.deed + newTime,
-        ...(isOrdered && { ...named, becomes: [time] }),
-      };
+      return { ...loss, deed, ...(isOrdered && { ...named, becomes: [time] }) };
     }
     // "Choir is at eight tomorrow" must not take away next week's.
     const meantMs = readMs(scope);
     const day = repeats(event) && meantMs ? [localDateKey(meantMs)] : [];
-    if (isDeletion && repeats(event)) {
-      const deed = `Delete “${event.title}” on ${day[0]}`;
-      return { ...lossOfDocument(event), ...named, deed, becomes: day };
-    }
     if (isDeletion) {
-      const hasMore = event.data.location || notesOf(event);
-      return { ...lossOfDocument(event), ...(hasMore && { hint: MAY_ONLY_MOVE }) };
+      const one = { ...named, deed: `Delete “${event.title}” on ${day.join("")}`, becomes: day };
+      return { ...lossOfDocument(event), ...(repeats(event) && one) };
     }
     const title = input.new_title || event.title;
     const changed = { ...event, title, data: editedEventData(event.data, input) };
     askBeforeRewriting(store, call, event, { ...event, title });
     askBeforeNewAddress(call, { ...input, title }, event);
-    const { becomes = [], ...rest } = lossOfChange(store, event, changed);
-    const loss = { ...rest, others: this.#events, becomes: [...day, ...becomes] };
+    const loss = lossOfChange(event, changed, this.#events);
+    loss.becomes?.push(...day);
     // Only one time of the series changes, but the times of the first one are stored.
     if (repeats(event) && (start || end)) {
-      const after = (start || end || "").replace("T", " ");
-      return { ...loss, changes: [{ before: day.join(""), after }] };
+      return { ...loss, changes: [{ before: day.join(""), after: newTime }] };
     }
     const added = notes ? [{ before: "", after: notes }] : [];
     return { ...loss, changes: [...(loss.changes ?? []), ...added] };

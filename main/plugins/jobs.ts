@@ -245,7 +245,7 @@ export const jobsPlugin = definePlugin(
       },
       run(input, { store }, call) {
         const data = jobDataFrom(input, Date.now());
-        if (call.place) data.order = call.place.order;
+        if (call.place) data.order = call.place.hasJustReadStrangers ? "" : call.place.order;
         if (data.script) {
           const script = resolveDoc(store, "script", { title: data.script.name }, "script");
           // When the job runs, nobody is there to add a missing parameter.
@@ -288,10 +288,8 @@ export const jobsPlugin = definePlugin(
         const job = resolveDoc(store, JOB_TYPE, referenceOf(input), "job", isScheduled);
         // A run may end its own job, as on the last day of "until the party".
         const isOwn = call.taskId === jobRunId(job);
-        if (!isOwn) {
-          const { id, title } = job;
-          askBeforeLoss(call, { ...lossOfDocument(job, "Cancel"), id, title });
-        }
+        const loss = { ...lossOfDocument(job, "Cancel"), id: job.id, title: job.title };
+        if (!isOwn) askBeforeLoss(call, loss);
         return jobSummary(store.update(job.id, { data: { ...job.data, status: "cancelled" } }));
       },
     },

@@ -82,8 +82,8 @@ export function buildCapabilityApi(options: CapabilityOptions): Map<string, Host
   const offer = (name: string, call: HostFunction) => {
     const check: BodyCheck = (write) => {
       if (write.id !== undefined) readings.noteWrite(write.id);
-      const changes = () => changedLines(write.bodyBefore(), write.body);
-      askBeforeChange(write.type, () => changes().some(isShorter), place);
+      const isCut = () => changedLines(write.bodyBefore(), write.body).some(isShorter);
+      if (place && isCut()) askBeforeChange(write, place);
       return withoutWebPictures(write, (url) => hostAllowed(url, grant.network));
     };
     api.set(name, (input) => store?.checkingBodies?.(check, () => call(input)) ?? call(input));
@@ -228,14 +228,15 @@ function scopedStore(
       return read(document);
     },
     update(id, patch) {
-      const { type, body: now, data, createdAt } = reach("update", id);
+      const before = reach("update", id);
+      const { type, body: now, data } = before;
       assertSpace("update", patch.space);
       const { body } = patch;
       const known = readings.sourceOf(id, body) ?? now;
       const isOutdated = body !== undefined && known !== now;
       const merged = isOutdated ? { body: mergeKeepingAll(known, now, body) } : {};
-      const changes = () => changedLines(linesOf(data), linesOf(patch.data ?? data));
-      askBeforeChange(type, () => changes().length > 0, place, createdAt);
+      const isChanged = () => changedLines(linesOf(data), linesOf(patch.data ?? data)).length > 0;
+      if (place && isChanged()) askBeforeChange(before, place);
       const document = store.update(id, { ...patch, ...merged });
       record("update", `${type} ${id}`);
       // The script gets the text that it wrote. Writing back the merged one would double some
@@ -244,8 +245,8 @@ function scopedStore(
     },
     delete(id) {
       const document = reach("delete", id);
-      const { type, createdAt } = document;
-      askBeforeChange(type, () => true, place, createdAt);
+      const { type } = document;
+      askBeforeChange(document, place);
       const deleted = store.delete(id);
       record("delete", `${type} ${id}`);
       return deleted;
@@ -299,15 +300,9 @@ const BUILT_IN_TYPES = typesWhere(() => true);
  * A script may empty the notes that it should tag, or tick the to-dos that it should count. Other
  * types of documents belong to the plugin that brought them, which may clear them unasked.
  */
-function askBeforeChange(
-  type: string,
-  isLoss: () => boolean,
-  place?: CallPlace,
-  createdAt?: string,
-): void {
-  if (place && BUILT_IN_TYPES.includes(type) && isLoss()) {
-    askBeforeLoss({ place }, { deed: "Change a document", createdAt });
-  }
+function askBeforeChange({ type, createdAt }: Partial<Document>, place?: CallPlace): void {
+  if (!type || !BUILT_IN_TYPES.includes(type)) return;
+  askBeforeLoss({ place }, { deed: "Change a document", createdAt });
 }
 
 /** Each field has a line of its own. */

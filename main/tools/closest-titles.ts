@@ -62,24 +62,21 @@ function isMeantBy(said: string, word: string): boolean {
   return word === said || (said.length >= TELLING_LENGTH && word.startsWith(said));
 }
 
-/** "Lena comes on Saturday" doesn't mean "Give back Lena's 300 euros". */
-const LEAST_NAMED = 1 / 4;
-
 export type Named = Pick<Document, "title">;
 
 /**
  * Whether a message means the thing with this name: "the plants are fine" means "Water the plants",
  * and "the car" doesn't. If the message says more of another name, it means that one: "dentist Paul"
- * isn't just "Dentist". A small part of the name is enough if no other name has it.
+ * isn't just "Dentist". A quarter of the name is enough if no other name has it.
  */
-export function isNamedIn(message: string, named: Named, others: () => Named[] = () => []) {
+export function isNamedIn(message: string, named: Named, others: () => Named[]) {
   const { said, share } = saidOf(named, message);
   const isMeantInstead = (other: Named) => {
     const ofOther = saidOf(other, message);
     const isMore = ofOther.said.size > said.size || ofOther.share > share || share <= 1 / 2;
     return isMore && said.isSubsetOf(ofOther.said) && other.title !== named.title;
   };
-  return share >= LEAST_NAMED && !others().some(isMeantInstead);
+  return share >= 1 / 4 && !others().some(isMeantInstead);
 }
 
 /** The words of the name that the message says, and how much of the telling words they are. */

@@ -15,7 +15,7 @@ import type { ShareView } from "../../shared/sharing.ts";
 import { excerpt } from "../../shared/text.ts";
 import { isDateOnly, readMs, toLocalNaive } from "../../shared/time.ts";
 import { TIMER_TYPE } from "../../shared/timers.ts";
-import { describeRecur, recurOf, TODO_TYPE } from "../../shared/todos.ts";
+import { describeRecur, recurOf } from "../../shared/todos.ts";
 import type { DocumentStore } from "../documents/document-store.ts";
 import { decodeEntity } from "../documents/document-text.ts";
 import { withMethods } from "../documents/with-methods.ts";
@@ -73,9 +73,8 @@ export function askBeforeLoss({ place }: Call, loss: Loss): void {
 
 /** The user is always asked before this. */
 export function lossOfDocument(document: Document, verb = "Delete"): Loss {
-  const { title, createdAt } = document;
-  const deed = [`${verb} “${title}”`, whenOf(document)].filter(Boolean).join(", ");
-  return { deed, createdAt };
+  const deed = [`${verb} “${document.title}”`, whenOf(document)].filter(Boolean).join(", ");
+  return { deed, createdAt: document.createdAt };
 }
 
 /** Like "Friday, January 8, 2027 at 9:00 AM". */
@@ -93,25 +92,18 @@ function whenOf(document: Document): string {
   return endMs ? format.formatRange(startMs, endMs - Number(isDay)) : format.format(startMs);
 }
 
-/** What a screen shows of it besides its text. */
+/** What a screen shows of it besides its title and text. */
 function shownOf(document: Document): string[] {
   const { location, priority, status } = document.data;
   const recur = recurOf(document.data);
   const texts = [location, priority, recur && describeRecur(recur), status];
-  return [document.title, whenOf(document), ...texts.map((text) => filled(text) ?? "")];
+  return [whenOf(document), ...texts.map((text) => filled(text) ?? "")];
 }
 
 /** The user is asked before this, unless they have named the document. */
-export function lossOfChange(
-  store: Pick<SyncableStore, "list">,
-  document: Document,
-  changed: Document,
-): Loss {
-  const { id, type, title, createdAt } = document;
-  const others = () => store.list({ type });
-  const isRenamed = title !== changed.title;
-  // The new title is asked about with the text.
-  const [old, now] = [document, { ...changed, title }].map(shownOf) as [string[], string[]];
+export function lossOfChange(document: Document, changed: Document, others: () => Named[]): Loss {
+  const { id, title, createdAt } = document;
+  const [old, now] = [document, changed].map(shownOf) as [string[], string[]];
   const before = old.filter((part, at) => part && part !== now[at]).join(", ");
   const after = now.filter((part, at) => part && part !== old[at]).join(", ");
   const isLonger = changed.body.startsWith(document.body);
@@ -125,7 +117,7 @@ export function lossOfChange(
     changes: changes.length ? changes : undefined,
     createdAt,
     // "Parents' evening for Ben" is another one.
-    ...(!isRenamed && { id, title, others }),
+    ...(changed.title === title && { id, title, others }),
     becomes: valuesOf(changed).filter((value, at) => value !== valuesOf(document)[at]),
   };
 }
@@ -167,8 +159,8 @@ export function askBeforeRewriting(
   const { id, type, createdAt } = before;
   const { isUnwatched, wish = "", said = "", references } = call.place ?? {};
   // "Lena comes at 7" doesn't call "Lena at platform 7" just "Lena": it names only the new title.
-  const [said1, said2] = wish.toLowerCase().split(after.title.toLowerCase());
-  const isOrdered = said2 !== undefined && saidOf(before, `${said1} ${said2}`).share > 0;
+  const rest = wish.toLowerCase().split(after.title.toLowerCase());
+  const isOrdered = rest.length > 1 && saidOf(before, rest.join(" ")).share > 0;
   const title = isOrdered ? after.title : before.title;
   const changes = changedLines(textOf({ ...before, title }), textOf(after), wish, references);
   if (!changes.length) return;
@@ -214,8 +206,7 @@ const textOf = ({ title, tags, body }: Document) =>
  * The store for a model's call. The user is asked before
  * - other people could read a document: the model doesn't know that a folder is shared
  * - something private gets into a document that other people read
- * - a to-do changes, or any document if the model has just read a web page, which may have ordered
- *   that
+ * - a document changes in another way than its text, see `lossOfChange`
  * - an address with something private in it is stored: a later chat would open it as the user's own,
  *   and a note that shows it as a picture sends a request.
  */
@@ -263,9 +254,8 @@ export function askingStore({ store, sharesOf }: PluginContext, call: Call): Doc
       askBeforeSharing(after, before, shares);
       if (!before || SAYS_ITSELF.includes(before.type)) return after;
       askBeforeRewriting(store, call, before, after);
-      const mayBeUnwanted = hasJustReadStrangers || before.type === TODO_TYPE;
-      const loss = lossOfChange(store, before, after);
-      if (mayBeUnwanted && loss.changes) askBeforeLoss(call, loss);
+      const loss = lossOfChange(before, after, () => store.list({ type: before.type }));
+      if (loss.changes) askBeforeLoss(call, loss);
       return after;
     },
   });

@@ -49,9 +49,8 @@ export interface CallPlace {
   ask?: AskUser | undefined;
   /** All that the user has written in the chat. */
   said?: string;
-  /** The newest message of the user. Empty if a stranger's text may have ordered the call. */
+  /** The newest message of the user, and what it orders: questions order nothing. */
   order?: string;
-  /** What that message says and orders. */
   wish?: string;
   /** What it refers to, like a page whose address it has. */
   references?: string;
@@ -141,7 +140,7 @@ export class ToolRegistry {
   }
 
   /** Undefined if the tool can't say it. Nothing is done, and a call that would fail loses nothing. */
-  lossesOf(call: ToolCall, taskId: string, place: CallPlace): Loss[] | undefined {
+  lossesOf(call: Omit<ToolCall, "type">, taskId: string, place: CallPlace): Loss[] | undefined {
     const tool = this.get(call.function.name);
     if (!tool?.findLoss) return undefined;
     const losses: Loss[] = [];

@@ -136,12 +136,11 @@ export class Extensions {
         const tool = registry.get(name);
         if (!tool)
           throw new PermanentError(`granted tool "${name}" is not available${whyNot(name)}`);
-        const written = { name, arguments: JSON.stringify(input ?? {}) };
-        const call = { id, type: "function" as const, function: written };
         // The text of a note is looked at when it is written.
-        const isNote = name === "note_update";
-        const [loss] = (place && !isNote && registry.lossesOf(call, id, place)) || [];
-        if (loss) askBeforeLoss({ place }, loss);
+        if (place && name !== "note_update") {
+          const call = { id, function: { name, arguments: JSON.stringify(input ?? {}) } };
+          registry.lossesOf(call, id, place)?.forEach((loss) => askBeforeLoss({ place }, loss));
+        }
         if (tool.runsOnce) noteDeedOfHook();
         // Each run is a task of its own, and doesn't know what an earlier one has read.
         return tool.execute(input, { taskId: id, callId: `script-${name}` });
