@@ -163,7 +163,9 @@ function isOrdered(loss: Loss, chat: Chat): boolean {
   const mayBeOther = becomes.length > 1;
   // People say a place in other words, and a day may follow from a page.
   const isClear = (value: string) => (hasJustReadStrangers ? /^[^:]+$/ : /^\D+$/).test(value);
-  if (id && chat.isIt(id) && !mayBeOther && unsaid.every(isClear)) return true;
+  // What was only written down just before isn't done yet.
+  const isNew = loss.becomes?.length === 0 && !references;
+  if (id && chat.isIt(id) && !isNew && !mayBeOther && unsaid.every(isClear)) return true;
   if (!title || unsaid.length) return false;
   if (isShared) return message.toLowerCase().includes(title.toLowerCase());
   const isWhole = saidOf({ title }, message).share === 1;
@@ -317,12 +319,12 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     );
   const order = (users.length === 1 ? first : undefined) ?? users.at(-1)?.content ?? "";
   const links: string[] = order.match(/https?:\S+/g) ?? [];
+  const linked = strangers.filter(({ call }) => links.includes(String(argumentsOf(call).url)));
   const before = messages.lastIndexOf(users.at(-2)!);
   const changes = answered.filter(
     ({ call, reply }) => reply > before && reply < lastOrder && CHANGES.test(call.function.name),
   );
   const changed = new Set(changes.flatMap(({ result }) => /^{"id":"[^"]+"/.exec(result) ?? []));
-  // A web page may have asked for it.
   const isFromStrangers = first === "";
   return {
     order,
@@ -331,9 +333,7 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     wish: withoutQuestions(order),
     isIt: (id) => changed.size === 1 && changed.has(`{"id":"${id}"`),
     references: [
-      ...strangers.flatMap(({ call, result }) =>
-        links.includes(String(argumentsOf(call).url)) ? [result] : [],
-      ),
+      ...linked.map(({ result }) => result),
       ...changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []),
     ].join("\n"),
     answered,

@@ -318,7 +318,8 @@ export const todosPlugin = definePlugin(
         const todo = resolveDoc(store, TODO_TYPE, partOf(input, call), "todo", isOpen);
         checkIsDue(todo, input, call);
         const done = setDone(store, todo, true);
-        return { ...todoSummary(done), ...nextDue(nextOpenOf(store, done)) };
+        const change = withChange(todoSummary(todo), todoSummary(done));
+        return { ...change, ...nextDue(nextOpenOf(store, done)) };
       },
     },
     {
@@ -360,10 +361,7 @@ export const todosPlugin = definePlugin(
         if (recurOf(todo.data) && !recurOf(data)) {
           askBeforeLoss(call, lossOfSeries("Delete", todo, "If it is to go on, leave repeat out."));
         } else if (recurOf(todo.data) && repeatsOf(todo) !== repeatsOf({ data })) {
-          askBeforeLoss(
-            call,
-            lossOfSeries("Change", todo, "If only one was meant, give due alone."),
-          );
+          askBeforeLoss(call, lossOfSeries("Change", todo, "For one time, give due alone."));
         }
         if (repeatGiven && data.recur) data.seriesId ??= todo.id;
 
@@ -397,10 +395,7 @@ export const todosPlugin = definePlugin(
         const todo = resolveDoc(store, TODO_TYPE, referenceOf(input), "todo", isOpen);
         const seriesId = seriesIdOf(todo);
         if (seriesId !== undefined && filledText(input.scope) === "series") {
-          askBeforeLoss(
-            call,
-            lossOfSeries("Delete", todo, "If only one was meant, leave scope out."),
-          );
+          askBeforeLoss(call, lossOfSeries("Delete", todo, "For one time, leave scope out."));
           const { deleted, kept } = deleteSeries(store, seriesId);
           const was = asItWas(todoSummary(todo), todo);
           return { deleted, kept_completed: kept, series: true, ...was };

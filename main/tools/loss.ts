@@ -118,15 +118,21 @@ export function lossOfChange(document: Document, changed: Document, others: () =
     createdAt,
     // "Parents' evening for Ben" is another one.
     ...(changed.title === title && { id, title, others }),
-    becomes: valuesOf(changed).filter((value, at) => value !== valuesOf(document)[at]),
+    becomes: newValues(document, changed),
   };
 }
 
-/** The day, the time of day and the place. */
-function valuesOf(document: Document): string[] {
-  const time = timeOf(document) ?? "";
-  const [day = "", clock = ""] = isDateOnly(time) ? [time] : time && toLocalNaive(time).split("T");
-  return [day, clock.slice(0, 5), filled(document.data.location) ?? ""];
+/** The new day, time of day and place. If an event begins at another time, its end moves as well. */
+function newValues(before: Document, after: Document): string[] {
+  const isSameStart = timeOf(before) === timeOf(after);
+  const valuesOf = (each: Document) => {
+    const time = (isSameStart ? filled(each.data.end) : timeOf(each)) ?? "";
+    const [day = "", clock = ""] = isDateOnly(time)
+      ? [time]
+      : time && toLocalNaive(time).split("T");
+    return [day, clock.slice(0, 5), filled(each.data.location) ?? ""];
+  };
+  return valuesOf(after).filter((value, at) => value !== valuesOf(before)[at]);
 }
 
 /** "No choir next week" must not end the choir, nor "Choir is at 8 tomorrow" move all its times. */

@@ -703,6 +703,31 @@ test("what rings because of this chat isn't silenced by the next thing that is t
   ]);
 });
 
+test("what was entered just before changes only as the next message says", async () => {
+  const reply = (...calls: Call[]) => {
+    for (const [name, input] of calls) model.reply({ calls: [{ name, arguments: input }] });
+    model.reply({ text: "Done" });
+  };
+  const [fair, tickets] = [{ title: "Fair" }, { title: "Buy tickets" }];
+  reply(["event_create", { ...fair, start: "2099-01-05T10:00" }]);
+  const { id: conversationId } = await page.chatSend({ text: "The fair is on Monday at 10" });
+  reply(["event_update", { ...fair, start: "11:00" }]);
+  await page.chatSend({ conversationId, text: "Make it 11" });
+  reply(["event_update", { ...fair, start: "10:00" }]);
+  await page.chatSend({ conversationId, text: "No, undo that" });
+  reply(["todo_add", tickets]);
+  await page.chatSend({ conversationId, text: "I must buy tickets" });
+  expect(shell.questions).toEqual([]);
+  reply(["todo_complete", tickets]);
+  await page.chatSend({ conversationId, text: "Thanks, I'm cooking now" });
+  reply(["event_update", { ...fair, start: "2099-01-06" }]);
+  await page.chatSend({ conversationId, text: "The noodles are good" });
+  expect(shell.questions.map(({ detail }) => detail)).toEqual([
+    expect.stringContaining("Change “Buy tickets”: “open” → “done”"),
+    expect.stringContaining("Change “Fair”"),
+  ]);
+});
+
 test("a text that this chat has made may be rewritten, but not what the user has told it", async () => {
   const told = "- Ben can't eat nuts and eggs";
   const write = (tool: string, body: string) => {
