@@ -675,28 +675,24 @@ export class SharedWorkspaces {
     );
   }
 
-  /** The private copy that this account has kept of a workspace to which it is invited again. */
-  async #keptWorkspace(place: JoinPlace): Promise<string | undefined> {
-    const { owner, ownerEmail, workspace, name } = place;
+  /** The newest private copy that this account has kept of a workspace to which it is invited again. */
+  async #keptWorkspace({
+    owner,
+    ownerEmail,
+    workspace,
+    name,
+  }: JoinPlace): Promise<string | undefined> {
     const { transport, registry } = this.#deps;
     const rows = await transport.listSharedWorkspaces();
-    for (const row of rows) {
-      const isOver = row.memberStatus === "left" || row.memberStatus === "removed";
-      if (row.role !== "member" || !isOver || !row.inviteId || !isOf(row, owner, workspace)) {
-        continue;
-      }
-      const copy = registry.get(memberWorkspaceId(owner, workspace, row.inviteId));
-      if (copy && !copy.shared) return copy.id;
-    }
-    // The owner may have a new account, or may have created a lost workspace again.
-    return registry.list().find(({ name: copyName, shared, ended }) => {
+    const copies = registry.list().filter(({ name: copyName, shared, ended }) => {
       const isTheirs = ownerEmail !== undefined && ended?.emails.includes(ownerEmail);
       if (shared || ended?.role !== "member" || !isTheirs) return false;
-      const isOver = !rows.some(
-        (row) => row.status === "active" && isOf(row, owner, ended.workspace ?? ""),
-      );
-      return ended.workspace === workspace || (copyName === name && isOver);
-    })?.id;
+      const log = ended.workspace ?? "";
+      const isOver = !rows.some((row) => row.status === "active" && isOf(row, owner, log));
+      // The owner may have a new account, or may have created a lost workspace again.
+      return log === workspace || (copyName === name && isOver);
+    });
+    return copies.sort((one, other) => other.ended!.endedAt - one.ended!.endedAt)[0]?.id;
   }
 
   async #finishLeaving(id: string, { owner, workspace, status }: WorkspaceSharing): Promise<void> {
