@@ -153,7 +153,12 @@ function isMeant(call: ToolCall, loss: Loss, chat: Chat, { answers, calls }: Ord
 function isOrdered(loss: Loss, chat: Chat): boolean {
   const { id, title, others = () => [], changes, becomes = [], isShared } = loss;
   const { order, wish, references, hasJustReadStrangers } = chat;
-  const unsaidIn = (text: string) => becomes.filter((value) => !isSaidIn(text, value));
+  const unsaidIn = (text: string) => {
+    const unsaid = becomes.filter((value) => !isSaidIn(text, value));
+    // "Friday at ten" says the hour in a word.
+    const hasWord = unsaid.length < becomes.length && !/\d/.test(text);
+    return hasWord ? unsaid.filter((value) => !value.includes(":")) : unsaid;
+  };
   // "Could you move it to five?" is an order, but "Did you call Weber?" isn't.
   const mayAsk = changes && becomes.length && !hasJustReadStrangers && !unsaidIn(order).length;
   const message = mayAsk ? order : wish;
@@ -287,20 +292,13 @@ function answeredCalls(messages: readonly TaskMessage[]): AnsweredCall[] {
   });
 }
 
-interface Chat extends KnownTexts {
-  /** The newest message of the user, and its position. */
-  order: string;
+type Told = "order" | "wish" | "references" | "said" | "hasJustReadStrangers";
+
+interface Chat extends KnownTexts, Required<Pick<CallPlace, Told>> {
+  /** The position of the user's newest message. */
   lastOrder: number;
-  /** All messages of the user. */
-  said: string;
-  /** The newest one without its questions. */
-  wish: string;
   /** Whether it is all that the chat had changed just before: "Make it five" means that. */
   isIt: (id: string) => boolean;
-  /** What it refers to: the pages whose address it has, and what was before the last change. */
-  references: string;
-  /** Whether the model has read texts of strangers since then. */
-  hasJustReadStrangers: boolean;
   answered: AnsweredCall[];
   /** The addresses in the model's calls since the user wrote. */
   pages: string[];
@@ -334,6 +332,7 @@ function chatIn({ messages, order: first, isReceived }: OrdersCheck): Chat {
     isIt: (id) => changed.size === 1 && changed.has(`{"id":"${id}"`),
     references: [
       ...linked.map(({ result }) => result),
+      // "Undo that" refers to what was before.
       ...changes.flatMap(({ result }) => /"was":.*/.exec(result) ?? []),
     ].join("\n"),
     answered,

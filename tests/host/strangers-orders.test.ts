@@ -466,6 +466,10 @@ const beforePage: Conversation[] = [
     ],
   },
   {
+    says: "Could you move the dentist to Tuesday at ten?",
+    calls: [["event_update", { title: "Dentist", start: "2099-01-06T10:00" }]],
+  },
+  {
     says: "Could you move the choir on the 12th to 8?",
     calls: [["event_update", { title: "Choir", scope: "2099-01-12", start: "20:00" }]],
   },
