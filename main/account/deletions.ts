@@ -41,6 +41,9 @@ export async function hasNewWords(
     const type = running?.store.get(id)?.type;
     return !running || (type !== undefined && !rulesOf(type).comesByItself);
   };
+  // Deleting a shared workspace also begins a new log. Only a sync shows what that lacks.
+  if (running?.engine.reemitOwed()) await running.round();
+  if (running?.engine.reemitOwed()) throw new Error("This device couldn't finish syncing.");
   if (running?.engine.unsentDocuments().some(isWritten)) return true;
 
   const seen = parseSeen(engines.registry?.engine.dataOfDeleted(workspaceId)?.seen);

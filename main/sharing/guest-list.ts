@@ -165,9 +165,15 @@ export class GuestList {
     return collectionId.startsWith(LISTED_COLLECTION) || this.#timeOf(BEGUN + collectionId) > 0;
   }
 
-  /** Call this when the workspace becomes shared or private, so that all its devices change logs. */
+  /** From now on, the workspace is private. Its log stays until a device has read that to its end. */
+  endSharing(): void {
+    const at = this.#later(this.#notesFrom(LOG));
+    this.#registry.noteGuest(this.#workspaceId, END + at, at);
+  }
+
+  /** All devices of the account go on in another log. */
   beginLog(isShared: boolean): void {
-    this.#note(LOG + nextLog(this.#notes, isShared));
+    this.#note(LOG + nextLog(this.#notes, isShared), this.#notesFrom(END));
   }
 
   /**
@@ -309,23 +315,31 @@ export class GuestList {
     }
   }
 
-  /** The entry gets a later time than those it replaces, even if another clock is ahead. */
   #note(note: string, overruled: string[] = []): void {
-    const at = Math.max(Date.now(), ...[EMPTIED, ...overruled].map((one) => this.#timeOf(one) + 1));
-    this.#registry.noteGuest(this.#workspaceId, note, at);
+    this.#registry.noteGuest(this.#workspaceId, note, this.#later([EMPTIED, ...overruled]));
+  }
+
+  /** A time after all of these entries, even if another clock is ahead. */
+  #later(notes: string[]): number {
+    return Math.max(Date.now(), ...notes.map((note) => this.#timeOf(note) + 1));
   }
 }
 
-/** How the workspace is shared after the entries of two devices were merged. */
+/**
+ * How the workspace is shared after the entries of two devices were merged. What one of them has made
+ * private stays so, even if the other one has shared it anew without having heard of that.
+ */
 export function mergedSharing(entry: ListedLog): WorkspaceSharing | undefined {
   const { shared, guests = {} } = entry;
   if (shared?.role === "member") {
     return guests[`${LEFT}${shared.inviteId}`] === undefined ? shared : undefined;
   }
-  const workspace = logOf(entry);
-  if (!shared || shared.workspace === workspace) return shared;
-  // One of them hadn't heard of the present log.
-  return { ...shared, workspace, status: hasSharedLog(entry) ? "active" : "unshared" };
+  const number = lastLog(guests);
+  // An earlier version has shared it, or nobody.
+  if (!shared || number === 0) return shared;
+  const ends = Object.keys(guests).filter((note) => note.startsWith(END));
+  const isActive = isOdd(number) && ends.every((note) => guests[note]! < guests[LOG + number]!);
+  return { ...shared, workspace: logOf(entry), status: isActive ? "active" : "unshared" };
 }
 
 export type ListedLog = Pick<SyncedWorkspace, "id" | "shared" | "guests">;
@@ -388,6 +402,8 @@ const FORMER = "former ";
 const EMPTIED = "emptied";
 const MADE = "made ";
 const LOG = "log ";
+/** Each end has its own entry with its time, since two devices can note different ones. */
+const END = "end ";
 const BEGUN = "begun ";
 const LEFT = "left ";
 /** The value of an entry that is over. Others have the time at which they were noted. */

@@ -347,33 +347,32 @@ export class SharedWorkspaces {
   /** The account's list says whether a workspace is shared. The server can only end that. */
   async #reconcileOwned(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
     const { accountId, transport } = this.#deps;
-    const isShared = ownShareIn(rows, this.#logOf(id));
+    const isShared = ownShareIn(rows, this.#logOf(id)) !== undefined;
     const isWanted = this.#isActive(id) && !this.#isOver(id);
-    if (isShared && isWanted) return this.#reconcileMembers(id);
-    // Somebody else can have shared it, or the server was restored from a backup. A device that has
-    // an earlier key of the account can't know.
-    if (isShared && (await this.#isKeyReplaced())) return;
-    if (isShared) await transport.unshareWorkspace(accountId, this.#logOf(id));
-    if (this.#isActive(id)) await this.#followEnd(id);
-    await this.#beginPrivateLog(id);
+    const hasKey = isShared && isWanted && (await this.#hasKey(id));
+    // The account may have got a new key, and another device may share the workspace under that.
+    const isReplaced = isShared && !hasKey && (await this.#isKeyReplaced());
+    if (isShared && isWanted && !isReplaced) return this.#reconcileMembers(id, hasKey);
+    // Somebody else can have shared it, or the server was restored from a backup.
+    if (isShared && !isReplaced) await transport.unshareWorkspace(accountId, this.#logOf(id));
+    if (this.#isActive(id)) await this.#followEnd(id, isReplaced);
+    await this.#beginPrivateLog(id, isReplaced);
   }
 
   /** The sharing has ended without this device. */
-  async #followEnd(id: string): Promise<void> {
+  async #followEnd(id: string, isReplaced: boolean): Promise<void> {
     // Another device may have made it private, which is no news.
     await this.#deps.readList();
     if (!this.#isActive(id)) return;
     const rows = await this.#deps.transport.listSharedWorkspaces();
-    if (ownShareIn(rows, this.#logOf(id))) return;
-    const isForgotten = !rows.some(
-      ({ role, workspace }) => role === "owner" && workspace === this.#logOf(id),
-    );
-    const isNews = isForgotten || this.#isOver(id) || (await this.#isKeyReplaced());
+    const own = rows.filter((row) => row.role === "owner" && row.workspace === this.#logOf(id));
+    if (!isReplaced && own.some(({ status }) => status === "active")) return;
+    const isNews = own.length === 0 || this.#isOver(id) || (await this.#isKeyReplaced());
     this.#endWith(id, isNews ? await this.#endedForOwner(id) : undefined);
   }
 
   /** Removes uninvited members, makes a new key if necessary, and lets invited people in. */
-  async #reconcileMembers(id: string): Promise<void> {
+  async #reconcileMembers(id: string, hasKey: boolean): Promise<void> {
     const { accountId, onError } = this.#deps;
     const guests = this.#guests(id);
     const { members, departed, spentInvites } = await this.#roster(id);
@@ -396,13 +395,10 @@ export class SharedWorkspaces {
     if (goneNow().length + refusedNow().length > 0) await this.#requireList();
     const [gone, refused] = [goneNow(), refusedNow()];
     const remove = refused.flatMap(({ acceptor }) => acceptor ?? []);
-    // The newest key is replaced if somebody has it who was removed, or if the server has lost a
-    // later one.
-    const isKeyDue = !(await this.#hasKey(id)) && !(await this.#isKeyReplaced());
     try {
       const emails = gone.map(({ email }) => email).filter((one) => one && !waiting.includes(one));
       if (emails.length > 0) this.#tellWhoHasGone(id, emails);
-      if (isKeyDue || gone.length + remove.length > 0) await this.#rotate(id, remove);
+      if (!hasKey || gone.length + remove.length > 0) await this.#rotate(id, remove);
       for (const invite of refused) guests.noteOver(invite);
     } finally {
       const staying = inside.filter((account) => !remove.includes(account));
@@ -596,6 +592,7 @@ export class SharedWorkspaces {
   #endWith(id: string, ended?: EndedSharing): void {
     const { shared } = this.#deps.registry.get(id) ?? {};
     if (!shared) return;
+    this.#guests(id).endSharing();
     // Under a new key of the account, nobody can read the shared log any more.
     if (this.#isOver(id)) this.#guests(id).beginLog(false);
     this.#setBinding(id, { ...shared, status: "unshared" }, ended);
@@ -606,10 +603,12 @@ export class SharedWorkspaces {
    * the server. So the workspace goes on in another log once this device has read that one. Each
    * device then sends what the new log lacks.
    */
-  async #beginPrivateLog(id: string): Promise<void> {
+  async #beginPrivateLog(id: string, isUnreadable: boolean): Promise<void> {
     const { registry, accountId, engineFor } = this.#deps;
     const isDue = () => !this.#isActive(id) && hasSharedLog(registry.get(id) ?? { id });
-    if (!isDue() || (await this.#readToTheEnd(id)) !== "read" || !isDue()) return;
+    if (!isDue()) return;
+    const isRead = isUnreadable || (await this.#readToTheEnd(id)) === "read";
+    if (!isRead || !isDue()) return;
     this.#clearCalendars(id, (store) => clearCalendarsOutside(store, [accountId]));
     this.#guests(id).beginLog(false);
     this.#deps.refreshEngines();
@@ -806,7 +805,7 @@ export class SharedWorkspaces {
     return publicKey !== null && publicKey !== toHex(sharingPublicKey);
   }
 
-  /** Whether the newest workspace key opens and may be used. */
+  /** Whether the newest workspace key may be used: the server can have lost a later one. */
   async #hasKey(id: string): Promise<boolean> {
     const { transport, accountId } = this.#deps;
     const { keys } = await transport.sharedWorkspaceKeys(accountId, this.#logOf(id));

@@ -117,8 +117,19 @@ export async function ingestChanges(
   }
   takeOut?.(documents);
   await applyRemote(engine, documents, [PERSONAL]);
-  if (engine.isShared) engine.database.notePrivate(personal);
+  if (engine.isShared) {
+    engine.database.notePrivate(personal);
+    for (const id of documents.keys()) if (!personal.has(id)) tellOfDeletion(engine, id);
+  }
   noteUnopened(engine, changes, opened);
+}
+
+/** A document was deleted before the workspace was shared, but another device had sent it by then. */
+function tellOfDeletion(engine: EngineContext, docId: string): void {
+  const { database } = engine;
+  if (!database.wasNeverShared(docId)) return;
+  database.noteShared(docId);
+  emitPersonal(engine, docId, changesOf(database.readState(docId)!.state));
 }
 
 /** Ends the shares that the writer of a record knew to be over. The server could hold back that news. */

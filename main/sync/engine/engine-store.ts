@@ -312,6 +312,11 @@ export class EngineStore {
     }
   }
 
+  /** The members have this deleted document after all. */
+  noteShared(docId: string): void {
+    this.run`UPDATE crdt_docs SET is_deleted = 1 WHERE doc_id = ${docId} AND is_deleted = 2`;
+  }
+
   wasNeverShared(docId: string): boolean {
     const row = this.get`SELECT 1 FROM crdt_docs WHERE doc_id = ${docId} AND is_deleted = 2`;
     return row !== undefined;

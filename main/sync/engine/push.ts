@@ -16,10 +16,12 @@ const LEAST_BATCH_BYTES = 16 * 1024;
 /** If the server refuses this many single records, it would refuse all of them. */
 const MOST_REFUSED = 5;
 
-export function pushPersonal(
+export async function pushPersonal(
   engine: EngineContext,
   afterBatch?: () => Promise<void>,
 ): Promise<Error | undefined> {
+  // Former members have this log. What is written now waits for the private one.
+  if (engine.shared?.isPrivate) return undefined;
   return pushOutbox(engine, {
     afterBatch,
     async send(blobs) {
@@ -99,11 +101,8 @@ const KEYS_BEHIND =
   "The account server was put back from a backup, and somebody who has left this workspace since could read what you write. It goes out once a computer of the workspace's owner has been on.";
 
 async function pushRows(engine: EngineContext, rows: Uint8Array[]): Promise<void> {
-  // If the server still offers a key after the end of the sharing, it may know that key.
-  if (!engine.shared || engine.shared.isPrivate) {
-    return pushPrivate(engine, rows);
-  }
   const { shared } = engine;
+  if (!shared) return pushPrivate(engine, rows);
   const { keyring, owner } = shared;
   // If this account was removed and let in again, the keys here are old.
   if (owner && !(await keyring.current())) await keyring.refresh();

@@ -133,10 +133,10 @@ export class SyncEngine implements RemoteWrites {
   status(): SyncEngineStatus {
     const { database, sweepOwed, unknown, underWay } = this.#engine;
     const changeCursor = database.getCursor("changeCursor");
+    const unsent = database.count("outbox") + underWay.size + Number(this.reemitOwed());
     const strandedFloor = database.getCursor("strandedFloor");
     return {
-      pendingPush:
-        database.count("outbox") + underWay.size + (sweepOwed ? this.#held : unknown.size),
+      pendingPush: unsent + (sweepOwed ? this.#held : unknown.size),
       pendingCollections: database.count("collection_outbox"),
       changeCursor,
       lastSyncAt: this.#lastSyncAt,
@@ -232,6 +232,7 @@ export class SyncEngine implements RemoteWrites {
     requestReemit(this.#engine, afterSeq);
   }
 
+  /** Whether the log may lack something that this device has. */
   reemitOwed(): boolean {
     return this.#engine.database.getMeta("reemitAfter") !== undefined;
   }

@@ -53,7 +53,8 @@ export class PendingChangeStore implements ParkedChanges {
     this.#db.transaction(() => {
       if (stored !== undefined) {
         this.#db.exec("DELETE FROM pending_changes");
-        this.#db.exec("DELETE FROM pending_meta");
+        // What the workspace's own database has is still to be sent.
+        this.#db.exec("DELETE FROM pending_meta WHERE key <> 'unsent'");
       }
       this.#db.run`INSERT OR REPLACE INTO pending_partition VALUES (1, ${stamp})`;
     });
