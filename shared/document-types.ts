@@ -13,6 +13,8 @@ interface DocumentTypeRules {
   isSharedSingly: boolean;
   /** It is about one person, so others don't get it, even if they share the whole workspace. */
   isPersonal: boolean;
+  /** The same if it has a text: other members don't get the descriptions of connected events. */
+  hasPersonalText: boolean;
   /** People write text into it. Text added on one device survives a deletion on another. */
   holdsWords: boolean;
   /** The application or a calendar creates it. Nobody misses it in a deleted workspace. */
@@ -35,6 +37,7 @@ const BY_DEFAULT = {
   syncs: true,
   isSharedSingly: false,
   isPersonal: false,
+  hasPersonalText: false,
   holdsWords: false,
   comesByItself: false,
   isKept: true,
@@ -81,7 +84,12 @@ const DOCUMENT_TYPES = {
   // The host makes the plugins for these, or they need no tools of their own.
   folder: { ...BY_DEFAULT, isSharedSingly: true },
   tagShare: BY_ITSELF,
-  "calendar-event": { ...BY_ITSELF, together: EVENT_WHOLES, searchScope: "notes+calendar" },
+  "calendar-event": {
+    ...BY_ITSELF,
+    hasPersonalText: true,
+    together: EVENT_WHOLES,
+    searchScope: "notes+calendar",
+  },
   "calendar-source": BY_ITSELF,
   "mirror-lease": BY_ITSELF,
   timer: { ...BY_ITSELF, hasJoinedData: true, rings: true },

@@ -22,11 +22,12 @@ export function emitPersonal(
   sealed?: Uint8Array[],
 ): void {
   const { database, store, vaultKey } = engine;
-  const type = store.get(docId)?.type ?? readSaved(database.readState(docId)!.state).type;
+  const { type, body } = store.get(docId) ?? readSaved(database.readState(docId)!.state);
+  const rules = rulesOf(type);
   // Members don't get what was deleted before the workspace was shared, but the account's other
   // devices do, or they would bring it back.
-  const isPersonal =
-    rulesOf(type).isPersonal || (engine.isShared && database.wasNeverShared(docId));
+  const isClosed = database.wasNeverShared(docId) || (rules.hasPersonalText && body !== "");
+  const isPersonal = rules.isPersonal || (engine.isShared && isClosed);
   const origin = isPersonal ? { isPersonal } : originOf(engine, docId);
   const records = sealed && !origin ? sealed : sealChanges(vaultKey, docId, changes, origin);
   for (const record of records) database.queue(docId, record);
