@@ -53,7 +53,8 @@ export class PartitionPlans {
       const workspace = isOver && hasOthers ? nextLogOf(entry, false) : logOf(entry);
       const plan = { id: workspaceId, workspace, isWaiting: false, shape: `private|${workspace}` };
       if (isOver || !hasOthers || !accountId || !vaultKeyHex) return plan;
-      const isPrivate = sharing?.status !== "active";
+      // Somebody else could have made the keys of an earlier version, so nothing is sent under them.
+      const isPrivate = sharing?.status !== "active" || workspace === workspaceId;
       const keyring = this.#keyringFor(accountId, workspace, workspaceId);
       const shape = `owner|${workspace}|${isPrivate}`;
       return { ...plan, shared: { keyring, leastEpoch, isPrivate }, shape };
@@ -110,8 +111,10 @@ export class PartitionPlans {
     if (!vaultKeyHex) throw new Error("this device does not hold the account's key yet");
     const privateKey = deriveSharingPrivateKey(fromHex(vaultKeyHex));
     const guests = () => this.#guestsOf(entryId);
+    const isEarlier = workspace === entryId;
     return new ServerWorkspaceKeyring(
       {
+        isEarlier,
         // The transport is looked up at each call, because each sign-in makes a new one.
         sharedWorkspaceKeys: async (...of) => account.requireTransport().sharedWorkspaceKeys(...of),
         async ownerKey(...of) {
@@ -120,7 +123,7 @@ export class PartitionPlans {
           return guests()?.firstOwnerKey(answer) ?? answer;
         },
         async madeAmong(keys) {
-          if (owner !== accountId) return keys;
+          if (owner !== accountId || isEarlier) return keys;
           const made = () => guests()?.madeAmong(keys) ?? keys;
           if (made().size === keys.size) return keys;
           // Another device may just have made one: what is written under it must not be skipped.

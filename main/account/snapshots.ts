@@ -374,7 +374,8 @@ export class Snapshots {
     const { engines, parked } = this.#account;
     // Files of earlier versions don't name their log, which was the workspace's first one.
     const copy = { ...options, body: { log: workspaceId, ...body } };
-    if (copy.isFile && copy.isFromThisPartition !== false) {
+    const isOfThisLog = copy.body.log === this.#account.plans.of(workspaceId).workspace;
+    if (copy.isFile && isOfThisLog && copy.isFromThisPartition !== false) {
       copy.isFromThisPartition = await this.#isInLog(workspaceId, body.upToSeq);
     }
     for (;;) {

@@ -348,7 +348,8 @@ export class SharedWorkspaces {
   async #reconcileOwned(id: string, rows: SharedWorkspaceRow[]): Promise<void> {
     const { accountId, transport } = this.#deps;
     const isShared = ownShareIn(rows, this.#logOf(id)) !== undefined;
-    const isWanted = this.#isActive(id) && !this.#isOver(id);
+    const isOver = this.#isUnderOtherKey(id) || this.#isOfEarlierVersion(id);
+    const isWanted = this.#isActive(id) && !isOver;
     const hasKey = isShared && isWanted && (await this.#hasKey(id));
     // The account may have got a new key, and another device may share the workspace under that.
     const isReplaced = isShared && !hasKey && (await this.#isKeyReplaced());
@@ -367,7 +368,8 @@ export class SharedWorkspaces {
     const rows = await this.#deps.transport.listSharedWorkspaces();
     const own = rows.filter((row) => row.role === "owner" && row.workspace === this.#logOf(id));
     if (!isReplaced && own.some(({ status }) => status === "active")) return;
-    const isNews = own.length === 0 || this.#isOver(id) || (await this.#isKeyReplaced());
+    const isOver = this.#isUnderOtherKey(id) || this.#isOfEarlierVersion(id);
+    const isNews = own.length === 0 || isOver || (await this.#isKeyReplaced());
     this.#endWith(id, isNews ? await this.#endedForOwner(id) : undefined);
   }
 
@@ -423,7 +425,7 @@ export class SharedWorkspaces {
       this.#deps.memos.keepMemo(`leave:${id}`);
       if (isIn) return;
     }
-    if (this.#isOver(id)) return this.#keepPrivately(id, { isNews: true });
+    if (this.#isUnderOtherKey(id)) return this.#keepPrivately(id, { isNews: true });
     if (placeOf(shared, rows) === shared.status) return;
     // Removing it here removes it on all devices, so the latest changes to the list are read first.
     if (!(await this.#deps.readList())) return;
@@ -594,7 +596,7 @@ export class SharedWorkspaces {
     if (!shared) return;
     this.#guests(id).endSharing();
     // Under a new key of the account, nobody can read the shared log any more.
-    if (this.#isOver(id)) this.#guests(id).beginLog(false);
+    if (this.#isUnderOtherKey(id)) this.#guests(id).beginLog(false);
     this.#setBinding(id, { ...shared, status: "unshared" }, ended);
   }
 
@@ -620,11 +622,15 @@ export class SharedWorkspaces {
     return this.#deps.registry.get(id)?.shared?.status === "active";
   }
 
-  /** The sharing can't go on if it began under another key of the account, or in an earlier version. */
-  #isOver(id: string): boolean {
-    const { role, key } = this.#deps.registry.get(id)?.shared ?? {};
-    const isOfEarlierVersion = role === "owner" && this.#logOf(id) === id;
-    return isOfEarlierVersion || (key !== undefined && key !== toHex(this.#deps.sharingPublicKey));
+  /** What was shared under another key of the account is over. */
+  #isUnderOtherKey(id: string): boolean {
+    const { key } = this.#deps.registry.get(id)?.shared ?? {};
+    return key !== undefined && key !== toHex(this.#deps.sharingPublicKey);
+  }
+
+  /** Earlier versions shared the first log, under keys that somebody else could have made. */
+  #isOfEarlierVersion(id: string): boolean {
+    return this.#logOf(id) === id;
   }
 
   async #readToTheEnd(id: string): Promise<ReadToEnd> {

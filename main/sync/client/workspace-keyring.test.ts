@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { utf8Encode } from "../../crypto/encodings.ts";
 import { generateSharingKeyPair } from "../../crypto/keys.ts";
-import { unwrapKey } from "../../crypto/sealed-box.ts";
+import { unwrapKey, wrapKeyForRecipient } from "../../crypto/sealed-box.ts";
 import { SyncApiError } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 import {
@@ -24,6 +25,7 @@ function keyringOf(answer: () => Promise<WorkspaceKeys>) {
   const source = {
     sharedWorkspaceKeys,
     ownerKey: () => Promise.resolve(owner.publicKey),
+    isEarlier: false,
     madeAmong: async (opened: Map<number, Uint8Array>) => opened,
   };
   const keyring = new ServerWorkspaceKeyring(source, "owner", "home", member.privateKey);
@@ -74,6 +76,17 @@ const opener = {
   memberPrivateKey: member.privateKey,
   ownerPublicKey: owner.publicKey,
 };
+
+test("keys of an earlier version, which prove nothing, open only what that has shared", () => {
+  const label = utf8Encode("assistant/shared-workspace/key/v1");
+  const earlier = [
+    { epoch: 1, wrappedKey: wrapKeyForRecipient(keys[0]!, member.publicKey, label) },
+  ];
+  const epochs = (isEarlier: boolean) => [
+    ...openWorkspaceKeys([...earlier, wrapped[1]!], { ...opener, isEarlier }).keys(),
+  ];
+  expect([epochs(false), epochs(true)]).toEqual([[2], [1, 2]]);
+});
 
 test("a key opens only when its owner made it, for that epoch of that workspace", () => {
   const [key, place] = [keys[0]!, { workspace: "home", epoch: 1 }];

@@ -16,6 +16,7 @@ import { isMissing } from "./net.ts";
 import type { WorkspaceKeys } from "./sharing-calls.ts";
 
 const SHARED_WORKSPACE_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v2");
+const EARLIER_KEY_LABEL = utf8Encode("assistant/shared-workspace/key/v1");
 
 /** A key is encrypted for one workspace and epoch, and can't be opened as the key of another. */
 export interface KeyPlace {
@@ -41,21 +42,28 @@ export interface KeyOpener {
   workspace: string;
   memberPrivateKey: Uint8Array;
   ownerPublicKey: Uint8Array;
+  /** Earlier versions encrypted keys without proof that they come from the owner. */
+  isEarlier?: boolean | undefined;
 }
 
 /** Returns the keys by epoch, without those that can't be opened. */
 export function openWorkspaceKeys(
   keys: WorkspaceKeys["keys"],
-  { workspace, memberPrivateKey, ownerPublicKey }: KeyOpener,
+  { workspace, memberPrivateKey, ownerPublicKey, isEarlier }: KeyOpener,
 ): Map<number, Uint8Array> {
   const secret = sharedSecret(memberPrivateKey, ownerPublicKey);
   const opened = new Map<number, Uint8Array>();
   for (const { epoch, wrappedKey } of keys) {
-    try {
-      const label = labelOf(secret, { workspace, epoch });
-      opened.set(epoch, unwrapKey(wrappedKey, memberPrivateKey, label));
-    } catch {
-      // It was made for somebody else, or not by the owner.
+    const labels = [
+      labelOf(secret, { workspace, epoch }),
+      ...(isEarlier ? [EARLIER_KEY_LABEL] : []),
+    ];
+    for (const label of labels) {
+      try {
+        opened.set(epoch, unwrapKey(wrappedKey, memberPrivateKey, label));
+      } catch {
+        // It was made for somebody else, or not by the owner.
+      }
     }
   }
   return opened;
@@ -80,6 +88,8 @@ export interface WorkspaceKeySource {
   sharedWorkspaceKeys(owner: string, workspace: string): Promise<WorkspaceKeys>;
   /** The owner's public key, which proves that the keys come from the owner. */
   ownerKey(owner: string, workspace: string): Promise<Uint8Array>;
+  /** An earlier version has made the keys. */
+  isEarlier: boolean;
   /** For the owner: leaves out the keys that none of their devices has made. */
   madeAmong(keys: Map<number, Uint8Array>): Promise<Map<number, Uint8Array>>;
 }
@@ -162,6 +172,7 @@ export class ServerWorkspaceKeyring implements WorkspaceKeyring {
         workspace,
         memberPrivateKey: this.#sharingPrivateKey,
         ownerPublicKey: ownerKey,
+        isEarlier: this.#source.isEarlier,
       });
       const keys = await this.#source.madeAmong(opened);
       const epochs = answer.keys.map(({ epoch }) => epoch);

@@ -95,11 +95,13 @@ export async function applySnapshotPayload(
   await applyRemote(engine, unpacked(payload));
   const neverShared = payload.docs.filter(({ wasNeverShared }) => wasNeverShared);
   if (engine.isShared) database.notePrivate(neverShared.map(({ docId }) => docId));
-  if (isFromThisPartition && payload.log === engine.workspaceId) {
-    await sendWhatItLacks(engine, payload, held);
+  if (isFromThisPartition) {
+    // The workspace may have become shared or private since, and then it has another log.
+    const isOfThisLog = payload.log === engine.workspaceId;
+    if (isOfThisLog) await sendWhatItLacks(engine, payload, held);
     database.transaction(() => {
       const reached = Math.max(payload.upToSeq, database.getCursor("changeCursor"));
-      database.setCursor("changeCursor", reached);
+      if (isOfThisLog) database.setCursor("changeCursor", reached);
       if (!keepGap) database.setCursor("snapshotHydrated", 1);
     });
   }
