@@ -644,12 +644,18 @@ export class SharingManager {
   async #endOrResume({ docId, collectionId }: ShareView): Promise<void> {
     const { engine, guests } = this.#options;
     const rule = engine.ruleOf(collectionId);
-    const isUsed = () =>
-      this.#read(docId)?.people.some(({ inviteId: id, email: targetEmail, status }) => {
-        // The server could hold back the guest list, but the share's last key also says who had gone.
-        const isGone = status === "revoked" || rule?.over?.includes(id);
-        return !isGone && guests.has({ id, targetEmail }, collectionId);
-      });
+    const isUsed = () => {
+      // The server could hold back the guest list, but the share's last key also says who had gone.
+      // Who was invited since may come back by any invite (`GuestList.has`).
+      const since = [...guests.addresses(collectionId)].filter(([id]) => !rule?.over?.includes(id));
+      const invited = new Set(since.map(([, email]) => email));
+      return this.#read(docId)?.people.some(
+        ({ inviteId: id, email, status }) =>
+          status !== "revoked" &&
+          invited.has(email) &&
+          guests.has({ id, targetEmail: email }, collectionId),
+      );
+    };
     if (rule?.kind === "ended") {
       if (!isUsed()) return;
       await engine.ensureOwnedCollection(collectionId, rule.before);

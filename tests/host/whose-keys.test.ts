@@ -694,6 +694,25 @@ test("a folder that nobody had any more can be shared again after the server was
   await reachesAll(ben, "Beans and peas");
 });
 
+test("a folder's guest who was invited again stays in when the server was put back and knows only their first invite", async () => {
+  const [ada, ben] = [await person("ada"), await person("ben")];
+  const { collectionId } = await sharedFolder(ada, [ben]);
+  await server.backUp();
+  await eventually(() => ada.page.shareRemovePerson(collectionId, ben.email));
+  await ada.page.shareAddPerson(collectionId, { email: ben.email, role: "editor" });
+  await joinFolder(ben);
+  await settle(ada, ben);
+
+  await server.putBack();
+  await eventually(() => settle(ada, ben));
+  const [beds] = await ben.page.docsList({ type: "note" });
+  await ben.page.docsUpdate(beds!.id, { body: "Beans" });
+  await eventually(async () => {
+    await settle(ben, ada);
+    expect(await ada.page.docsList({ type: "note" })).toMatchObject([{ body: "Beans" }]);
+  });
+});
+
 test("what was written in a kept copy comes along to a new computer, also when its writer is invited again", async () => {
   const [ada, ben] = [await person("ada"), await person("ben")];
   const { trip } = await shared(ada, [ben]);
