@@ -262,6 +262,7 @@ export class PartitionEngines {
         db,
         store,
         workspaceId: workspace,
+        listedId: id,
         shared,
         hasAccepted: (...collection) => this.#hasAccepted(id, ...collection),
         noteEnd: (collectionId) => this.#guestsOf(id)?.noteEnd(collectionId),

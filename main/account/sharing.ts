@@ -11,17 +11,14 @@ import type { SnapshotPayload } from "../sync/engine/types.ts";
 import type { AccountContext } from "./context.ts";
 import type { PartitionEngines, RunningEngine } from "./engines.ts";
 import type { ParkedWorkspaces } from "./parked-workspaces.ts";
-import type { PartitionPlans } from "./partition-plan.ts";
 
 interface AccountParts extends AccountContext {
   readonly engines: PartitionEngines;
   readonly parked: ParkedWorkspaces;
 }
 
-export function sharingOf(
-  account: AccountParts & { readonly plans: PartitionPlans },
-): SharingManager {
-  const { binding, engines, plans, session, transport } = account;
+export function sharingOf(account: AccountParts): SharingManager {
+  const { binding, engines, session, transport } = account;
   const running = engines.open;
   const registry = account.registry();
   if (!binding || !running || !transport || !registry) {
@@ -32,7 +29,7 @@ export function sharingOf(
     store: running.store,
     engine: running.engine,
     transport,
-    workspaceId: plans.of(workspaceId).workspace,
+    workspaceId,
     ownEmail: session?.email,
     isWorkspaceShared: () => isWorkspaceShared(registry.get(workspaceId) ?? {}),
     queue: account.sharingQueue,

@@ -26,6 +26,7 @@ export class EngineContext {
   readonly store: SyncedStore;
   readonly transport: EngineTransport;
   readonly workspaceId: string;
+  readonly listedId: string;
   readonly vaultKey: Uint8Array;
   readonly shared: SharedPartition | undefined;
   actor: string;
@@ -82,6 +83,7 @@ export class EngineContext {
     this.store = options.store;
     this.transport = options.transport;
     this.workspaceId = options.workspaceId ?? DEFAULT_WORKSPACE;
+    this.listedId = options.listedId ?? this.workspaceId;
     this.vaultKey = options.vaultKey;
     this.shared = options.shared;
     this.actor = this.freshActor();

@@ -31,7 +31,10 @@ export interface SyncEngineOptions {
   dbPath?: string;
   store: SyncedStore;
   transport: EngineTransport;
+  /** The name of the workspace's present log on the server. */
   workspaceId?: string;
+  /** The workspace's id in the account's list, which never changes. */
+  listedId?: string;
   vaultKey: Uint8Array;
   /** The vault key was made on this device, so nothing older is encrypted with it. */
   isKeyNew?: boolean;
