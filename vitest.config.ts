@@ -11,6 +11,9 @@ const shared = {
   expect: { poll: { timeout: 90_000 } },
 };
 
+/** The tests end before it pays to optimize WebAssembly. */
+const SHORT_LIVED = ["--liftoff-only"];
+
 /** The files of these tests share a few processes, so that each doesn't load everything again. */
 const small = { ...shared, isolate: false, setupFiles: "tests/clean-up.ts" };
 
@@ -42,6 +45,7 @@ export default defineConfig({
           name: "units",
           environment: "node",
           include: ["{shared,bridge,main,account-server,scripts}/**/*.test.ts"],
+          execArgv: SHORT_LIVED,
           globalSetup: "tests/temporary-files.ts",
           ...small,
         },
@@ -59,8 +63,7 @@ export default defineConfig({
           name: "host",
           environment: "node",
           include: ["tests/host/**/*.test.ts"],
-          // Each file ends before it pays to optimize its WebAssembly.
-          execArgv: ["--liftoff-only"],
+          execArgv: SHORT_LIVED,
           globalSetup: "tests/temporary-files.ts",
           ...shared,
         },
