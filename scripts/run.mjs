@@ -40,18 +40,24 @@ function installPackages() {
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === hash) return;
   if (!isInstalled(JSON.parse(lock.toString()))) {
     console.log("Installing packages…");
-    // npm may run on an older Node and prints a warning for every package that needs version 24.
-    const { status } = spawnSync("npm", ["ci", "--loglevel=error"], {
-      cwd: ROOT,
-      stdio: "inherit",
-      shell: process.platform === "win32",
-    });
-    if (status !== 0) {
+    // What npm remembers of the registry saves it a question about each package. It may not know the
+    // newest versions yet, and then it has to ask.
+    if (!install("--prefer-offline") && !install()) {
       console.error("The packages could not be installed.");
       process.exit(1);
     }
   }
   writeFileSync(STAMP, hash);
+}
+
+function install(...flags) {
+  // npm may run on an older Node and prints a warning for every package that needs version 24.
+  const { status } = spawnSync("npm", ["ci", "--loglevel=error", ...flags], {
+    cwd: ROOT,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
+  return status === 0;
 }
 
 /**
